@@ -1,0 +1,26 @@
+/** Callbacks in the order in which they were added, each held once. */
+export type Listeners<Values extends unknown[]> = {
+  /** Gives back the function that removes the listener again. */
+  add(listener: (...values: Values) => void): () => void;
+  /** Calls those who listen now: one that is added or removed meanwhile changes only the next call. */
+  notify(...values: Values): void;
+  readonly size: number;
+};
+
+export function createListeners<Values extends unknown[] = []>(): Listeners<Values> {
+  const listeners = new Set<(...values: Values) => void>();
+  return {
+    add(listener) {
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+      };
+    },
+    notify(...values) {
+      for (const listener of [...listeners]) listener(...values);
+    },
+    get size() {
+      return listeners.size;
+    },
+  };
+}
