@@ -1,0 +1,35 @@
+/** A reply that isn't a success: the server's own text for the user, and the status by which callers decide. */
+export class ServerRequestError extends Error {
+  readonly status: number;
+  constructor(message: string, status: number) {
+    super(message);
+    this.name = 'ServerRequestError';
+    this.status = status;
+  }
+}
+
+/** The recipient's app is too old for streamed video. */
+export class MediaV2UpdateRequiredError extends Error {
+  readonly status = 426;
+  constructor() {
+    super('Собеседнику нужно обновить Rivu, чтобы получать новые видео. Отправка в старом формате отключена.');
+    this.name = 'MediaV2UpdateRequiredError';
+  }
+}
+
+export class InvalidFilePartFrame extends Error {
+  constructor() {
+    super('Повреждённый фрагмент файла.');
+  }
+}
+
+export class InvalidMediaV2Frame extends Error {
+  constructor() {
+    super('Повреждённый фрагмент видео.');
+  }
+}
+
+/** A single file part that can't be taken as bytes: the pipeline asks for the same part as JSON. */
+export class FilePartNeedsJSON extends Error {}
+
+export class FileStatusReadTimeout extends Error {}

@@ -1,0 +1,96 @@
+import type { ConnectionMode } from '@/core/formats/connection-mode';
+import { dispatchGuardOperations } from '../fence/dispatch-guard';
+import type { LegacyWriteContext } from '../fence/legacy-write-context';
+import { administrationOperations } from '../operations/administration';
+import { callOperations } from '../operations/calls';
+import { connectionSpeedOperations } from '../operations/connection-speed';
+import { contactAndDeviceOperations } from '../operations/contacts-and-devices';
+import { envelopeSessionOperations } from '../operations/envelope-sessions';
+import { envelopeOperations } from '../operations/envelopes';
+import { fileTransferOperations } from '../operations/file-transfer';
+import { groupAndStoryOperations } from '../operations/groups-and-stories';
+import type { MediaV2Audience } from '../operations/media-v2-audience';
+import { presenceOperations } from '../operations/presence';
+import { secureRelayOperations } from '../operations/secure-relay';
+import { streamingVideoOperations } from '../operations/streaming-video';
+import { nativeStreamingVideoOperations } from '../operations/streaming-video-native';
+import { requestOperations } from './request';
+
+type DispatchGuardOperations = typeof dispatchGuardOperations;
+type RequestOperations = typeof requestOperations;
+type AdministrationOperations = typeof administrationOperations;
+type CallOperations = typeof callOperations;
+type ConnectionSpeedOperations = typeof connectionSpeedOperations;
+type ContactAndDeviceOperations = typeof contactAndDeviceOperations;
+type EnvelopeSessionOperations = typeof envelopeSessionOperations;
+type EnvelopeOperations = typeof envelopeOperations;
+type FileTransferOperations = typeof fileTransferOperations;
+type GroupAndStoryOperations = typeof groupAndStoryOperations;
+type PresenceOperations = typeof presenceOperations;
+type SecureRelayOperations = typeof secureRelayOperations;
+type StreamingVideoOperations = typeof streamingVideoOperations;
+type NativeStreamingVideoOperations = typeof nativeStreamingVideoOperations;
+
+/** Every operation of the server, by area: merged into the prototype below. Each file holds its methods, written with `this: ServerClient`. */
+export interface ServerClient
+  extends RequestOperations,
+    DispatchGuardOperations,
+    AdministrationOperations,
+    CallOperations,
+    ConnectionSpeedOperations,
+    ContactAndDeviceOperations,
+    EnvelopeSessionOperations,
+    EnvelopeOperations,
+    FileTransferOperations,
+    GroupAndStoryOperations,
+    PresenceOperations,
+    SecureRelayOperations,
+    StreamingVideoOperations,
+    NativeStreamingVideoOperations {}
+
+/** One profile's client of one server. Every call goes through `request`. */
+export class ServerClient {
+  readonly token: string;
+  readonly mode: ConnectionMode;
+  readonly instance: string | undefined;
+  readonly legacyUploads = new Map<string, LegacyWriteContext>();
+  readonly legacyBinaryContext = new WeakMap<Uint8Array, LegacyWriteContext>();
+  readonly mediaV2Uploads = new Map<string, MediaV2Audience>();
+  readonly mediaV2BinaryContext = new WeakMap<Uint8Array, MediaV2Audience>();
+  readonly eventSubscriptions = new Set<() => void>();
+  readonly abort = new AbortController();
+  hasScopedRoomDirectory = false;
+  readonly guardsGroupPartDispatch = true;
+  readonly supportsGroupFourPartUpload = true;
+  readonly supportsGroupDeliverySnapshot = true;
+  readonly base: string;
+  /** The owning profile, bound once by `bindOutboundOwner`. */
+  outboundOwner?: string;
+  /** The one contact that this client serves, with the pairing in which its chat was opened. */
+  pairScope?: { readonly peer: string; readonly epoch?: string };
+
+  constructor(url: string, token: string, mode: ConnectionMode, instance?: string) {
+    this.token = token;
+    this.mode = mode;
+    this.instance = instance;
+    this.base = new URL(url).origin;
+  }
+}
+
+Object.assign(
+  ServerClient.prototype,
+  requestOperations,
+  dispatchGuardOperations,
+  administrationOperations,
+  callOperations,
+  connectionSpeedOperations,
+  contactAndDeviceOperations,
+  envelopeSessionOperations,
+  envelopeOperations,
+  fileTransferOperations,
+  groupAndStoryOperations,
+  presenceOperations,
+  secureRelayOperations,
+  streamingVideoOperations,
+  nativeStreamingVideoOperations,
+);
