@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { describeMissingText, findMissingTexts } from './missing-texts';
+import { findRussianTexts } from './russian-texts';
+import { readTextFiles } from './text-files';
+
+test('every Russian text of the app has its four translations (see "How to add a text" in CONTRIBUTING.md)', () => {
+  expect(findMissingTexts(['src']).map(describeMissingText).join('\n')).toBe('');
+});
+
+test('translations keep the placeholders of their source, and the blanks that join them to a name or number', () => {
+  const joints = (text: string) => [...new Set(text.match(/\{\d+\}|^\s|\s$/g))].sort().join();
+  const odd = readTextFiles().flatMap(({ path, translations }) =>
+    Object.entries(translations)
+      .filter(([source, text]) => text && joints(source) !== joints(text))
+      .map(([source, text]) => `${path}: ${JSON.stringify(source)} → ${JSON.stringify(text)}`),
+  );
+  expect(odd.join('\n')).toBe('');
+});
+
+test('finds what people read, and leaves out what a comment marks, names of members and types', () => {
+  const code = `
+    // Комментарий
+    // untranslated: words on the wire
+    const wire = ['раз', 'два'];
+    const tail = 'три'; // untranslated: a file name
+    const next = { Ключ: 'Отмена', 'Другой ключ': \`Готово\` };
+    type Kind = 'тип';
+    throw new Error(\`Файл больше \${limit} МБ\`);
+    const view = <Row title="Заголовок">
+      Длинный
+      текст {/* untranslated: sample */ 'образец'}
+    </Row>;`;
+  const found = findRussianTexts(code, 'sample.tsx');
+  expect(found.map(({ text, problem }) => (problem ? `! ${text}` : text))).toEqual([
+    'Отмена',
+    'Готово',
+    '! Файл больше {0} МБ',
+    'Заголовок',
+    'Длинный текст',
+  ]);
+});

@@ -1,0 +1,7 @@
+import { useSyncExternalStore } from 'react';
+import { type Language, language, watchLanguage } from './language';
+
+/** Called at the start of every component that shows text, so that it is drawn again when the language changes. */
+export function useLanguage(): Language {
+  return useSyncExternalStore(watchLanguage, language, language);
+}
