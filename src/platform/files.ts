@@ -1,9 +1,13 @@
+import { Directory, File, FileMode, Paths } from 'expo-file-system';
+import { canonicalAddress, folderOf, namesOf } from './file-address';
+
 /** `modified` is the number that the device reports, in milliseconds: it is compared for exact equality, never rounded. */
 export type FileEntry = { uri: string; name: string; kind: 'file' | 'folder'; size: number; modified: number };
 
 /**
  * The app's own folders. Addresses are texts: `cache` and `documents` end with "/", so `cache + 'a/b.txt'` names a file,
  * and a listing gives back the very same text. A name with characters that an address can't hold stands percent-encoded.
+ * What the user picked has an address of another kind: it can be looked at, read, opened and copied from.
  */
 export type Files = {
   readonly cache: string;
@@ -20,6 +24,7 @@ export type Files = {
   append(uri: string, content: Uint8Array): Promise<void>;
   /** Copies a file over what stands at `to`, making the folders above it. */
   copy(from: string, to: string): Promise<void>;
+  /** Moves a file over what stands at `to`, making the folders above it. */
   move(from: string, to: string): Promise<void>;
   makeFolder(uri: string): Promise<void>;
   /** A file, or a folder with all it holds. Nothing there is no error. */
@@ -27,4 +32,77 @@ export type Files = {
   freeSpace(): Promise<number>;
   /** An address that a player, a picture or a download link can open; in a browser it lives until `release`. */
   open(uri: string): Promise<{ url: string; release: () => void }>;
+};
+
+const fileAt = (uri: string) => new File(canonicalAddress(uri).replace(/\/+$/, ''));
+const folderAt = (uri: string) => new Directory(canonicalAddress(uri).replace(/\/*$/, '/'));
+
+const nameOf = (uri: string) => (uri.startsWith('file:') ? (namesOf(uri).at(-1) ?? '') : (uri.split('/').at(-1) ?? ''));
+
+function fileEntry(file: File): FileEntry {
+  const uri = canonicalAddress(file.uri);
+  return { uri, name: nameOf(uri), kind: 'file', size: file.size ?? 0, modified: file.modificationTime ?? 0 };
+}
+
+function folderEntry(folder: Directory): FileEntry {
+  const uri = canonicalAddress(folder.uri).replace(/\/*$/, '/');
+  return { uri, name: nameOf(uri), kind: 'folder', size: 0, modified: folder.info().modificationTime ?? 0 };
+}
+
+/** The file at `uri`, ready to be written over. */
+function target(uri: string): File {
+  folderAt(folderOf(canonicalAddress(uri))).create({ intermediates: true, idempotent: true });
+  return fileAt(uri);
+}
+
+export const files: Files = {
+  cache: canonicalAddress(Paths.cache.uri).replace(/\/*$/, '/'),
+  documents: canonicalAddress(Paths.document.uri).replace(/\/*$/, '/'),
+  async info(uri) {
+    const file = fileAt(uri);
+    if (file.exists) return fileEntry(file);
+    if (!uri.startsWith('file:')) return null;
+    const folder = folderAt(uri);
+    return folder.exists ? folderEntry(folder) : null;
+  },
+  async list(uri) {
+    const folder = folderAt(uri);
+    if (!folder.exists) return [];
+    return folder.list().map(entry => (entry instanceof Directory ? folderEntry(entry) : fileEntry(entry)));
+  },
+  async read(uri, start, length) {
+    const file = fileAt(uri);
+    if (start === undefined && length === undefined) return await file.bytes();
+    const handle = file.open(FileMode.ReadOnly);
+    try {
+      const from = start ?? 0;
+      const left = Math.max(0, (handle.size ?? 0) - from);
+      handle.offset = from;
+      return new Uint8Array(handle.readBytes(Math.min(length ?? left, left)));
+    } finally {
+      handle.close();
+    }
+  },
+  readText: uri => fileAt(uri).text(),
+  write: async (uri, content) => target(uri).write(content),
+  append: async (uri, content) => target(uri).write(content, { append: true }),
+  async copy(from, to) {
+    if (canonicalAddress(from) !== canonicalAddress(to)) await fileAt(from).copy(target(to), { overwrite: true });
+  },
+  async move(from, to) {
+    if (canonicalAddress(from) !== canonicalAddress(to)) await fileAt(from).move(target(to), { overwrite: true });
+  },
+  makeFolder: async uri => folderAt(uri).create({ intermediates: true, idempotent: true }),
+  async remove(uri) {
+    const file = fileAt(uri);
+    if (file.exists) return file.delete();
+    const folder = folderAt(uri);
+    if (folder.exists) folder.delete();
+  },
+  freeSpace: async () => Paths.availableDiskSpace,
+  async open(uri) {
+    const file = fileAt(uri);
+    if (!file.exists) throw new Error('File not found');
+    return { url: uri.startsWith('file:') ? canonicalAddress(uri) : uri, release: () => {} };
+  },
 };

@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+const DAY = 86_400_000;
+const now = 1_700_000_000_000;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now });
+  vi.resetModules();
+});
+afterEach(() => vi.useRealTimers());
+
+/** A new run of the app over what the last one left in the cache folder. */
+async function startWith(left: Record<string, number>) {
+  const { files } = await import('@/platform/files.memory');
+  for (const [name, size] of Object.entries(left)) await files.write(files.cache + name, new Uint8Array(size));
+  const names = () => [...files.held.keys()].map(uri => uri.replace(files.cache, ''));
+  return { files, names, cache: await import('./temporary-cache') };
+}
+
+const STORY_PART = `${'a'.repeat(64)}-${'b'.repeat(64)}-${'c'.repeat(32)}-0.json`;
+
+test('what earlier runs left is counted, and goes when its time has come', async () => {
+  const { cache, names } = await startWith({
+    [`rivu-message-${now - DAY + 5000}-x1/video.mp4`]: 10,
+    [`rivu-message-${now - DAY + 5000}-x1/inner/poster.jpg`]: 5,
+    [`rivu-story-${now - DAY + 9000}-x2.mp4`]: 7,
+    [`rivu-envelope-${now}-share1`]: 3,
+    [`rivu-voice-${now - 2 * DAY}-old.m4a`]: 100,
+    [`rivu-frame-${now + 900 * DAY}-share2`]: 100,
+    [`rivu-story-cipher-v1/${now + 7000}-${STORY_PART}`]: 2,
+    'rivu-story-cipher-v1/half-written.json': 100,
+    'rivu-picked/photo.jpg': 1,
+    'rivu-media-transfer-v1.json': 100,
+    'somebody-else.bin': 100,
+  });
+  expect(cache.temporaryCacheUsage()).toMatchObject({ initialized: false, bytes: 0 });
+  const snapshot = await cache.temporaryCacheSnapshot();
+  expect(snapshot).toMatchObject({ bytes: 28, decodedBytes: 7, otherBytes: 21 });
+  expect(snapshot.entries.filter(entry => entry.preserveUntilExpiry).length).toBe(2);
+  expect(names().length).toBe(8);
+
+  await vi.advanceTimersByTimeAsync(5001);
+  expect(cache.temporaryCacheUsage().bytes).toBe(13);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(cache.temporaryCacheUsage().bytes).toBe(4);
+  await vi.advanceTimersByTimeAsync(DAY);
+  expect(cache.temporaryCacheUsage().bytes).toBe(0);
+  expect(names().sort()).toEqual(['rivu-media-transfer-v1.json', 'somebody-else.bin']);
+});
+
+test('a folder is one entry, however its address is written', async () => {
+  const name = `rivu-message-${now}-x1`;
+  const { cache, files } = await startWith({ [`${name}/a`]: 4 });
+  const early = cache.pinTemporaryCache(files.cache + name);
+  const leases = async () => (await cache.temporaryCacheSnapshot()).entries.map(entry => entry.leases);
+  expect(await leases()).toEqual([1]);
+  early();
+  const unpin = cache.pinTemporaryCache(`${files.cache}${name}/`);
+  expect(await leases()).toEqual([1]);
+  unpin();
+  expect(await leases()).toEqual([0]);
+  cache.forgetTemporaryCache(files.cache + name);
+  expect(await leases()).toEqual([]);
+  expect(await cache.temporaryDirectoryBytes(files.cache + name)).toBe(4);
+  expect(await cache.temporaryDirectoryBytes(`${files.cache}missing`)).toBe(0);
+});
+
+test('a folder that cannot be read is tried again by the next caller', async () => {
+  const { cache, files } = await startWith({ [`rivu-voice-${now}-a.m4a`]: 4 });
+  const list = vi.spyOn(files, 'list').mockRejectedValueOnce(new Error('I/O'));
+  await expect(cache.trimTemporaryCache()).rejects.toThrow('Не удалось проверить временное хранилище.');
+  expect(await cache.trimTemporaryCache()).toBe(0);
+  expect(cache.temporaryCacheUsage()).toMatchObject({ initialized: true, bytes: 4 });
+  expect(list).toHaveBeenCalledTimes(2);
+});
+
+test('a burst of changes is told once, and what cannot be deleted is tried again', async () => {
+  const { cache, files } = await startWith({});
+  const listener = vi.fn();
+  cache.watchTemporaryCacheUsage(() => {
+    throw new Error('broken screen');
+  });
+  cache.watchTemporaryCacheUsage(listener);
+  let isStuck = true;
+  for (const key of ['a', 'b', 'c']) {
+    const reservation = await cache.reserveTemporaryCache({
+      key: files.cache + key,
+      kind: 'media',
+      bytes: 5,
+      expires: now + 1000,
+      remove: () => {
+        if (isStuck) throw new Error('stuck');
+      },
+    });
+    reservation!.commit(5);
+  }
+  await vi.advanceTimersByTimeAsync(1);
+  expect(listener).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(cache.temporaryCacheUsage().bytes).toBe(15);
+  isStuck = false;
+  await vi.advanceTimersByTimeAsync(5001);
+  expect(cache.temporaryCacheUsage().bytes).toBe(0);
+});

@@ -1,0 +1,28 @@
+import type { BlobTable } from './blob-table';
+
+/** Texts by `namespace key`; null for a removed key. */
+export function createMemoryBlobTable(): BlobTable & { held: Map<string, string | null> } {
+  const held = new Map<string, string | null>();
+  const keys = (namespace: string, prefix: string) =>
+    [...held]
+      .filter(([name, value]) => value !== null && name.startsWith(`${namespace} ${prefix}`))
+      .map(([name]) => name.slice(namespace.length + 1));
+  return {
+    held,
+    get: async (namespace, key) => held.get(`${namespace} ${key}`) ?? null,
+    keys: async (namespace, prefix) => keys(namespace, prefix),
+    async change(namespace, key, decide) {
+      const value = held.get(`${namespace} ${key}`);
+      const { write, answer } = decide(
+        value === undefined ? { kind: 'absent' } : value === null ? { kind: 'removed' } : { kind: 'value', value },
+      );
+      if (write !== undefined) held.set(`${namespace} ${key}`, write);
+      return answer;
+    },
+    async removePrefix(namespace, prefix) {
+      for (const key of keys(namespace, prefix)) held.set(`${namespace} ${key}`, null);
+    },
+  };
+}
+
+export const blobTable = createMemoryBlobTable();

@@ -1,0 +1,95 @@
+import { openDatabaseAsync, type SQLiteDatabase } from 'expo-sqlite';
+import { createSerialQueue } from '@/basics/serial-queue';
+import type { BlobNamespace } from '../media-module';
+
+/** What stands under a key. A removed key is remembered as `removed`. */
+export type HeldBlob = { kind: 'value'; value: string } | { kind: 'absent' } | { kind: 'removed' };
+
+/** `write` replaces the text, or removes the key when null; without it nothing changes. */
+export type BlobDecision<Answer> = { write?: string | null; answer: Answer };
+
+export type BlobTable = {
+  get(namespace: BlobNamespace, key: string): Promise<string | null>;
+  keys(namespace: BlobNamespace, prefix: string): Promise<string[]>;
+  /** Reads, decides and writes in one step: nothing else comes between. */
+  change<Answer>(
+    namespace: BlobNamespace,
+    key: string,
+    decide: (held: HeldBlob) => BlobDecision<Answer>,
+  ): Promise<Answer>;
+  removePrefix(namespace: BlobNamespace, prefix: string): Promise<void>;
+};
+
+const WITH_PREFIX = 'namespace = ? AND substr(key, 1, length(?)) = ? AND value IS NOT NULL';
+
+let opened: Promise<SQLiteDatabase> | undefined;
+
+// One connection, one step at a time: what is read can't change before the decision is written.
+const steps = createSerialQueue();
+const step = <Result>(work: (db: SQLiteDatabase) => Promise<Result>) =>
+  steps.run('blobs', async () => {
+    opened ??= open();
+    try {
+      return await work(await opened);
+    } catch (error) {
+      if (!(await opened.catch(() => null))) opened = undefined;
+      throw error;
+    }
+  });
+
+async function open(): Promise<SQLiteDatabase> {
+  const db = await openDatabaseAsync('rivu-blobs.db');
+  // A removed key is a row without a value.
+  await db.execAsync(`
+    PRAGMA journal_mode = WAL;
+    CREATE TABLE IF NOT EXISTS blobs (
+      namespace TEXT NOT NULL, key TEXT NOT NULL, value TEXT, PRIMARY KEY (namespace, key)
+    );
+  `);
+  return db;
+}
+
+async function read(db: SQLiteDatabase, namespace: BlobNamespace, key: string): Promise<HeldBlob> {
+  const row = await db.getFirstAsync<{ value: string | null }>(
+    'SELECT value FROM blobs WHERE namespace = ? AND key = ?',
+    namespace,
+    key,
+  );
+  if (!row) return { kind: 'absent' };
+  return row.value === null ? { kind: 'removed' } : { kind: 'value', value: row.value };
+}
+
+export const blobTable: BlobTable = {
+  get: (namespace, key) =>
+    step(async db => {
+      const held = await read(db, namespace, key);
+      return held.kind === 'value' ? held.value : null;
+    }),
+  keys: (namespace, prefix) =>
+    step(async db => {
+      const rows = await db.getAllAsync<{ key: string }>(
+        `SELECT key FROM blobs WHERE ${WITH_PREFIX}`,
+        namespace,
+        prefix,
+        prefix,
+      );
+      return rows.map(row => row.key);
+    }),
+  change: (namespace, key, decide) =>
+    step(async db => {
+      const { write, answer } = decide(await read(db, namespace, key));
+      if (write !== undefined) {
+        await db.runAsync(
+          'INSERT OR REPLACE INTO blobs (namespace, key, value) VALUES (?, ?, ?)',
+          namespace,
+          key,
+          write,
+        );
+      }
+      return answer;
+    }),
+  removePrefix: (namespace, prefix) =>
+    step(async db => {
+      await db.runAsync(`UPDATE blobs SET value = NULL WHERE ${WITH_PREFIX}`, namespace, prefix, prefix);
+    }),
+};

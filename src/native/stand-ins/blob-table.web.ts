@@ -1,0 +1,57 @@
+import { createStore, promisifyRequest, type UseStore } from 'idb-keyval';
+import type { BlobNamespace } from '../media-module';
+import type { BlobTable, HeldBlob } from './blob-table';
+
+let opened: UseStore | undefined;
+const store: UseStore = (mode, work) => {
+  opened ??= createStore('rivu-blobs', 'blobs');
+  return opened(mode, work);
+};
+
+// Texts and marks of removed keys stand apart, so that listing keys loads no text.
+const textKey = (namespace: BlobNamespace, key: string) => ['text', namespace, key];
+const removedKey = (namespace: BlobNamespace, key: string) => ['removed', namespace, key];
+
+async function keysWithPrefix(blobs: IDBObjectStore, namespace: BlobNamespace, prefix: string): Promise<string[]> {
+  const range = IDBKeyRange.bound(textKey(namespace, prefix), ['text', namespace, []], false, true);
+  const found = await promisifyRequest(blobs.getAllKeys(range));
+  const keys = (found as [string, string, string][]).map(([, , key]) => key);
+  const end = keys.findIndex(key => !key.startsWith(prefix));
+  return end < 0 ? keys : keys.slice(0, end);
+}
+
+export const blobTable: BlobTable = {
+  get: (namespace, key) =>
+    store('readonly', async blobs => {
+      const text = await promisifyRequest<unknown>(blobs.get(textKey(namespace, key)));
+      return typeof text === 'string' ? text : null;
+    }),
+  keys: (namespace, prefix) => store('readonly', blobs => keysWithPrefix(blobs, namespace, prefix)),
+  change: (namespace, key, decide) =>
+    store('readwrite', async blobs => {
+      const [text, removed] = await Promise.all([
+        promisifyRequest<unknown>(blobs.get(textKey(namespace, key))),
+        promisifyRequest(blobs.count(removedKey(namespace, key))),
+      ]);
+      const held: HeldBlob =
+        typeof text === 'string' ? { kind: 'value', value: text } : { kind: removed > 0 ? 'removed' : 'absent' };
+      const { write, answer } = decide(held);
+      if (write === null) {
+        blobs.delete(textKey(namespace, key));
+        blobs.put(true, removedKey(namespace, key));
+      } else if (write !== undefined) {
+        blobs.delete(removedKey(namespace, key));
+        blobs.put(write, textKey(namespace, key));
+      }
+      await promisifyRequest(blobs.transaction);
+      return answer;
+    }),
+  removePrefix: (namespace, prefix) =>
+    store('readwrite', async blobs => {
+      for (const key of await keysWithPrefix(blobs, namespace, prefix)) {
+        blobs.delete(textKey(namespace, key));
+        blobs.put(true, removedKey(namespace, key));
+      }
+      await promisifyRequest(blobs.transaction);
+    }),
+};

@@ -1,0 +1,3 @@
+import { createInPlaceRunner, type RunSealing } from './sealing-in-place';
+
+export const runSealing: RunSealing = createInPlaceRunner();

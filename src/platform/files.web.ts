@@ -1,0 +1,146 @@
+import { canonicalAddress, namesOf } from './file-address';
+import type { FileEntry, Files } from './files';
+
+const notFound = (error: unknown) => error instanceof DOMException && error.name === 'NotFoundError';
+const otherKind = (error: unknown) => error instanceof DOMException && error.name === 'TypeMismatchError';
+
+/** The folder that stands for these names in the browser's own file system; null when it is missing. */
+async function folderHandle(names: string[], create: boolean): Promise<FileSystemDirectoryHandle | null> {
+  let folder = await navigator.storage.getDirectory();
+  for (const name of names) {
+    try {
+      folder = await folder.getDirectoryHandle(name, { create });
+    } catch (error) {
+      if (notFound(error) || (!create && otherKind(error))) return null;
+      throw error;
+    }
+  }
+  return folder;
+}
+
+async function fileHandle(uri: string): Promise<FileSystemFileHandle | null> {
+  const names = namesOf(uri);
+  const name = names.pop();
+  const folder = name ? await folderHandle(names, false) : null;
+  try {
+    return (await folder?.getFileHandle(name!)) ?? null;
+  } catch (error) {
+    if (notFound(error) || otherKind(error)) return null;
+    throw error;
+  }
+}
+
+const isOwn = (uri: string) => uri.startsWith('file:');
+
+/** The content at an address: an own file, or what the user picked (a blob of this page). */
+async function contentAt(uri: string): Promise<File | Blob | null> {
+  if (isOwn(uri)) return (await (await fileHandle(uri))?.getFile()) ?? null;
+  if (!/^(blob|data):/.test(uri)) return null;
+  return await fetch(uri).then(
+    response => response.blob(),
+    () => null,
+  );
+}
+
+async function needed(uri: string): Promise<File | Blob> {
+  const content = await contentAt(uri);
+  if (!content) throw new Error('File not found');
+  return content;
+}
+
+async function put(uri: string, content: Blob | Uint8Array | string, append = false): Promise<void> {
+  const names = namesOf(uri);
+  const name = names.pop();
+  const folder = name && names.length ? await folderHandle(names, true) : null;
+  if (!folder || !name) throw new Error('Invalid file address');
+  const handle = await folder.getFileHandle(name, { create: true });
+  // What is written shows only with `close`: a file is never half replaced.
+  const writer = await handle.createWritable({ keepExistingData: append });
+  try {
+    if (append) await writer.seek((await handle.getFile()).size);
+    await writer.write(content as FileSystemWriteChunkType);
+    await writer.close();
+  } catch (error) {
+    await writer.abort().catch(() => {});
+    throw error;
+  }
+}
+
+function fileEntry(uri: string, content: File | Blob): FileEntry {
+  const name = isOwn(uri) ? namesOf(uri).at(-1)! : (uri.split('/').at(-1) ?? '');
+  const modified = content instanceof File ? content.lastModified : 0;
+  return { uri: canonicalAddress(uri), name, kind: 'file', size: content.size, modified };
+}
+
+const folderEntry = (uri: string): FileEntry => ({
+  uri: canonicalAddress(uri).replace(/\/*$/, '/'),
+  name: namesOf(uri).at(-1) ?? '',
+  kind: 'folder',
+  size: 0,
+  modified: 0,
+});
+
+async function remove(uri: string): Promise<void> {
+  const names = namesOf(uri);
+  const name = names.pop();
+  if (!name) throw new Error('Invalid file address');
+  const folder = await folderHandle(names, false);
+  await folder?.removeEntry(name, { recursive: true }).catch((error: unknown) => {
+    if (!notFound(error)) throw error;
+  });
+}
+
+export const files: Files = {
+  cache: 'file:///cache/',
+  documents: 'file:///documents/',
+  async info(uri) {
+    const content = await contentAt(uri);
+    if (content) return fileEntry(uri, content);
+    return isOwn(uri) && (await folderHandle(namesOf(uri), false)) ? folderEntry(uri) : null;
+  },
+  async list(uri) {
+    const folder = await folderHandle(namesOf(uri), false);
+    if (!folder) return [];
+    const above = folderEntry(uri).uri;
+    const found: FileEntry[] = [];
+    for await (const [name, handle] of folder.entries()) {
+      const address = above + encodeURIComponent(name);
+      if (handle.kind === 'directory') found.push(folderEntry(address));
+      else {
+        // A file may go while the folder is being read.
+        const content = await (handle as FileSystemFileHandle).getFile().catch(() => null);
+        if (content) found.push(fileEntry(address, content));
+      }
+    }
+    return found;
+  },
+  async read(uri, start = 0, length) {
+    const content = await needed(uri);
+    const part = start || length !== undefined ? content.slice(start, length && start + length) : content;
+    return new Uint8Array(await part.arrayBuffer());
+  },
+  readText: async uri => (await needed(uri)).text(),
+  write: (uri, content) => put(uri, content),
+  append: (uri, content) => put(uri, content, true),
+  async copy(from, to) {
+    if (canonicalAddress(from) !== canonicalAddress(to)) await put(to, await needed(from));
+  },
+  async move(from, to) {
+    if (canonicalAddress(from) === canonicalAddress(to)) return;
+    await put(to, await needed(from));
+    await remove(from);
+  },
+  makeFolder: async uri => {
+    await folderHandle(namesOf(uri), true);
+  },
+  remove,
+  async freeSpace() {
+    const { quota = 0, usage = 0 } = await navigator.storage.estimate();
+    return Math.max(0, quota - usage);
+  },
+  async open(uri) {
+    if (!isOwn(uri)) return { url: uri, release: () => {} };
+    const url = URL.createObjectURL(await needed(uri));
+    return { url, release: () => URL.revokeObjectURL(url) };
+  },
+};

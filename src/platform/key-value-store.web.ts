@@ -1,0 +1,32 @@
+import { createStore, delMany, getMany, keys, setMany } from 'idb-keyval';
+import type { KeyValueStore } from './key-value-store';
+
+// IndexedDB, since localStorage ends at 5 MB in all.
+const database = createStore('rivu-store', 'values');
+
+const read = async (wanted: readonly string[]) => {
+  const values = wanted.length ? await getMany<unknown>([...wanted], database) : [];
+  return values.map(value => (typeof value === 'string' ? value : null));
+};
+
+export const keyValueStore: KeyValueStore = {
+  getItem: async key => (await read([key]))[0] ?? null,
+  setItem: (key, value) => setMany([[key, value]], database),
+  removeItem: key => delMany([key], database),
+  multiGet: async wanted => {
+    const values = await read(wanted);
+    return wanted.map((key, index) => [key, values[index] ?? null]);
+  },
+  multiSet: async pairs => {
+    if (pairs.length) {
+      await setMany(
+        pairs.map(([key, value]) => [key, value]),
+        database,
+      );
+    }
+  },
+  multiRemove: async gone => {
+    if (gone.length) await delMany([...gone], database);
+  },
+  getAllKeys: () => keys<string>(database),
+};

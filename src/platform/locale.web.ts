@@ -1,0 +1,3 @@
+export function deviceLocale(): string | null {
+  return navigator.language || null;
+}

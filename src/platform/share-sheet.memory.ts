@@ -1,0 +1,17 @@
+import type { ShareSheet } from './share-sheet';
+
+/** What a test's user shared, the newest last. */
+export const shareSheet: ShareSheet & {
+  shared: ({ uri: string; mimeType?: string } | { text: string; title?: string })[];
+  isAvailable: boolean;
+} = {
+  shared: [],
+  isAvailable: true,
+  available: async () => shareSheet.isAvailable,
+  async shareFile(uri, { mimeType }) {
+    shareSheet.shared.push({ uri, mimeType });
+  },
+  async shareText(text, title) {
+    shareSheet.shared.push({ text, title });
+  },
+};

@@ -1,0 +1,18 @@
+import { isAvailableAsync, shareAsync } from 'expo-sharing';
+import { Share } from 'react-native';
+
+/** Hands things to other apps. Both resolve when the sheet closes, whether or not anything was sent. */
+export type ShareSheet = {
+  /** For files; a text can always be shared. */
+  available(): Promise<boolean>;
+  shareFile(uri: string, options: { mimeType?: string; dialogTitle?: string; UTI?: string }): Promise<void>;
+  shareText(text: string, title?: string): Promise<void>;
+};
+
+export const shareSheet: ShareSheet = {
+  available: () => isAvailableAsync(),
+  shareFile: (uri, options) => shareAsync(uri, options),
+  async shareText(text, title) {
+    await Share.share(title ? { message: text, title } : { message: text }, title ? { dialogTitle: title } : {});
+  },
+};

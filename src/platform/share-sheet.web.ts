@@ -1,0 +1,39 @@
+import { showAlert } from './alert-dialog';
+import { clipboard } from './clipboard';
+import { files } from './files';
+import type { ShareSheet } from './share-sheet';
+
+// Desktop browsers have a share sheet at best for a few kinds of files: there a file is saved instead.
+const onPhone = () => matchMedia('(pointer: coarse)').matches;
+
+/** False when the browser has no sheet for this. Closing the sheet counts as done. */
+async function shared(data: ShareData): Promise<boolean> {
+  if (!onPhone() || !navigator.canShare?.(data)) return false;
+  try {
+    await navigator.share(data);
+    return true;
+  } catch (error) {
+    return error instanceof DOMException && error.name === 'AbortError';
+  }
+}
+
+export const shareSheet: ShareSheet = {
+  available: async () => true,
+  async shareFile(uri, { mimeType = 'application/octet-stream', dialogTitle }) {
+    const name = (await files.info(uri))?.name ?? 'file';
+    const file = new File([await files.read(uri)], name, { type: mimeType });
+    if (await shared({ files: [file], title: dialogTitle })) return;
+    const url = URL.createObjectURL(file);
+    const link = document.createElement('a');
+    link.href = url;
+    link.download = name;
+    link.click();
+    // The browser reads the address only after this step has ended.
+    setTimeout(() => URL.revokeObjectURL(url), 60_000);
+  },
+  async shareText(text, title) {
+    if (await shared({ text, title })) return;
+    await clipboard.setText(text);
+    showAlert(title || text, title ? text : undefined);
+  },
+};
