@@ -1,0 +1,53 @@
+import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import { mergeHistories } from '@/model/messages/history-merge';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { compare } from './compare';
+
+const LONG = 50_000;
+const NOW = 1_760_000_000_000;
+const id = (number: number) => number.toString(16).padStart(32, '0');
+const author = 'a'.repeat(64);
+const EPOCH = id(1);
+
+let count = 0;
+function nextMessage(): ChatMessage {
+  count++;
+  return { id: id(count), from: 'peer', text: `Сообщение ${count}`, status: 'sent', time: NOW + count };
+}
+function nextGroupMessage(): GroupMessage {
+  const { id, from, text, status, time } = nextMessage();
+  return { id, author, senderEpoch: EPOCH, from, text, status, time };
+}
+
+function many<Message>(next: () => Message): Message[] {
+  const list: Message[] = [];
+  while (list.length < LONG) list.push(next());
+  return list;
+}
+
+function pass(list: readonly { time: number }[]): number {
+  let newest = 0;
+  for (const message of list) if (message.time > newest) newest = message.time;
+  return newest;
+}
+
+// At most 3 times a bare pass over the list.
+const history = mergeHistories([], many(nextMessage));
+let growing = history;
+await compare('one new message into a long history', {
+  wanted: 1 / 3,
+  baseline: () => pass(history),
+  candidate: () => {
+    growing = mergeHistories([growing], [nextMessage()]);
+  },
+});
+
+const groupHistory = mergeGroupMessages(many(nextGroupMessage), [nextGroupMessage()]);
+let growingGroup = groupHistory;
+await compare('one new message into a long group history', {
+  wanted: 1 / 3,
+  baseline: () => pass(groupHistory),
+  candidate: () => {
+    growingGroup = mergeGroupMessages(growingGroup, [nextGroupMessage()]);
+  },
+});

@@ -1,0 +1,17 @@
+import { isIdentifier } from '@/basics/record-checks';
+import { secureArchiveBlobPrefixes } from '@/core/crypto/archive/archive-keys';
+import { localContentLayoutKey } from '@/core/storage/history/history-envelope';
+import { nativeBlobAdapter } from './blob-store';
+
+/** Erases everything that the blob stores hold of a deleted profile. It can be repeated after an interruption. */
+export async function clearLocalMediaOwner(owner: string): Promise<void> {
+  if (!isIdentifier(owner, 64)) throw new Error('Неверный профиль.');
+  const attachments = nativeBlobAdapter('attachment');
+  for (const prefix of [`file:${owner}:`, `group-file:${owner}:`, ...secureArchiveBlobPrefixes(owner)]) {
+    await attachments.removePrefix(prefix);
+  }
+  await attachments.remove(localContentLayoutKey(owner));
+  const voices = nativeBlobAdapter('voice');
+  await voices.removePrefix(`${owner}:`);
+  await voices.removePrefix(`roda.history.v1:${owner}:`);
+}

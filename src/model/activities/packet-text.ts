@@ -1,0 +1,234 @@
+import { isExactRecord, isHex, isIdentifier } from '@/basics/record-checks';
+import { type ChatMessage, type GroupMessage, MESSAGE_TEXT_LIMIT, type MessageRef } from '../messages/message-records';
+
+/**
+ * The framing that all activity packets share. An activity keeps no state of its own: each step is an ordinary message
+ * whose text is a readable head and a packet behind it, and every chat rebuilds its activities from its messages.
+ */
+
+/** A stored message of either kind of chat. */
+export type PacketMessage = ChatMessage | GroupMessage;
+
+/** A chat message as the activities read it: `author` is a public key, the own one for own messages. */
+export type ToolEntry = { message: PacketMessage; author: string };
+
+/** What a deleted step leaves behind: the root of its activity, quoted with the fixed text of its kind. */
+export type DeletionReply = { id: string; author: string; text: string };
+
+export type PacketKind<Packet> = {
+  tag: string;
+  /** A fresh packet with its members in the order in which they are written, or null for a malformed one. */
+  normalize(value: unknown): Packet | null;
+  /** The readable lines before the packet. They are compared character for character when a text is read. */
+  head(packet: Packet): string;
+  /** What `encode` throws for a malformed packet. */
+  invalid: string;
+  /** What `encode` throws for a text over the limit of a message; without it such a text is given back. */
+  tooLong?: string;
+};
+
+/** Writes and reads the texts of one kind. Only a text that is written again exactly the same way carries a packet. */
+export function createPacketText<Packet>(kind: PacketKind<Packet>): {
+  encode(packet: Packet): string;
+  parse(text: unknown): Packet | null;
+} {
+  const marker = `\n\n[RIVU:${kind.tag}:1]`;
+  const render = (packet: Packet) => kind.head(packet) + marker + JSON.stringify(packet);
+  return {
+    encode(packet) {
+      const normal = kind.normalize(packet);
+      if (!normal) throw new Error(kind.invalid);
+      const text = render(normal);
+      if (kind.tooLong !== undefined && text.length > MESSAGE_TEXT_LIMIT) throw new Error(kind.tooLong);
+      return text;
+    },
+    parse(text) {
+      if (typeof text !== 'string' || text.length > MESSAGE_TEXT_LIMIT || !text.endsWith('}')) return null;
+      // The last one: people may write the marker in the head, while JSON never holds a line break.
+      const at = text.lastIndexOf(marker);
+      if (at < 0) return null;
+      try {
+        const packet = kind.normalize(JSON.parse(text.slice(at + marker.length)));
+        return packet && render(packet) === text ? packet : null;
+      } catch {
+        return null;
+      }
+    },
+  };
+}
+
+/** Whether the text of this message may hold a packet at all. Only a challenge rides on attachments. */
+export function carriesPacket(message: PacketMessage, withAttachment = false): boolean {
+  return !(
+    message.deleted ||
+    message.forwarded ||
+    message.voice ||
+    message.location ||
+    message.sharedContact ||
+    message.statusStory ||
+    message.profileCover ||
+    message.frame ||
+    (message.attachment && !withAttachment)
+  );
+}
+
+/**
+ * What a message leaves when it is deleted. A tombstone keeps the reply that it has; for a live message `readStep` gives
+ * the root of its activity and the message that such a step must quote, or null when it is no later step.
+ */
+export function packetDeletionReply(
+  message: PacketMessage,
+  deletionText: string,
+  readStep: () => { root: MessageRef; quoted: MessageRef } | null,
+): DeletionReply | undefined {
+  const quote = message.replyTo;
+  if (!quote) return undefined;
+  if (message.deleted) {
+    const kept =
+      message.text === '' &&
+      isExactRecord(quote, ['author', 'id', 'text']) &&
+      quote.text === deletionText &&
+      isMessageRef({ author: quote.author, id: quote.id });
+    return kept ? { id: quote.id, author: quote.author, text: deletionText } : undefined;
+  }
+  const step = readStep();
+  if (!step || !sameRef(quote, step.quoted)) return undefined;
+  return { id: step.root.id, author: step.root.author, text: deletionText };
+}
+
+// References
+
+/** A public key that names a person. */
+export function isPersonKey(value: unknown): value is string {
+  return isIdentifier(value, 64);
+}
+
+/** Message ids are not tested for zero. */
+export function isMessageId(value: unknown): value is string {
+  return isHex(value, 32);
+}
+
+/** Exactly `author` and `id`, in either order. Copy it with a spread: a packet is written again in the order it came in. */
+export function isMessageRef(value: unknown): value is MessageRef {
+  return isExactRecord(value, ['author', 'id']) && isPersonKey(value.author) && isMessageId(value.id);
+}
+
+export function refKey(ref: MessageRef): string {
+  return `${ref.author}:${ref.id}`;
+}
+
+/** Whether both name the same message, whatever else they hold; two absent references are the same too. */
+export function sameRef(one: MessageRef | null | undefined, other: MessageRef | null | undefined): boolean {
+  if (!one || !other) return !one && !other;
+  return one.author === other.author && one.id === other.id;
+}
+
+export function entryKey(entry: ToolEntry): string {
+  return `${entry.author}:${entry.message.id}`;
+}
+
+export function entryRef(entry: ToolEntry): MessageRef {
+  return { id: entry.message.id, author: entry.author };
+}
+
+// Fields
+
+/** The control characters that a text may hold: none, those of several lines, or these with the carriage return. */
+export type AllowedControls = 'none' | 'tab-lf' | 'tab-lf-cr';
+
+const refusedControls: Record<AllowedControls, RegExp> = {
+  none: /[\u0000-\u001f\u007f]/,
+  'tab-lf': /[\u0000-\u0008\u000b-\u001f\u007f]/,
+  'tab-lf-cr': /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/,
+};
+
+/** A text of `shortest` to `longest` UTF-16 units without white space at its ends. */
+export function isCleanText(
+  value: unknown,
+  shortest: number,
+  longest: number,
+  controls: AllowedControls = 'none',
+): value is string {
+  return (
+    typeof value === 'string' &&
+    value.length >= shortest &&
+    value.length <= longest &&
+    value.trim() === value &&
+    !refusedControls[controls].test(value)
+  );
+}
+
+/** 2 to 12 distinct people in ascending order of their keys. */
+export function isParticipantList(value: unknown): value is string[] {
+  return (
+    Array.isArray(value) &&
+    value.length >= 2 &&
+    value.length <= 12 &&
+    value.every((key, index) => isPersonKey(key) && (index === 0 || value[index - 1] < key))
+  );
+}
+
+/** Whether the chat's members are other people than the participants. A repeated or malformed member key counts as other. */
+export function membersDiffer(members: readonly { publicKey: string }[], participants: readonly string[]): boolean {
+  if (members.length !== participants.length) return true;
+  const keys = members.map(member => member.publicKey).sort();
+  return keys.some((key, index) => key !== participants[index]);
+}
+
+// Indexes
+
+/** Parts the entries whose key occurs once from all copies of the others, both in the order of the list. */
+export function separateRepeated(entries: readonly ToolEntry[]): { single: ToolEntry[]; repeated: ToolEntry[] } {
+  const seen = new Set<string>();
+  const twice = new Set<string>();
+  for (const entry of entries) {
+    const key = entryKey(entry);
+    if (seen.has(key)) twice.add(key);
+    else seen.add(key);
+  }
+  if (!twice.size) return { single: [...entries], repeated: [] };
+  const single: ToolEntry[] = [];
+  const repeated: ToolEntry[] = [];
+  for (const entry of entries) (twice.has(entryKey(entry)) ? repeated : single).push(entry);
+  return { single, repeated };
+}
+
+export type ChainWalk<Step> = {
+  taken: Step[];
+  /** Two steps claim the same place: the walk stopped before them. */
+  forked: boolean;
+  /** `accept` refused a step: the walk stopped before it. */
+  refused: boolean;
+};
+
+/**
+ * Follows the steps of one chain from the one without a previous step. `link` gives the key of a step and that of the
+ * step before it; `accept` is asked for each step in turn. Costs one pass over `steps`.
+ */
+export function followChain<Step>(
+  steps: readonly Step[],
+  link: (step: Step) => { key: string; previous: string | null },
+  accept: (step: Step, last: Step | undefined) => boolean,
+  most = Number.POSITIVE_INFINITY,
+): ChainWalk<Step> {
+  const after = new Map<string | null, Step[]>();
+  for (const step of steps) {
+    const { previous } = link(step);
+    const claimants = after.get(previous);
+    if (claimants) claimants.push(step);
+    else after.set(previous, [step]);
+  }
+  const taken: Step[] = [];
+  let last: string | null = null;
+  while (taken.length < most) {
+    const next: Step[] | undefined = after.get(last);
+    if (!next) break;
+    const step = next[0]!;
+    if (next.length > 1) return { taken, forked: true, refused: false };
+    if (!accept(step, taken.at(-1))) return { taken, forked: false, refused: true };
+    taken.push(step);
+    after.delete(last);
+    last = link(step).key;
+  }
+  return { taken, forked: false, refused: false };
+}

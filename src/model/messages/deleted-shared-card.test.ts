@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { deletedTogetherCard } from './deleted-shared-card';
+import { mergeHistories } from './history-merge';
+import type { ChatMessage } from './message-records';
+import { deleteLocalMessages } from './tombstones';
+
+const id = (seed: number) => seed.toString(16).padStart(32, '0');
+const creator = 'c'.repeat(64);
+const card = {
+  v: 1,
+  roomId: id(1),
+  cardId: id(2),
+  tool: 'point',
+  creator,
+  root: { author: creator, id: id(3) },
+  title: 'Где ключи',
+};
+const write = (value: object) => `Покажи где · Где ключи\n[rivu.together.shared.v1:${JSON.stringify(value)}]`;
+const ref = { id: id(9), from: 'me' as const };
+const remove = (text: string) => {
+  const message: ChatMessage = { ...ref, text, status: 'sent', time: 1 };
+  return deleteLocalMessages([message], [ref])[0]!;
+};
+
+test('a deleted card stays known, also when its tombstones are merged', () => {
+  const tombstone = remove(write(card));
+  const merged = mergeHistories([[tombstone]], JSON.parse(JSON.stringify([tombstone])));
+  for (const one of [tombstone, merged[0]!]) {
+    expect(deletedTogetherCard(one)).toEqual({ roomId: id(1), cardId: id(2), creator, root: card.root, tool: 'point' });
+  }
+  const altered = {
+    ...tombstone,
+    replyTo: { ...tombstone.replyTo!, text: tombstone.replyTo!.text.replace('point', 'gift') },
+  };
+  expect(deletedTogetherCard(altered)).toBeUndefined();
+});
+
+const { root, ...titled } = card;
+test.each([
+  `${write(card)} `,
+  write({ ...card, v: 2 }),
+  write({ root: card.root, ...titled }),
+  write(card).replace('Покажи', 'Покажите'),
+  write({ ...card, root: { author: 'd'.repeat(64), id: id(3) } }),
+])('a text that is not exactly a card leaves nothing (%#)', text => {
+  expect(remove(text).replyTo).toBeUndefined();
+});

@@ -1,0 +1,87 @@
+import { createHistoryLists, sameRecord } from '../history-lists';
+import { type GroupMessage, MESSAGE_STATUSES, type MessageStatus } from '../message-records';
+import { newerReaction } from '../reactions';
+import { compareGroupMessages, deleteGroupMessage } from './group-messages';
+
+const histories = createHistoryLists<GroupMessage>(message => message.author, compareGroupMessages);
+
+/**
+ * Merges new copies into a group history: whatever the order in which messages, receipts, reactions and deletions
+ * arrive, the devices of the group come to the same. Lists and messages that come out are not to be changed;
+ * `current` comes back itself when it already says it all.
+ */
+export function mergeGroupMessages(
+  current: readonly GroupMessage[],
+  incoming: readonly GroupMessage[],
+): readonly GroupMessage[] {
+  return histories.merge([current, incoming], (message, kept) => {
+    if (!kept || message === kept) return message;
+    const next = mergeCopies(kept, message);
+    return sameRecord(kept, next) ? kept : next;
+  });
+}
+
+function mergeCopies(kept: GroupMessage, later: GroupMessage): GroupMessage {
+  if (isSecure(kept) && !isSecure(later)) return kept;
+  if (kept.secureFailure && !later.deleted && later.status !== 'pending') {
+    throw new Error('Противоречивое подтверждение доставки.');
+  }
+  if (later.secureFailure && kept.status !== 'pending' && !kept.deleted) return kept;
+  if (kept.secureFailure && later.secureFailure && kept.secureFailure !== later.secureFailure) {
+    throw new Error('Статус неотправленного сообщения изменился.');
+  }
+  // Nothing of an unprotected copy may pass for a part of the secure message.
+  const merged: GroupMessage = { ...(isSecure(kept) || !isSecure(later) ? kept : {}), ...later };
+  merged.status = furtherStatus(kept.status, later.status);
+  put(merged, 'groupReactions', mergeReactions(kept.groupReactions, later.groupReactions));
+  put(merged, 'deliveredTo', union(kept.deliveredTo, later.deliveredTo));
+  put(merged, 'readBy', union(kept.readBy, later.readBy));
+  put(merged, 'readAt', latest(kept.readAt, later.readAt));
+  put(merged, 'localSeenAt', latest(kept.localSeenAt, later.localSeenAt));
+  for (const mark of ['readReceiptSent', 'serverDeleted', 'serverReadSent'] as const) {
+    if (kept[mark] || later[mark]) merged[mark] = true;
+  }
+  if (
+    kept.attachment?.delivery &&
+    !kept.mediaDownload &&
+    later.mediaDownload &&
+    later.attachment?.digest === kept.attachment.digest
+  ) {
+    // The media is on this device already.
+    delete merged.mediaDownload;
+  }
+  const tombstones = [kept, later].filter(copy => copy.deleted);
+  return tombstones.length ? deleteGroupMessage(merged, tombstones) : merged;
+}
+
+function isSecure(message: GroupMessage): boolean {
+  return Boolean(message.secure || message.secureCheckpoint);
+}
+
+function furtherStatus(kept: MessageStatus, later: MessageStatus): MessageStatus {
+  return MESSAGE_STATUSES.indexOf(kept) > MESSAGE_STATUSES.indexOf(later) ? kept : later;
+}
+
+function mergeReactions(
+  kept: GroupMessage['groupReactions'],
+  later: GroupMessage['groupReactions'],
+): GroupMessage['groupReactions'] {
+  if (!kept || !later) return kept ?? later;
+  const merged = { ...kept };
+  for (const [member, reaction] of Object.entries(later)) merged[member] = newerReaction(kept[member], reaction);
+  return merged;
+}
+
+function union(kept: string[] | undefined, later: string[] | undefined): string[] | undefined {
+  return kept && later ? [...new Set([...kept, ...later])] : (kept ?? later);
+}
+
+function latest(kept: number | undefined, later: number | undefined): number | undefined {
+  return kept === undefined || later === undefined ? (kept ?? later) : Math.max(kept, later);
+}
+
+/** Sets a member, and leaves no member behind that is absent in both copies. */
+function put<Key extends keyof GroupMessage>(message: GroupMessage, key: Key, value: GroupMessage[Key]): void {
+  if (value === undefined) delete message[key];
+  else message[key] = value;
+}

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { parseGroup } from './group-record';
+
+const id = (seed: number) => seed.toString(16).padStart(32, '0');
+const key = (seed: number) => seed.toString(16).padStart(64, '0');
+const member = { publicKey: key(1), name: '', role: 'admin', epoch: id(0), colorIndex: 0, joinedAt: 1 };
+const notice = { id: id(1), kind: 'left', name: 'Анна', time: 0 };
+const group = {
+  id: id(1),
+  title: 'Семья',
+  description: '',
+  revision: 1,
+  createdAt: 1,
+  updatedAt: 1,
+  state: 'active',
+  members: [member],
+};
+const jpeg = 'data:image/jpeg;base64,';
+
+test('a group comes back as it was, with what this device adds', () => {
+  const whole = {
+    ...group,
+    muted: true,
+    photo: jpeg + 'A'.repeat(89_999 - jpeg.length),
+    members: [
+      { ...member, photo: 'data:image/png;base64,AA==', cover: { revision: id(1), updatedAt: Date.now() * 2 } },
+    ],
+    pendingMembers: [{ publicKey: key(2), name: 'Иван', invitedAt: 1 }],
+    membershipNotices: [notice],
+    secureLifecycle: { room: key(3), state: 'active' },
+  };
+  expect(parseGroup(JSON.parse(JSON.stringify(whole)))).toEqual(whole);
+});
+
+test.each<[string, object]>([
+  ['Неверные данные общего чата.', { title: ' ' }],
+  ['Неверные данные общего чата.', { description: undefined }],
+  ['Неверное назначение общего чата.', { purpose: { kind: 'together', tool: 'gift', cardId: id(1), creator: key(1) } }],
+  ['Неверное фото чата.', { photo: jpeg + 'A'.repeat(90_000 - jpeg.length) }],
+  ['Неверное фото чата.', { photo: 'data:image/png;base64,AA==' }],
+  ['Invalid chat wallpaper.', { wallpaperRevision: -1 }],
+  ['Неверная обложка профиля.', { hasCover: 1 }],
+  ['Неверные участники общего чата.', { members: [member, { ...member, publicKey: key(2) }] }],
+  ['Неверное фото участника.', { members: [{ ...member, photo: 'data:image/gif;base64,AA==' }] }],
+  ['Неверные участники общего чата.', { pendingMembers: [{ publicKey: key(1), name: '', invitedAt: 1 }] }],
+  [
+    'Неверные участники общего чата.',
+    { state: 'left', pendingMembers: [{ publicKey: key(2), name: '', invitedAt: 1 }] },
+  ],
+  ['Неверные данные общего чата.', { membershipNotices: [notice, notice] }],
+  [
+    'Неверные данные общего чата.',
+    { membershipNotices: Array.from({ length: 33 }, (_, at) => ({ ...notice, id: id(at) })) },
+  ],
+  ['Неверное состояние защиты общего чата.', { secureLifecycle: { room: key(3), state: 'active', extra: 1 } }],
+])('damaged groups are refused: %s', (failure, parts) => {
+  expect(() => parseGroup({ ...group, ...parts })).toThrow(failure);
+});

@@ -1,0 +1,167 @@
+/**
+ * Merges lists of messages into one sorted list with one entry for each message, and remembers the lists that it gave
+ * out: to merge a new message into such a list costs next to nothing, however long the list is. For this to hold, nobody
+ * may change a list or a message that came out of a merge.
+ */
+export type HistoryLists<Message> = {
+  /**
+   * Takes the lists in turn. `combine` gets each message with the one kept so far, and gives the one to keep: `kept`
+   * itself when nothing changed. For a message of a first list that is remembered it isn't asked. Gives back the first
+   * list itself when it already is the result.
+   */
+  merge(
+    lists: readonly (readonly Message[])[],
+    combine: (message: Message, kept: Message | undefined) => Message,
+  ): readonly Message[];
+  /** Whether this list came out of a merge and is as it was. */
+  remembers(list: readonly Message[]): boolean;
+};
+
+/** `side` and the id together name a message: who wrote it. */
+export function createHistoryLists<Message extends { id: string }>(
+  side: (message: Message) => string,
+  compare: (one: Message, other: Message) => number,
+): HistoryLists<Message> {
+  // The index moves on to the newest list that came of a merge: only there it is wanted again.
+  const indexes = new WeakMap<readonly Message[], MessageIndex<Message>>();
+
+  return {
+    merge(lists, combine) {
+      const filled = lists.filter(list => list.length > 0);
+      const first = filled[0];
+      if (!first) return lists[0] ?? [];
+      const index = indexOf(first);
+      if (!index) return build(filled, combine);
+
+      const changes = new MessageIndex<Message>(side);
+      const changed: Message[] = [];
+      for (const list of filled.slice(1)) {
+        for (const message of list) {
+          const kept = changes.get(message) ?? index.get(message);
+          const next = combine(message, kept);
+          if (next === kept) continue;
+          if (!changes.get(message)) changed.push(message);
+          changes.set(next);
+        }
+      }
+      if (!changed.length) return first;
+
+      const replaced = new Map<Message, Message>();
+      const added: Message[] = [];
+      for (const message of changed) {
+        const before = index.get(message);
+        const after = changes.get(message)!;
+        if (before) replaced.set(before, after);
+        else added.push(after);
+      }
+      const result = place(first, replaced, added);
+      for (const message of changed) index.set(changes.get(message)!);
+      indexes.delete(first);
+      indexes.set(result, index);
+      return result;
+    },
+    remembers: list => indexOf(list) !== undefined,
+  };
+
+  function indexOf(list: readonly Message[]) {
+    const index = indexes.get(list);
+    return index?.size === list.length ? index : undefined;
+  }
+
+  function build(lists: readonly (readonly Message[])[], combine: (message: Message, kept?: Message) => Message) {
+    const index = new MessageIndex<Message>(side);
+    for (const list of lists) {
+      for (const message of list) {
+        const kept = index.get(message);
+        const next = combine(message, kept);
+        if (next !== kept) index.set(next);
+      }
+    }
+    const merged = index.all().sort(compare);
+    const first = lists[0]!;
+    // Not remembered: this list is the caller's own, who may still change it.
+    if (first.length === merged.length && first.every((message, at) => message === merged[at])) return first;
+    indexes.set(merged, index);
+    return merged;
+  }
+
+  function place(list: readonly Message[], replaced: ReadonlyMap<Message, Message>, added: Message[]): Message[] {
+    const moved = new Set<Message>();
+    for (const [before, after] of replaced) {
+      if (compare(before, after) === 0) continue;
+      moved.add(before);
+      added.push(after);
+    }
+    const staying = moved.size ? list.filter(message => !moved.has(message)) : list;
+    added.sort(compare);
+    // From the end: new messages are nearly always the newest, and then nothing has to move for them.
+    const result = staying.concat(added);
+    let from = staying.length - 1;
+    for (let next = added.length - 1, to = result.length - 1; next >= 0; to--) {
+      const stays = from >= 0 && compare(result[from]!, added[next]!) > 0;
+      result[to] = stays ? result[from--]! : added[next--]!;
+    }
+    for (const [before, after] of replaced) {
+      if (!moved.has(before)) result[positionOf(result, before)] = after;
+    }
+    return result;
+  }
+
+  /** Where a message of this place stands in a sorted list. */
+  function positionOf(list: readonly Message[], message: Message): number {
+    let from = 0;
+    let to = list.length;
+    while (from < to) {
+      const middle = (from + to) >>> 1;
+      if (compare(list[middle]!, message) < 0) from = middle + 1;
+      else to = middle;
+    }
+    return from;
+  }
+}
+
+/** Messages by who wrote them and id. Two levels, so that no key has to be built for each of them. */
+class MessageIndex<Message extends { id: string }> {
+  private readonly sides = new Map<string, Map<string, Message>>();
+
+  constructor(private readonly side: (message: Message) => string) {}
+
+  get size(): number {
+    let size = 0;
+    for (const messages of this.sides.values()) size += messages.size;
+    return size;
+  }
+
+  get(message: Message): Message | undefined {
+    return this.sides.get(this.side(message))?.get(message.id);
+  }
+
+  set(message: Message): void {
+    const side = this.side(message);
+    const messages = this.sides.get(side);
+    if (messages) messages.set(message.id, message);
+    else this.sides.set(side, new Map([[message.id, message]]));
+  }
+
+  all(): Message[] {
+    return [...this.sides.values()].flatMap(messages => [...messages.values()]);
+  }
+}
+
+/** Plain character order, the same on every device. */
+export function compareTexts(one: string, other: string): number {
+  if (one === other) return 0;
+  return one < other ? -1 : 1;
+}
+
+/** Whether two parsed records say the same, whatever the order of their members. An absent member equals `undefined`. */
+export function sameRecord(one: unknown, other: unknown): boolean {
+  if (Object.is(one, other)) return true;
+  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false;
+  if (Array.isArray(one) !== Array.isArray(other)) return false;
+  const [left, right] = [one as Record<string, unknown>, other as Record<string, unknown>];
+  return (
+    Object.keys(left).every(key => sameRecord(left[key], right[key])) &&
+    Object.keys(right).every(key => right[key] === undefined || Object.hasOwn(left, key))
+  );
+}
