@@ -1,4 +1,8 @@
 import type { ConnectionMode } from '@/core/formats/connection-mode';
+import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
+import { type ServerEvent, watchServerEvents } from '@/net/events/server-events';
+import { assertActionAllowed } from '../access/account-settings';
+import { isBareOrigin, isSafeScheme } from '../access/server-access';
 import { dispatchGuardOperations } from '../fence/dispatch-guard';
 import type { LegacyWriteContext } from '../fence/legacy-write-context';
 import { administrationOperations } from '../operations/administration';
@@ -14,6 +18,7 @@ import { presenceOperations } from '../operations/presence';
 import { secureRelayOperations } from '../operations/secure-relay';
 import { streamingVideoOperations } from '../operations/streaming-video';
 import { nativeStreamingVideoOperations } from '../operations/streaming-video-native';
+import { invalidateTurn } from '../records/relay-credentials';
 import { requestOperations } from './request';
 
 type DispatchGuardOperations = typeof dispatchGuardOperations;
@@ -70,10 +75,44 @@ export class ServerClient {
   pairScope?: { readonly peer: string; readonly epoch?: string };
 
   constructor(url: string, token: string, mode: ConnectionMode, instance?: string) {
+    assertActionAllowed(mode, 'vps-signaling');
+    const address = new URL(url);
+    if (!isBareOrigin(address)) throw new Error('Укажите только адрес сервера без пути, пароля и параметров.');
+    if (!isSafeScheme(address)) {
+      throw new Error('Для VPS требуется HTTPS. HTTP разрешён только для локального теста.');
+    }
     this.token = token;
     this.mode = mode;
     this.instance = instance;
-    this.base = new URL(url).origin;
+    this.base = address.origin;
+  }
+
+  get origin(): string {
+    return this.base;
+  }
+
+  /** Under which the relay credentials of this client are kept. */
+  get turnKey(): string {
+    return `${this.base}:${this.token}`;
+  }
+
+  /** Tells when something has changed on the server. Gives back the function that ends it. */
+  watchEvents(listener: (event: ServerEvent) => void): () => void {
+    if (this.abort.signal.aborted) return () => {};
+    const unsubscribe = watchServerEvents(this.base, this.token, listener, wake => watchMessengerLifecycle({ wake }));
+    const end = () => {
+      this.eventSubscriptions.delete(end);
+      unsubscribe();
+    };
+    this.eventSubscriptions.add(end);
+    return end;
+  }
+
+  /** For good: what is under way fails, and nothing is sent any more. */
+  close(): void {
+    for (const end of [...this.eventSubscriptions]) end();
+    invalidateTurn(this.turnKey);
+    this.abort.abort();
   }
 }
 

@@ -1,0 +1,125 @@
+import { isHex } from '@/basics/record-checks';
+import { createSingleFlight } from '@/basics/single-flight';
+import { hex } from '@/core/crypto/codecs';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import type { ConnectionMode } from '@/core/formats/connection-mode';
+import { keyValueStore } from '@/platform/key-value-store';
+import { ServerClient } from '../client/server-client';
+import { checkAccess, type ServerAccess, serverOrigin } from './server-access';
+import { isSignedOut, requireSignedIn } from './session';
+
+const UNREADABLE_TOKEN = 'Не удалось прочитать доступ этого устройства.';
+
+const tokenKey = (identity: Identity, address: string) => `roda.auth.v1:${identity.publicKey}:${serverOrigin(address)}`;
+const accessKey = (identity: Identity) => `roda.server-access.v1:${identity.publicKey}`;
+
+const openings = createSingleFlight<string>();
+
+/**
+ * The profile's client of a server. Its first opening makes the device's token for that server, which the server then
+ * knows the profile by: openings at the same time share it.
+ */
+export async function accessClient(address: string, mode: ConnectionMode, instance?: string): Promise<ServerClient> {
+  requireSignedIn();
+  if (mode === 'p2p-offline') throw new Error('В этом режиме подключение сервера запрещено.');
+  const identity = await getIdentity();
+  const key = tokenKey(identity, address);
+  const token = await openings(key, () => openToken(key, identity));
+  return bind(new ServerClient(address, token, mode, instance), identity);
+}
+
+/** For those who must not join a server by themselves: fails unless the profile has a token there, and writes nothing. */
+export async function existingAccessClient(address: string, mode: ConnectionMode): Promise<ServerClient> {
+  requireSignedIn();
+  if (mode === 'p2p-offline') throw new Error('В этом режиме подключение сервера запрещено.');
+  const identity = await getIdentity();
+  const { sealed } = await readToken(tokenKey(identity, address));
+  if (sealed === null) throw new Error('Не найден сохранённый доступ к серверу. Данные не изменены.');
+  const token = unsealToken(sealed, identity);
+  await requireSameProfile(identity);
+  return bind(new ServerClient(address, token, mode), identity);
+}
+
+/** The server that the profile uses; nothing before it has chosen one. */
+export async function loadAccess(): Promise<ServerAccess | undefined> {
+  if (isSignedOut()) return undefined;
+  const identity = await getIdentity();
+  const stored = await keyValueStore.getItem(accessKey(identity));
+  return stored === null ? undefined : checkAccess(decryptLocal(stored, identity));
+}
+
+/** Joins the server that a link names and makes it the profile's own. A failure leaves the former choice as it was. */
+export async function prepareAccess(
+  access: ServerAccess,
+  mode: ConnectionMode,
+  name = '',
+  inviter?: string,
+  receipt?: string,
+): Promise<void> {
+  const { url, invite, enrollment } = checkAccess(access);
+  requireSignedIn();
+  const identity = await getIdentity();
+  const client = await accessClient(url, mode);
+  try {
+    if (enrollment) await client.enroll(identity.publicKey, enrollment, name, inviter, receipt);
+    else if (invite) await client.register(identity.publicKey, invite);
+    else await client.inbox();
+    await requireSameProfile(identity);
+    await keyValueStore.setItem(accessKey(identity), encryptLocal({ url }, identity, random));
+  } finally {
+    client.close();
+  }
+}
+
+/** The invitation that the user shared last, so that it can be shared again: read without a value, removed with null. */
+export async function pendingInvitation(mode: ConnectionMode, value?: unknown): Promise<unknown> {
+  requireSignedIn();
+  if (mode === 'p2p-offline') throw new Error('В этом режиме приглашения сервера запрещены.');
+  const identity = await getIdentity();
+  const key = `roda.pending-invitation.v1:${identity.publicKey}:${mode}`;
+  if (value === null) return keyValueStore.removeItem(key);
+  if (value !== undefined) return keyValueStore.setItem(key, encryptLocal(value, identity, random));
+  const stored = await keyValueStore.getItem(key);
+  return stored === null ? undefined : decryptLocal(stored, identity);
+}
+
+async function openToken(key: string, identity: Identity): Promise<string> {
+  const { sealed, isExact } = await readToken(key);
+  const token = sealed === null ? hex(random(32)) : unsealToken(sealed, identity);
+  requireSignedIn();
+  if (!isExact) await keyValueStore.setItem(key, encryptLocal(token, identity, random));
+  return token;
+}
+
+/** Older apps kept the token under the address with its closing slash. */
+async function readToken(key: string): Promise<{ sealed: string | null; isExact: boolean }> {
+  const exact = await keyValueStore.getItem(key);
+  if (exact !== null) return { sealed: exact, isExact: true };
+  return { sealed: await keyValueStore.getItem(`${key}/`), isExact: false };
+}
+
+function unsealToken(sealed: string, identity: Identity): string {
+  const token = decryptLocal(sealed, identity);
+  if (!isHex(token, 64)) throw new Error(UNREADABLE_TOKEN);
+  return token;
+}
+
+async function requireSameProfile(before: Identity): Promise<void> {
+  requireSignedIn();
+  const now = await getIdentity();
+  requireSignedIn();
+  if (
+    now.publicKey !== before.publicKey ||
+    now.secretKey !== before.secretKey ||
+    now.historyKey !== before.historyKey
+  ) {
+    throw new Error('Профиль изменился. Откройте чат снова.');
+  }
+}
+
+function bind(client: ServerClient, identity: Identity): ServerClient {
+  client.bindOutboundOwner(identity.publicKey);
+  return client;
+}

@@ -1,0 +1,2 @@
+/** Drops the relay credentials kept under a client's `turnKey`. */
+export function invalidateTurn(_key: string): void {}

@@ -1,0 +1,27 @@
+import { localServer } from './local-server';
+
+/** The servers that a released app talks to. The hosts are reserved examples until the real ones are set here. */
+const released = {
+  ipOrigin: 'https://192.0.2.1',
+  domainOrigin: 'https://rivu.example',
+  serviceOrigin: 'https://api.rivu.example',
+  turnHost: 'turn.rivu.example',
+  serverId: '00000000-0000-4000-8000-000000000000',
+};
+
+/** The two addresses of the product's own server. The first one is the default server and keeps the accounts. */
+export const RIVU_IP_ORIGIN: string = localServer ?? released.ipOrigin;
+export const RIVU_DOMAIN_ORIGIN: string = localServer ?? released.domainOrigin;
+export const RIVU_ACCOUNT_ORIGIN: string = RIVU_IP_ORIGIN;
+
+/** Where requests for both addresses really go, once this origin has proved to be the server of the expected id. */
+export const RIVU_SERVICE_API_ORIGIN: string = localServer ?? released.serviceOrigin;
+export const RIVU_SERVICE_TURN_HOST: string = localServer ? new URL(localServer).hostname : released.turnHost;
+export const SERVICE_ENDPOINT_BUILD_CONFIG: { enabled: boolean; expectedServerId?: string } = localServer
+  ? { enabled: false }
+  : { enabled: true, expectedServerId: released.serverId };
+
+/** Downloads of the app and the feed of its releases. Maps are drawn on a host of their own below it. */
+export const RIVU_INSTALL_ORIGIN = 'https://get.rivu.example';
+export const RIVU_MAP_ORIGIN = 'https://maps.get.rivu.example';
+export const RIVU_WEBSITE = 'https://www.rivu.example';
