@@ -1,0 +1,256 @@
+import { createListeners } from '@/basics/listeners';
+import { isRecord, isTextWithin } from '@/basics/record-checks';
+import { createSerialQueue } from '@/basics/serial-queue';
+import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { type KeyValueStore, keyValueStore } from '@/platform/key-value-store';
+import { isPendingTextKey, pendingTextKey, readComposerTextRecovery } from './pending-text';
+
+/** One chat as text: a contact by public key, or a group by id. */
+export type ChatTargetKey = `personal:${string}` | `group:${string}`;
+
+/** One version of the text in a composer. Every edit gives it a new stamp. */
+export type ComposerDraft = { v: 1; text: string; stamp: string };
+
+export type DraftAddress = { owner: string; target: ChatTargetKey };
+
+/** The version of a draft that is being sent. */
+export type DraftCheckpoint = DraftAddress & { stamp: string };
+
+export type ComposerDraftStore = {
+  /** The newest draft of a chat, kept in memory until it is sent or the profile changes. */
+  remember(address: DraftAddress, draft: ComposerDraft): void;
+  peek(address: DraftAddress): ComposerDraft | undefined;
+  /** Nothing for a text that is on its way to become a message. */
+  load(address: DraftAddress): Promise<ComposerDraft | undefined>;
+  /** An empty text removes the draft. */
+  save(address: DraftAddress, draft: ComposerDraft): Promise<void>;
+  /** The history holds the message: its draft goes, and all who show this version are told. */
+  sent(checkpoint: DraftCheckpoint): Promise<void>;
+  /** Keeps the draft from being loaded for as long as `isHeld` says that the chat has it as a pending message. */
+  accept(checkpoint: DraftCheckpoint, isHeld: () => boolean): void;
+  /** Lets `write` record the pending message, then drops the draft. `undo` takes the record back when the profile changed. */
+  preserve(checkpoint: DraftCheckpoint, write: () => Promise<void>, undo: () => Promise<void>): Promise<void>;
+  /** The profile changed: texts of the former one are forgotten. What is stored stays. */
+  revokeAccepted(): void;
+  watch(address: DraftAddress, removed: () => void): () => void;
+  watchSent(address: DraftAddress, sent: (stamp: string) => void): () => void;
+  /** Deletes the draft and the pending texts of a chat, and fails whatever is under way for it. */
+  remove(address: DraftAddress, isDue?: () => boolean): Promise<void>;
+};
+
+const MOST_STORED = 26_000;
+const TEXT_LIMIT = 4000;
+const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
+
+export function composerDraftKey({ owner, target }: DraftAddress): string {
+  if (!/^[0-9a-f]{64}$/.test(owner) || !/^(?:personal:[0-9a-f]{64}|group:[0-9a-f]{32,64})$/.test(target)) {
+    throw new Error('Неверный адрес черновика.');
+  }
+  return `roda.composer-draft.v1:${owner}:${target}`;
+}
+
+export function parseComposerDraft(text: string | null): ComposerDraft | undefined {
+  if (text === null) return undefined;
+  const draft: unknown = text.length <= MOST_STORED ? JSON.parse(text) : undefined;
+  if (
+    !isRecord(draft) ||
+    draft.v !== 1 ||
+    !isTextWithin(draft.text, 0, TEXT_LIMIT) ||
+    !isTextWithin(draft.stamp, 1, 96)
+  ) {
+    throw new Error('Не удалось прочитать черновик.');
+  }
+  return { v: 1, text: draft.text, stamp: draft.stamp };
+}
+
+/** What the store knows of one chat beside what is stored. */
+class ChatState {
+  /** Every removal begins a new life of the draft: operations of an earlier one fail. */
+  life = 0;
+  remembered: ComposerDraft | undefined;
+  /** Stamps whose text was accepted for sending. */
+  readonly accepted = new Map<string, { lease: unknown; isHeld: () => boolean }>();
+  readonly removed = createListeners();
+  readonly sent = createListeners<[stamp: string]>();
+
+  constructor(readonly key: string) {}
+
+  forget(stamp: string): void {
+    this.accepted.delete(stamp);
+    if (this.remembered?.stamp === stamp) this.remembered = undefined;
+  }
+
+  forgetAll(): void {
+    this.accepted.clear();
+    this.remembered = undefined;
+  }
+}
+
+/**
+ * Drafts of all chats. Operations of one chat run in turn; a wrong address fails at once. `lease` tells one signed-in time
+ * of a profile from the next: an operation that was begun in another one fails, and takes back what it wrote.
+ */
+export function createComposerDraftStore(
+  storage: Pick<KeyValueStore, 'getItem' | 'setItem' | 'removeItem'>,
+  currentOwner: () => Promise<string>,
+  lease: () => unknown = () => undefined,
+): ComposerDraftStore {
+  const chats = new Map<string, ChatState>();
+  const queue = createSerialQueue();
+
+  function chatAt(address: DraftAddress): ChatState {
+    const key = composerDraftKey(address);
+    const chat = chats.get(key) ?? new ChatState(key);
+    chats.set(key, chat);
+    return chat;
+  }
+
+  /** `work` gets a check to run after every wait: it fails once the draft was removed or the profile changed. */
+  function run<Result>(
+    address: DraftAddress,
+    work: (chat: ChatState, check: () => Promise<void>) => Promise<Result>,
+  ): Promise<Result> {
+    const chat = chatAt(address);
+    const { life } = chat;
+    const begun = lease();
+    const requireSame = () => {
+      if (chat.life !== life || lease() !== begun) throw new Error(PROFILE_CHANGED);
+    };
+    const check = async () => {
+      requireSame();
+      const owner = await currentOwner();
+      requireSame();
+      if (owner !== address.owner) throw new Error(PROFILE_CHANGED);
+    };
+    return queue.run(chat.key, async () => {
+      await check();
+      return work(chat, check);
+    });
+  }
+
+  async function dropStored({ key }: ChatState, stamp: string, check: () => Promise<void>): Promise<void> {
+    const stored = parseComposerDraft(await storage.getItem(key));
+    await check();
+    if (stored?.stamp === stamp) await storage.removeItem(key);
+  }
+
+  return {
+    remember(address, draft) {
+      chatAt(address).remembered = draft;
+    },
+
+    peek: address => chatAt(address).remembered,
+
+    load: address =>
+      run(address, async (chat, check) => {
+        const draft = parseComposerDraft(await storage.getItem(chat.key));
+        await check();
+        if (!draft) return undefined;
+        const acceptance = chat.accepted.get(draft.stamp);
+        if (acceptance?.lease === lease() && acceptance?.isHeld()) return undefined;
+        chat.accepted.delete(draft.stamp);
+        const pending = readComposerTextRecovery(await storage.getItem(pendingTextKey(chat.key)));
+        await check();
+        if (!pending.some(entry => entry.stamp === draft.stamp)) return draft;
+        // The app ended before the draft was dropped. Left here, it would come back once the message is sent.
+        await storage.removeItem(chat.key);
+        return undefined;
+      }),
+
+    save: (address, draft) =>
+      run(address, async ({ key }, check) => {
+        const text = JSON.stringify(draft);
+        parseComposerDraft(text);
+        if (draft.text) await storage.setItem(key, text);
+        else await storage.removeItem(key);
+        try {
+          await check();
+        } catch (error) {
+          if ((await storage.getItem(key)) === text) await storage.removeItem(key);
+          throw error;
+        }
+      }),
+
+    sent: checkpoint =>
+      run(checkpoint, async (chat, check) => {
+        await dropStored(chat, checkpoint.stamp, check);
+        await check();
+        chat.forget(checkpoint.stamp);
+        chat.sent.notify(checkpoint.stamp);
+      }),
+
+    accept(checkpoint, isHeld) {
+      const chat = chatAt(checkpoint);
+      chat.forget(checkpoint.stamp);
+      for (const [stamp, other] of chat.accepted) {
+        if (other.lease !== lease() || !other.isHeld()) chat.accepted.delete(stamp);
+      }
+      chat.accepted.set(checkpoint.stamp, { lease: lease(), isHeld });
+    },
+
+    preserve: (checkpoint, write, undo) =>
+      run(checkpoint, async (chat, check) => {
+        await write();
+        try {
+          await check();
+        } catch (error) {
+          await undo();
+          throw error;
+        }
+        chat.forget(checkpoint.stamp);
+        // The pending record names this stamp, so a draft that stays is not loaded: the message must not fail for it.
+        await dropStored(chat, checkpoint.stamp, check).catch(() => {});
+      }),
+
+    revokeAccepted() {
+      for (const chat of chats.values()) chat.forgetAll();
+    },
+
+    watch: (address, removed) => chatAt(address).removed.add(removed),
+    watchSent: (address, sent) => chatAt(address).sent.add(sent),
+
+    remove(address, isDue = () => true) {
+      if (!isDue()) return Promise.resolve();
+      const chat = chatAt(address);
+      const life = ++chat.life;
+      chat.forgetAll();
+      chat.removed.notify();
+      return queue.run(chat.key, async () => {
+        for (const key of [chat.key, pendingTextKey(chat.key)]) {
+          if (chat.life !== life) throw new Error(PROFILE_CHANGED);
+          if (isDue()) await storage.removeItem(key);
+        }
+      });
+    },
+  };
+}
+
+let sessions = 0;
+
+export const composerDrafts = createComposerDraftStore(
+  {
+    getItem: key => keyValueStore.getItem(key),
+    setItem: (key, text) => keyValueStore.setItem(key, text),
+    // The chat changes its pending texts in its own order of writes. Removed beside it, they could be written back.
+    removeItem: key =>
+      isPendingTextKey(key) ? socialLetterStorage.change(key, () => null) : keyValueStore.removeItem(key),
+  },
+  async () => {
+    nativeProfile.requireOpen();
+    const { publicKey } = await getIdentity();
+    nativeProfile.requireOpen();
+    return publicKey;
+  },
+  () => sessions,
+);
+
+nativeProfile.watch(() => {
+  sessions += 1;
+  composerDrafts.revokeAccepted();
+});
+
+/** For the removal of a chat with everything in it. */
+export function removeComposerDraft(owner: string, target: ChatTargetKey, isDue?: () => boolean): Promise<void> {
+  return composerDrafts.remove({ owner, target }, isDue);
+}

@@ -1,0 +1,66 @@
+import { isHex, isRecord, isTextWithin } from '@/basics/record-checks';
+
+/**
+ * A text that was sent from the composer and may not be in the history yet. `binding` names the state of the chat in which
+ * it was sent, `stamp` the draft that it was, `row` the message as the chat will store it: its other members are the chat's.
+ */
+export type PendingText = { binding: string; stamp?: string; row: { id: string } };
+
+/** Changes the record of one chat in the order of that chat's other writes. Null stands for no record. */
+export type ChangePendingTexts = (update: (stored: string | null) => string | null) => Promise<void>;
+
+const MOST_STORED = 512_000;
+const SUFFIX = ':pending';
+
+/** The pending texts of a chat lie beside its draft. */
+export function pendingTextKey(draftKey: string): string {
+  return draftKey + SUFFIX;
+}
+
+export function isPendingTextKey(key: string): boolean {
+  return key.endsWith(SUFFIX);
+}
+
+export function readComposerTextRecovery(stored: string | null): PendingText[] {
+  const entries: unknown = stored === null ? [] : JSON.parse(stored);
+  if (!Array.isArray(entries) || !entries.every(isPendingText)) {
+    throw new Error('Не удалось прочитать черновик. Сохранённые данные не удалены.');
+  }
+  return entries;
+}
+
+function isPendingText(value: unknown): value is PendingText {
+  return (
+    isRecord(value) &&
+    isTextWithin(value.binding, 0, 64) &&
+    (value.stamp === undefined || isTextWithin(value.stamp, 0, 96)) &&
+    isRecord(value.row) &&
+    isHex(value.row.id, 32)
+  );
+}
+
+/** Keeps a message safe until the history has it. The same message is kept once. */
+export function preserveComposerText(
+  change: ChangePendingTexts,
+  binding: string,
+  row: { id: string },
+  stamp?: string,
+): Promise<void> {
+  return change(stored => {
+    const entries = readComposerTextRecovery(stored);
+    if (entries.some(entry => entry.binding === binding && entry.row.id === row.id)) return stored;
+    const text = JSON.stringify([...entries, { binding, stamp, row }]);
+    if (text.length > MOST_STORED) throw new Error('Не удалось сохранить сообщение.');
+    return text;
+  });
+}
+
+/** Forgets one message of a binding, or all of them. */
+export function removeComposerText(change: ChangePendingTexts, binding: string, id?: string): Promise<void> {
+  return change(stored => {
+    const entries = readComposerTextRecovery(stored);
+    const rest = entries.filter(entry => entry.binding !== binding || (id !== undefined && entry.row.id !== id));
+    if (rest.length === entries.length) return stored;
+    return rest.length ? JSON.stringify(rest) : null;
+  });
+}

@@ -1,0 +1,208 @@
+import { createSerialQueue } from '@/basics/serial-queue';
+import { type Identity, validatePublicKey } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { isMode } from '@/core/formats/connection-mode';
+import { assertPairWritable, pairState } from '@/core/storage/history/pair-state';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { keyValueStore } from '@/platform/key-value-store';
+import { accountChanged } from './account-changes';
+import {
+  type Contact,
+  checkContacts,
+  hasValidDetails,
+  INVALID_CONTACT,
+  isContactName,
+  validBirthday,
+} from './contact-record';
+import { updatedContact } from './contact-update';
+import { createProfileReadCache, type ProfileReadCache } from './profile-read-cache';
+import { rememberTestingContactKeys, TESTING_KEYS_AT_ONCE } from './unshareable-contacts';
+
+/** A contact as the server, an invitation or a contact card names it. */
+export type SharedContact = {
+  publicKey: string;
+  name: string;
+  photo?: string;
+  service?: string;
+  testSlot?: number;
+  pairEpoch?: string;
+  accountId?: string;
+};
+
+const LIST = 'roda.contacts.v1:';
+const writes = createSerialQueue();
+const opened = createContactReadCache();
+
+export function contactsKey(owner: string): string {
+  return LIST + owner;
+}
+
+export function createContactReadCache(): ProfileReadCache<Contact[]> {
+  return createProfileReadCache(contacts => contacts.map(contact => ({ ...contact })));
+}
+
+/** Runs the operations on the list one after another. One that awaits another from inside never ends. */
+export function queueContactWrite<Result>(write: () => Promise<Result>): Promise<Result> {
+  return writes.run('', write);
+}
+
+/** All entries of a stored list, those of ended pairings too. */
+export function openContacts(identity: Identity, stored: string | null): Contact[] {
+  return stored ? opened(identity, stored, () => checkContacts(decryptLocal(stored, identity))) : [];
+}
+
+/**
+ * Stores what `edit` makes of the list as it stands when the write takes its turn, so nothing written meanwhile is undone.
+ * The very array that it was given back means that nothing changed: nothing is stored then.
+ */
+export async function changeContacts(identity: Identity, edit: (contacts: Contact[]) => Contact[]): Promise<void> {
+  let isChanged = false;
+  await socialLetterStorage.change(contactsKey(identity.publicKey), stored => {
+    const contacts = openContacts(identity, stored);
+    const next = edit(contacts);
+    isChanged = next !== contacts;
+    return isChanged ? encryptLocal(next, identity, random) : stored;
+  });
+  if (isChanged) accountChanged();
+}
+
+/** `changeContacts` for an edit of the list as people see it. Entries of ended pairings are dropped along with it. */
+export function changeShownContacts(identity: Identity, edit: (contacts: Contact[]) => Contact[]): Promise<void> {
+  return changeContacts(identity, contacts => {
+    const shown = shownContacts(identity, contacts);
+    const next = edit(shown);
+    return next === shown ? contacts : next;
+  });
+}
+
+/** Gives back `contacts` itself when `edit` gave back every entry as it was. */
+export function mapContacts(contacts: Contact[], edit: (contact: Contact) => Contact): Contact[] {
+  const next = contacts.map(edit);
+  return next.some((contact, index) => contact !== contacts[index]) ? next : contacts;
+}
+
+function shownContacts({ publicKey: owner }: Identity, contacts: Contact[]): Contact[] {
+  return contacts.filter(contact => {
+    const pair = pairState(owner, contact.publicKey);
+    return !pair || (pair.active && pair.cleaned && pair.epoch === contact.pairEpoch);
+  });
+}
+
+/** The contacts of the signed-in profile, as copies. The order in which they are shown is `sortContacts`'. */
+export async function listContacts(): Promise<Contact[]> {
+  const identity = await getIdentity();
+  const key = contactsKey(identity.publicKey);
+  const stored = await keyValueStore.getItem(key);
+  if (!stored) {
+    const keys = await keyValueStore.getAllKeys();
+    if (keys.some(other => other.startsWith(LIST) && other !== key)) {
+      throw new Error('Найдены контакты другого сохранённого профиля. Они не удалены. Откройте проверку профиля.');
+    }
+    return [];
+  }
+  const contacts = shownContacts(identity, openContacts(identity, stored));
+  const testing = contacts.filter(contact => contact.testSlot !== undefined).map(contact => contact.publicKey);
+  for (let start = 0; start < testing.length; start += TESTING_KEYS_AT_ONCE) {
+    rememberTestingContactKeys(testing.slice(start, start + TESTING_KEYS_AT_ONCE));
+  }
+  return contacts;
+}
+
+/** Adds a contact, or updates the known one as `updatedContact` says. */
+export function saveContact(contact: Contact): Promise<void> {
+  return queueContactWrite(async () => {
+    // Stored as a person pasted it, one key would make the whole list unreadable.
+    const publicKey = validatePublicKey(contact.publicKey);
+    const { name, mode, birthday = '' } = contact;
+    if (!isContactName(name) || !isMode(mode) || !hasValidDetails(contact) || !validBirthday(birthday)) {
+      throw new Error(INVALID_CONTACT);
+    }
+    const identity = await getIdentity();
+    await changeContacts(identity, contacts => {
+      assertPairWritable(identity.publicKey, publicKey, contact.pairEpoch);
+      const known = contacts.find(entry => entry.publicKey === publicKey);
+      const others = contacts.filter(entry => entry.publicKey !== publicKey);
+      return [updatedContact(known, { ...contact, publicKey }), ...others];
+    });
+  });
+}
+
+/**
+ * Adds somebody whom the server or another person named, unless they are known already. `isWanted` is asked until the
+ * last moment before the write.
+ */
+export function saveSharedContact(
+  shared: SharedContact,
+  isWanted: () => boolean = () => true,
+): Promise<'cancelled' | 'self' | 'exists' | 'added'> {
+  return queueContactWrite(async () => {
+    if (!isWanted()) return 'cancelled';
+    const { publicKey, accountId } = shared;
+    const added = sharedEntry(shared);
+    const identity = await getIdentity();
+    if (!isWanted()) return 'cancelled';
+    const owner = identity.publicKey;
+    if (publicKey === owner) return 'self';
+    // Fails while the device holds another profile's list: a new one must not hide it.
+    await listContacts();
+
+    let result: 'cancelled' | 'exists' | 'added' = 'added';
+    await changeShownContacts(identity, contacts => {
+      const isKnown = (contact: Contact) =>
+        contact.publicKey === publicKey || (Boolean(accountId) && contact.accountId === accountId);
+      if (!isWanted()) {
+        result = 'cancelled';
+        return contacts;
+      }
+      assertPairWritable(owner, publicKey, shared.pairEpoch);
+      if (contacts.some(isKnown)) {
+        result = 'exists';
+        return contacts;
+      }
+      if (!hasValidDetails(added)) throw new Error(INVALID_CONTACT);
+      if (added.testSlot !== undefined) rememberTestingContactKeys([publicKey]);
+      return [added, ...contacts];
+    });
+    return result;
+  });
+}
+
+/** The picture of a person is left out: their published profile brings it. */
+function sharedEntry({ publicKey, name, photo, service, testSlot, pairEpoch, accountId }: SharedContact): Contact {
+  const trimmed = typeof name === 'string' ? name.trim() : '';
+  if (validatePublicKey(publicKey) !== publicKey || !isContactName(trimmed)) throw new Error(INVALID_CONTACT);
+  const published = { testSlot, profileName: trimmed, profilePhoto: photo, photo, photoIsCustom: false };
+  return {
+    publicKey,
+    name: trimmed,
+    nameIsCustom: false,
+    ...(service === 'support' && { service }),
+    ...(testSlot !== undefined && published),
+    ...(pairEpoch && { pairEpoch }),
+    ...(accountId && { accountId }),
+    mode: 'vps-relay',
+    favorite: false,
+  };
+}
+
+export function setContactFavorite(publicKey: string, favorite: boolean): Promise<void> {
+  return editContact(publicKey, 'Контакт уже удалён. Добавить его в избранное нельзя.', contact =>
+    (contact.favorite ?? false) === favorite ? contact : { ...contact, favorite },
+  );
+}
+
+/** From then on the contact no longer follows the app's own setting. */
+export function setContactSound(publicKey: string, notificationSound: boolean): Promise<void> {
+  return editContact(publicKey, 'Контакт уже удалён.', contact => ({ ...contact, notificationSound }));
+}
+
+function editContact(publicKey: string, missing: string, edit: (contact: Contact) => Contact): Promise<void> {
+  return queueContactWrite(async () => {
+    const key = validatePublicKey(publicKey);
+    await changeShownContacts(await getIdentity(), contacts => {
+      if (!contacts.some(contact => contact.publicKey === key)) throw new Error(missing);
+      return mapContacts(contacts, contact => (contact.publicKey === key ? edit(contact) : contact));
+    });
+  });
+}

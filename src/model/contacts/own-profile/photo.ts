@@ -1,0 +1,47 @@
+import { isRecord } from '@/basics/record-checks';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { getIdentity, loadedIdentity, random } from '@/core/crypto/profile/native-profile';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { accountChanged } from '../account-changes';
+import { INVALID_CONTACT, isContactPhoto } from '../contact-record';
+import { createProfileReadCache } from '../profile-read-cache';
+import { isProfileRevision, PROFILE_CHANGED } from '../published-profile';
+import { nextRevision } from './next-revision';
+
+/** The empty text stands for no picture. */
+export type OwnProfilePhoto = { photo: string; revision: number };
+
+// Every read is checked anew, which copies it.
+const opened = createProfileReadCache<unknown>(record => record);
+const photoKey = (owner: string) => `roda.own-profile-photo.v1:${owner}`;
+
+/** Nothing when there is no record, or none that contacts would accept. */
+export async function loadOwnProfilePhoto(identity: Identity): Promise<OwnProfilePhoto | undefined> {
+  try {
+    const stored = await socialLetterStorage.get(photoKey(identity.publicKey));
+    if (stored === null) return undefined;
+    return checkPhoto(opened(identity, stored, () => decryptLocal(stored, identity)));
+  } catch {
+    return undefined;
+  }
+}
+
+/** `owner` is the profile for which the picture was chosen: once another one is open, nothing is stored. */
+export async function saveOwnProfilePhoto(photo: string, owner: string): Promise<void> {
+  const identity = await getIdentity();
+  await socialLetterStorage.change(photoKey(owner), stored => {
+    if (identity.publicKey !== owner || loadedIdentity()?.publicKey !== owner) throw new Error(PROFILE_CHANGED);
+    const previous = stored === null ? undefined : decryptLocal(stored, identity);
+    const revision = nextRevision(isRecord(previous) ? previous.revision : undefined, Date.now());
+    return encryptLocal(checkPhoto({ photo, revision }), identity, random);
+  });
+  accountChanged();
+}
+
+function checkPhoto(value: unknown): OwnProfilePhoto {
+  if (!isRecord(value) || !isContactPhoto(value.photo) || !isProfileRevision(value.revision, Date.now())) {
+    throw new Error(INVALID_CONTACT);
+  }
+  return { photo: value.photo, revision: value.revision };
+}

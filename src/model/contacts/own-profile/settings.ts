@@ -1,0 +1,48 @@
+import {
+  type AccountSettings,
+  createSettings,
+  MOST_PREVIOUS_NAMES,
+  parseSettings,
+} from '@/core/formats/account-settings';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { keyValueStore } from '@/platform/key-value-store';
+import { accountChanged } from '../account-changes';
+import { isProfileRevision } from '../published-profile';
+import { nextRevision } from './next-revision';
+
+const KEY = 'roda.preferences.v1';
+
+/** Null before the user gave a name. A record of an older form is stored anew in the present one. */
+export async function loadSettings(): Promise<AccountSettings | null> {
+  const stored = await keyValueStore.getItem(KEY);
+  if (stored === null) return null;
+  const settings = parseSettings(stored);
+  if (JSON.stringify(settings) !== stored) {
+    await socialLetterStorage.change(KEY, text => (text === null ? null : JSON.stringify(parseSettings(text))));
+  }
+  return settings;
+}
+
+/** Stores the display name. Contacts learn earlier names with it, so that they know the person under each of them. */
+export async function saveSettings({
+  displayName,
+  mode,
+}: Pick<AccountSettings, 'displayName' | 'mode'>): Promise<void> {
+  const settings = createSettings(displayName, mode);
+  await socialLetterStorage.change(KEY, stored => {
+    const previous = stored === null ? null : parseSettings(stored);
+    const names = previous ? [...(previous.profilePreviousNames ?? []), previous.displayName] : [];
+    return JSON.stringify({
+      ...settings,
+      profileRevision: revisionAfter(previous, settings.displayName),
+      profilePreviousNames: [...new Set(names)].slice(-MOST_PREVIOUS_NAMES),
+    } satisfies AccountSettings);
+  });
+  accountChanged();
+}
+
+function revisionAfter(previous: AccountSettings | null, name: string): number {
+  const now = Date.now();
+  const revision = previous?.profileRevision ?? 0;
+  return previous?.displayName === name && isProfileRevision(revision, now) ? revision : nextRevision(revision, now);
+}

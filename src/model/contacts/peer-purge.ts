@@ -1,0 +1,99 @@
+import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { random } from '@/core/crypto/profile/native-profile';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
+import { invalidatePreparedMediaScope } from '@/core/storage/media/prepared-media';
+import { keyValueStore } from '@/platform/key-value-store';
+import { removeComposerDraft } from './composer/drafts';
+import { changeContacts } from './contact-list';
+import { forgetSentCover } from './own-profile/cover';
+
+/** Deletes the envelopes exchanged with a contact, and their notifications, while `isDue` says so. */
+export type RemovePeerLetters = (identity: Identity, peer: string, isDue: () => boolean) => Promise<void>;
+
+let removePeerLetters: RemovePeerLetters | null = null;
+
+/** Envelopes lie on a floor above: the app hands in their removal at its start. */
+export function provideLetterRemoval(remove: RemovePeerLetters): void {
+  removePeerLetters = remove;
+}
+
+/** Members of the messenger's record that keep something by the key of a contact. */
+const MAPS_BY_PEER = ['reads', 'dismissedCallFailures', 'homePeerSeenAt', 'homeVoiceSeenAt', 'homeMessageAlerts'];
+
+/**
+ * Deletes all that the device holds of a contact. The entry in the contact list goes last: while it is there, an
+ * interrupted purge is known to be unfinished. `isDue` is asked before every removal, and ends the purge once it is false.
+ */
+export async function purgePeer(identity: Identity, peer: string, isDue: () => boolean = () => true): Promise<void> {
+  const removeLetters = removePeerLetters;
+  // Going on without it would leave private letters behind for good.
+  if (!removeLetters) throw new Error('The removal of letters was not provided');
+  const owner = identity.publicKey;
+  const chat = `personal:${peer}` as const;
+  const steps = [
+    () => invalidatePreparedMediaScope(identity, chat, isDue),
+    // It waits for the chat's writes that are under way, so it comes before the history: none of them brings that back.
+    () => removeComposerDraft(owner, chat, isDue),
+    () => removeLetters(identity, peer, isDue),
+    () => removeHistory(owner, peer, isDue),
+    () => removeBlobs(owner, peer, isDue),
+    () => forgetSentCover(identity, peer, isDue),
+    () => removeFromMessengerRecord(identity, peer, isDue),
+    () =>
+      changeContacts(identity, contacts => {
+        const others = contacts.filter(contact => contact.publicKey !== peer);
+        return isDue() && others.length < contacts.length ? others : contacts;
+      }),
+  ];
+  for (const step of steps) {
+    if (!isDue()) return;
+    await step();
+  }
+}
+
+async function removeHistory(owner: string, peer: string, isDue: () => boolean): Promise<void> {
+  const history = `roda.history.v1:${owner}:${peer}:`;
+  const cleared = `roda.chat-cleared.v1:${owner}:${peer}`;
+  const keys = (await keyValueStore.getAllKeys()).filter(key => key.startsWith(history) || key === cleared);
+  // Sorted, a history goes before its pages: what an interruption leaves is an empty chat, not a damaged one.
+  await removeEach(keys.sort(), key => keyValueStore.removeItem(key), isDue);
+}
+
+async function removeBlobs(owner: string, peer: string, isDue: () => boolean): Promise<void> {
+  for (const prefix of [`${owner}:${peer}:`, `roda.history.v1:${owner}:${peer}:`]) {
+    await removeEach(await voiceBlobs.keys(prefix), key => voiceBlobs.remove(key), isDue);
+  }
+  await removeEach(await attachmentBlobs.keys(`file:${owner}:${peer}:`), key => attachmentBlobs.remove(key), isDue);
+}
+
+async function removeEach(
+  keys: readonly string[],
+  remove: (key: string) => Promise<void>,
+  isDue: () => boolean,
+): Promise<void> {
+  for (const key of keys) {
+    if (!isDue()) return;
+    await remove(key);
+  }
+}
+
+function removeFromMessengerRecord(identity: Identity, peer: string, isDue: () => boolean): Promise<void> {
+  return socialLetterStorage.change(`roda.calls.v1:${identity.publicKey}`, stored => {
+    if (stored === null || !isDue()) return stored;
+    const record = decryptLocal(stored, identity);
+    return isRecord(record) ? encryptLocal(withoutPeer(record, peer), identity, random) : stored;
+  });
+}
+
+function withoutPeer(record: UnknownRecord, peer: string): UnknownRecord {
+  const rest: Record<string, unknown> = { ...record };
+  if (Array.isArray(record.logs)) rest.logs = record.logs.filter(call => !isRecord(call) || call.peer !== peer);
+  for (const member of MAPS_BY_PEER) {
+    const map = record[member];
+    if (isRecord(map)) rest[member] = Object.fromEntries(Object.entries(map).filter(([key]) => key !== peer));
+  }
+  return rest;
+}
