@@ -1,0 +1,135 @@
+import { sha256 } from '@/platform/sha256';
+
+const MALFORMED = 'Неверный формат данных.';
+const LONG_HEX = 1024;
+const BASE64_SLICE = 8192;
+const INVALID = 255;
+
+// The two ASCII digits of each byte as one number, low half first. Decoding an array of them as text is many times
+// faster than joining texts.
+const BYTE_DIGITS = Uint16Array.from({ length: 256 }, (_, byte) => {
+  const text = byte.toString(16).padStart(2, '0');
+  return text.charCodeAt(0) | (text.charCodeAt(1) << 8);
+});
+const HEX_VALUES = valuesByCode('0123456789abcdef');
+const BASE64_VALUES = valuesByCode('ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/');
+
+const encoder = new TextEncoder();
+// Without `ignoreBOM` a text that begins with U+FEFF would come back shorter than it went in.
+const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+
+function valuesByCode(alphabet: string): Uint8Array {
+  const values = new Uint8Array(256).fill(INVALID);
+  for (let value = 0; value < alphabet.length; value++) values[alphabet.charCodeAt(value)] = value;
+  return values;
+}
+
+/** Lower-case hex text. */
+export function hex(bytes: Uint8Array): string {
+  if (typeof bytes.toHex === 'function') return bytes.toHex();
+  const digits = new Uint16Array(bytes.length);
+  for (let index = 0; index < bytes.length; index++) digits[index] = BYTE_DIGITS[bytes[index]!]!;
+  return decoder.decode(digits);
+}
+
+/** The bytes of a lower-case hex text. An empty text and upper-case letters are refused like any other malformed text. */
+export function unhex(text: string): Uint8Array {
+  if (typeof text !== 'string' || text.length === 0 || text.length % 2 !== 0) throw new Error(MALFORMED);
+  if (typeof Uint8Array.fromHex === 'function') {
+    // The engine's own reader takes capitals too.
+    if (/[^0-9a-f]/.test(text)) throw new Error(MALFORMED);
+    return Uint8Array.fromHex(text);
+  }
+  return text.length < LONG_HEX ? unhexShort(text) : unhexLong(text);
+}
+
+// Every value of a digit is below 16, so one look at all the bits seen tells whether there was anything else.
+
+function unhexShort(text: string): Uint8Array {
+  const bytes = new Uint8Array(text.length / 2);
+  let seen = 0;
+  for (let index = 0, at = 0; index < bytes.length; index++, at += 2) {
+    const high = text.charCodeAt(at);
+    const low = text.charCodeAt(at + 1);
+    const highValue = HEX_VALUES[high & 255]!;
+    const lowValue = HEX_VALUES[low & 255]!;
+    seen |= highValue | lowValue | (high & 0xff00) | (low & 0xff00);
+    bytes[index] = (highValue << 4) | lowValue;
+  }
+  if (seen > 15) throw new Error(MALFORMED);
+  return bytes;
+}
+
+/** Takes all characters out of the text in one call, which costs more at first than it saves. */
+function unhexLong(text: string): Uint8Array {
+  const digits = encoder.encode(text);
+  const bytes = new Uint8Array(text.length / 2);
+  let seen = 0;
+  for (let index = 0, at = 0; index < bytes.length; index++, at += 2) {
+    const highValue = HEX_VALUES[digits[at]!]!;
+    const lowValue = HEX_VALUES[digits[at + 1]!]!;
+    seen |= highValue | lowValue;
+    bytes[index] = (highValue << 4) | lowValue;
+  }
+  if (seen > 15 || digits.length !== text.length) throw new Error(MALFORMED);
+  return bytes;
+}
+
+/** Standard base64 with padding. */
+export function encodeMediaBase64(bytes: Uint8Array): string {
+  if (typeof bytes.toBase64 === 'function') return bytes.toBase64();
+  const slices: string[] = [];
+  for (let start = 0; start < bytes.length; start += BASE64_SLICE) {
+    slices.push(String.fromCharCode.apply(null, bytes.subarray(start, start + BASE64_SLICE) as unknown as number[]));
+  }
+  return btoa(slices.join(''));
+}
+
+/**
+ * The bytes of a standard base64 text in the one form that `encodeMediaBase64` gives them: groups of four, padding
+ * where it belongs, no white space, spare bits zero. Any other text fails.
+ */
+export function decodeBase64(text: string): Uint8Array {
+  if (typeof text !== 'string' || text.length % 4 !== 0) throw new Error(MALFORMED);
+  const padding = text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0;
+  const characters = text.length - padding;
+  const bytes = new Uint8Array((text.length / 4) * 3 - padding);
+  let seen = 0;
+  let bits = 0;
+  let at = 0;
+  for (let index = 0; index < characters; index++) {
+    const code = text.charCodeAt(index);
+    const value = BASE64_VALUES[code & 255]!;
+    seen |= value | (code & 0xff00);
+    bits = (bits << 6) | value;
+    if (index % 4 !== 3) continue;
+    bytes[at++] = bits >> 16;
+    bytes[at++] = bits >> 8;
+    bytes[at++] = bits;
+    bits = 0;
+  }
+  if (padding === 1) {
+    bytes[at++] = bits >> 10;
+    bytes[at++] = bits >> 2;
+    seen |= (bits & 3) << 6;
+  } else if (padding === 2) {
+    bytes[at++] = bits >> 4;
+    seen |= (bits & 15) << 6;
+  }
+  if (seen > 63) throw new Error(MALFORMED);
+  return bytes;
+}
+
+export function encodeUtf8(text: string): Uint8Array {
+  return encoder.encode(text);
+}
+
+/** Malformed bytes become U+FFFD: a text is always given. */
+export function decodeUtf8(bytes: Uint8Array): string {
+  return decoder.decode(bytes);
+}
+
+/** The SHA-256 digest as lower-case hex. */
+export async function digestFile(bytes: ArrayBuffer | Uint8Array): Promise<string> {
+  return hex(await sha256(bytes instanceof Uint8Array ? bytes : new Uint8Array(bytes)));
+}

@@ -1,0 +1,168 @@
+import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
+import { x25519 } from '@noble/curves/ed25519.js';
+import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
+import { VOICE_MAX_CIPHER_HEX } from '@/core/formats/voice-message';
+import type { RandomSource } from '@/platform/random';
+import { decodeUtf8, encodeUtf8, hex, unhex } from './codecs';
+import { type Identity, INVALID_PUBLIC_KEY, validatePublicKey } from './identity';
+import { beginSyncCryptoTrace } from './local-sealing';
+
+/** Both as lower-case hex: a nonce of 24 bytes, and the sealed bytes behind their authenticator of 16. */
+export type SealedBox = { nonce: string; ciphertext: string };
+
+const PACKET_TYPES = [
+  'text',
+  'attachment',
+  'file-part',
+  'voice',
+  'social',
+  'location',
+  'receipt',
+  'reaction',
+  'offer',
+  'answer',
+  'ringing',
+  'hangup',
+  'missed',
+  'media',
+  'ice',
+] as const;
+
+export type PeerPacketType = (typeof PACKET_TYPES)[number];
+
+/** What two devices tell each other outside the secure messaging protocol. */
+export type PeerPacket = {
+  v: 1;
+  /** Names the message or item that the packet carries: 32 hex. */
+  id: string;
+  from: string;
+  to: string;
+  mode: ConnectionMode;
+  /** The sender's clock, in milliseconds. */
+  time: number;
+  type: PeerPacketType;
+  /** Its members depend on `type`. Who reads them checks them. */
+  data: UnknownRecord;
+};
+
+const WRONG_CONTENT = 'Неверное содержимое конверта.';
+
+/** Seals a packet of the own device to `packet.to`. */
+export function seal(packet: PeerPacket, identity: Identity, random: RandomSource): SealedBox {
+  const end = beginSyncCryptoTrace('packet-seal');
+  try {
+    if (packet.from !== identity.publicKey) throw new Error('Неверный отправитель.');
+    const nonce = random(24);
+    const clear = encodeUtf8(JSON.stringify(packet));
+    const ciphertext = xsalsa20poly1305(sharedKey(identity, validatePublicKey(packet.to)), nonce).encrypt(clear);
+    return { nonce: hex(nonce), ciphertext: hex(ciphertext) };
+  } finally {
+    end();
+  }
+}
+
+/** Opens a packet that `sender` sealed to the own device. */
+export function open(box: SealedBox, identity: Identity, sender: string): PeerPacket {
+  const end = beginSyncCryptoTrace('packet-open', typeof box?.ciphertext === 'string' ? box.ciphertext.length : 0);
+  try {
+    if (!isSealedBox(box)) throw new Error('Повреждённый конверт.');
+    return parseOpenedPacket(openBox(box, identity, sender), identity, sender);
+  } finally {
+    end();
+  }
+}
+
+/** Reads back a packet that the own device sealed to `recipient`: the key of a pair is the same from both sides. */
+export function openOwnShare(box: SealedBox, identity: Identity, recipient: string): PeerPacket {
+  if (!isSealedBox(box)) throw new Error(WRONG_CONTENT);
+  return parsePacket(openBox(box, identity, recipient), identity.publicKey, recipient);
+}
+
+/** Checks the clear text of a packet from `sender` to the own device, whoever opened it. */
+export function parseOpenedPacket(text: string, identity: Identity, sender: string): PeerPacket {
+  return parsePacket(text, sender, identity.publicKey);
+}
+
+function parsePacket(text: string, from: string, to: string): PeerPacket {
+  const packet: unknown = JSON.parse(text);
+  if (
+    !isRecord(packet) ||
+    packet.v !== 1 ||
+    !isHex(packet.id, 32) ||
+    packet.from !== from ||
+    packet.to !== to ||
+    !isMode(packet.mode) ||
+    !Number.isFinite(packet.time) ||
+    !PACKET_TYPES.includes(packet.type as PeerPacketType) ||
+    !isRecord(packet.data)
+  ) {
+    throw new Error(WRONG_CONTENT);
+  }
+  return packet as PeerPacket;
+}
+
+function isSealedBox(box: unknown): box is SealedBox {
+  return (
+    isRecord(box) &&
+    typeof box.nonce === 'string' &&
+    box.nonce.length === 48 &&
+    typeof box.ciphertext === 'string' &&
+    box.ciphertext.length <= VOICE_MAX_CIPHER_HEX
+  );
+}
+
+function openBox(box: SealedBox, identity: Identity, peer: string): string {
+  const ciphertext = unhex(box.ciphertext);
+  const nonce = unhex(box.nonce);
+  const key = sharedKey(identity, validatePublicKey(peer));
+  let clear: Uint8Array;
+  try {
+    clear = xsalsa20poly1305(key, nonce).decrypt(ciphertext);
+  } catch {
+    throw new Error('Проверка подлинности сообщения не пройдена. Сверьте ключи.');
+  }
+  return decodeUtf8(clear);
+}
+
+const SIGMA = words(encodeUtf8('expand 32-byte k'));
+const NO_INPUT = new Uint32Array(4);
+const MOST_SHARED_KEYS = 1024;
+
+/** Deriving a key costs as much as sealing 40 KB. They go with the identity object they were derived for. */
+const sharedKeys = new WeakMap<Identity, { secretKey: string; byPeer: Map<string, Uint8Array> }>();
+
+function sharedKey(identity: Identity, peer: string): Uint8Array {
+  let held = sharedKeys.get(identity);
+  if (held?.secretKey !== identity.secretKey) {
+    held = { secretKey: identity.secretKey, byPeer: new Map() };
+    sharedKeys.set(identity, held);
+  }
+  let key = held.byPeer.get(peer);
+  if (!key) {
+    key = deriveSharedKey(unhex(identity.secretKey), unhex(peer));
+    // Strangers can make the device open packets under ever new keys.
+    if (held.byPeer.size >= MOST_SHARED_KEYS) held.byPeer.clear();
+    held.byPeer.set(peer, key);
+  }
+  return key;
+}
+
+/** The key of a NaCl box between two key pairs. */
+function deriveSharedKey(secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array {
+  let secret: Uint8Array;
+  try {
+    secret = x25519.getSharedSecret(secretKey, publicKey);
+  } catch {
+    // One of the few keys that give everybody the same secret: nothing sealed with it would be private.
+    throw new Error(INVALID_PUBLIC_KEY);
+  }
+  const key = new Uint32Array(8);
+  hsalsa(SIGMA, words(secret), NO_INPUT, key);
+  secret.fill(0);
+  return new Uint8Array(key.buffer);
+}
+
+function words(bytes: Uint8Array): Uint32Array {
+  return new Uint32Array(bytes.slice().buffer);
+}
