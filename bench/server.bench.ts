@@ -1,0 +1,51 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { openDatabase } from '../server/ground/database';
+import { startServer } from '../server/start';
+import { connect, registeredPerson, sendMessage } from '../server/testing/test-person';
+import { compare } from './compare';
+
+/** Two people on a server of their own, the second of whom has left `waiting` envelopes in the inbox. */
+async function crowdedInbox(waiting: number) {
+  const folder = mkdtempSync(join(tmpdir(), 'rivu-bench-'));
+  const first = await startServer({ folder, development: true, log: () => {} });
+  const anna = await registeredPerson('anna', first);
+  const boris = await registeredPerson('boris', first);
+  const epoch = await connect(anna, boris);
+  await first.close();
+
+  const database = openDatabase(folder);
+  const store = database.prepare(
+    `INSERT INTO envelopes (recipient, sender, id, state, is_message, expires, digest, nonce, ciphertext)
+     VALUES (?, ?, lower(hex(randomblob(16))), 0, 1, ?, '', randomblob(24), randomblob(400))`,
+  );
+  database.transaction(() => {
+    for (let stored = 0; stored < waiting; stored++) store.run(boris.key, anna.key, Date.now() + 1e9);
+  })();
+  database.close();
+
+  const server = await startServer({ folder, log: () => {} });
+  anna.url = boris.url = server.url;
+  return {
+    async deliver() {
+      const { id, answer } = await sendMessage(anna, boris, epoch);
+      const taken = await boris.post('/api/ack', { items: [{ sender: anna.key, id }] });
+      if (answer.status !== 200 || taken.status !== 200) throw new Error('The envelope was not delivered.');
+    },
+    async close() {
+      await server.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}
+
+const few = await crowdedInbox(10);
+const many = await crowdedInbox(100_000);
+await compare('deliver one envelope: 10 stored, 100,000 stored', {
+  wanted: 3 / 4,
+  baseline: few.deliver,
+  candidate: many.deliver,
+});
+await few.close();
+await many.close();

@@ -1,0 +1,31 @@
+import { accounts } from './areas/accounts';
+import { badge } from './areas/badge';
+import { confirmations } from './areas/confirmations';
+import { constants } from './areas/constants';
+import { contactCodes } from './areas/contact-codes';
+import { contacts } from './areas/contacts';
+import { envelopes } from './areas/envelopes';
+import { events } from './areas/events';
+import { files } from './areas/files';
+import { invitations } from './areas/invitations';
+import { presence } from './areas/presence';
+import { profiles } from './areas/profiles';
+import { recovery } from './areas/recovery';
+import type { Area } from './ground/server';
+
+/** Everything the server does. A new area is one file and one entry here. */
+export const areas: readonly Area[] = [
+  accounts,
+  confirmations,
+  recovery,
+  contacts,
+  contactCodes,
+  invitations,
+  profiles,
+  envelopes,
+  presence,
+  files,
+  badge,
+  events,
+  constants,
+];

@@ -1,0 +1,214 @@
+import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { readHex, readInteger, readKey, readRecord, readText } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import { digest, isSame } from '../ground/secret';
+import { type Area, forAnyone, forPeople, OK, Reply, type Server } from '../ground/server';
+import { challenge, requireClaim } from '../records/device-claim';
+import { RETENTION_MS } from '../records/inbox';
+import { endPair } from '../records/pairs';
+import { admit, type Person, peopleTables, personByKey, personByToken, replaceToken } from '../records/people';
+import {
+  LONGEST_RECOVERY_VAULT,
+  LONGEST_VAULT,
+  readLogin,
+  readOptionalEmail,
+  readPhone,
+  readVault,
+} from '../records/registration-fields';
+import { type Confirmation, readConfirmation, requireFree, spendConfirmation } from './confirmations';
+
+/** Rounds by which a device derives the proof from the password. */
+const ITERATIONS = 600_000;
+const MOST_WRONG_PASSWORDS = 20;
+const GUESSING_MS = 15 * 60_000;
+
+interface Login {
+  readonly key: string;
+  readonly salt: string;
+  readonly proof_hash: string;
+  readonly revision: number;
+  readonly updated: number;
+  readonly vault: string;
+}
+
+/** Logins with the sealed copies of their profiles. */
+export const accounts: Area = {
+  tables: `${peopleTables}
+    CREATE TABLE IF NOT EXISTS deletion_requests (
+      id TEXT PRIMARY KEY,
+      key TEXT NOT NULL,
+      expires INTEGER NOT NULL
+    ) STRICT;
+    CREATE INDEX IF NOT EXISTS deletion_requests_by_expiry ON deletion_requests (expires);`,
+  expiring: ['deletion_requests'],
+  open(server) {
+    const { sql } = server;
+    return {
+      routes: {
+        'POST /api/accounts/create': forAnyone(({ body }) => createAccount(server, body)),
+
+        'POST /api/accounts/parameters': forAnyone(({ body }) => {
+          const login = readLogin(body.login);
+          const held = findLogin(server, login);
+          // A login that nobody has gets a salt as well, always the same one.
+          return { iterations: ITERATIONS, salt: held?.salt ?? server.secret.derive('salt', login).slice(0, 32) };
+        }),
+
+        'POST /api/accounts/sign-in': forAnyone(({ body }) => {
+          const { key, revision, updated, vault } = requirePassword(server, readLogin(body.login), body.proof);
+          return { publicKey: key, revision, updated, vault: JSON.parse(vault) };
+        }),
+
+        'POST /api/accounts/backup': forPeople(({ body }, caller) => {
+          const vault = readVault(body.vault, LONGEST_VAULT);
+          const base = readInteger(body.revision, 0);
+          const held = caller.login === null ? undefined : findLogin(server, caller.login);
+          if (!held) throw new Refusal(404, 'Сначала войдите в аккаунт.');
+          // The device repeats an upload whose answer was lost until it succeeds.
+          if (held.vault === vault && base === held.revision - 1) {
+            return { revision: held.revision, updated: held.updated };
+          }
+          if (base !== held.revision) throw new Refusal(409, 'Копия аккаунта уже обновлена другим устройством.');
+          const updated = server.now();
+          sql('UPDATE logins SET vault = ?, revision = revision + 1, updated = ? WHERE key = ?').run(
+            vault,
+            updated,
+            caller.key,
+          );
+          return { revision: held.revision + 1, updated };
+        }),
+
+        'POST /api/accounts/delete': forAnyone(({ body, token }) => {
+          const key = readKey(body.publicKey);
+          const id = digest(readHex(body.requestId, 64));
+          const caller = token === undefined ? undefined : personByToken(server, token);
+          if (!caller) {
+            // With the account its token has gone: only the request itself can tell that this is a repeat.
+            const isRepeated = sql('SELECT 1 FROM deletion_requests WHERE id = ? AND key = ?').get(id, key);
+            if (!isRepeated) throw new Refusal(401, 'Войдите в аккаунт, чтобы продолжить.');
+            return OK;
+          }
+          const login = readLogin(body.login);
+          if (caller.key !== key || caller.login !== login) throw new Refusal(403, 'Это другой аккаунт.');
+          requirePassword(server, login, body.proof);
+          deletePerson(server, caller);
+          sql('INSERT OR REPLACE INTO deletion_requests VALUES (?, ?, ?)').run(id, key, server.now() + RETENTION_MS);
+          return OK;
+        }),
+      },
+    };
+  },
+};
+
+function findLogin({ sql }: Server, login: string): Login | undefined {
+  return sql<Login>('SELECT key, salt, proof_hash, revision, updated, vault FROM logins WHERE login = ?').get(login);
+}
+
+/** The proof already took the device 600,000 rounds, so guessing passwords from a stolen digest stays as slow. */
+export function hashProof(salt: string, proof: string): string {
+  return digest(salt, proof);
+}
+
+function requirePassword(server: Server, login: string, proof: unknown): Login {
+  const guesses = `password ${login}`;
+  server.tries.spend(guesses, MOST_WRONG_PASSWORDS, GUESSING_MS);
+  const held = findLogin(server, login);
+  const isRight = isSame(hashProof(held?.salt ?? '', readProof(proof)), held?.proof_hash ?? '');
+  if (!held || !isRight) throw new Refusal(403, 'Не подошёл логин или пароль. Проверьте их и попробуйте ещё раз.');
+  server.tries.forget(guesses);
+  return held;
+}
+
+export const readProof = (value: unknown): string => readText(value, 16, 512);
+
+function createAccount(server: Server, body: UnknownRecord): unknown {
+  const login = readLogin(body.login);
+  const key = readKey(body.publicKey);
+  const token = readHex(body.token, 64);
+  const salt = readHex(body.salt, 32);
+  const proof = readProof(body.proof);
+  const vault = readVault(body.vault, LONGEST_VAULT);
+  const recovery = readRecovery(server, salt, body.recovery);
+
+  if (body.deviceClaim === undefined) return { challenge: challenge(server, key) };
+  requireClaim(server, key, readRecord(body.deviceClaim));
+
+  const known = personByKey(server, key);
+  if (known?.login) return new Reply(409, { accountLogin: known.login });
+
+  const confirmation = requireConfirmed(server, body);
+  const { email, phone } = confirmation;
+  requireFree(server, login, email);
+  // Who was called last holds the number now.
+  if (phone !== null) server.sql('UPDATE logins SET phone = NULL WHERE phone = ?').run(phone);
+
+  if (known) replaceToken(server, key, token);
+  else admit(server, key, token);
+  const updated = server.now();
+  server
+    .sql(
+      `INSERT INTO logins (key, login, email, phone, salt, proof_hash, revision, updated,
+         recovery_proof_hash, recovery_root, recovery_vault, vault)
+       VALUES (?, ?, ?, ?, ?, ?, 1, ?, ?, ?, ?, ?)`,
+    )
+    .run(
+      key,
+      login,
+      email,
+      phone,
+      salt,
+      hashProof(salt, proof),
+      updated,
+      recovery.proofHash,
+      recovery.root,
+      recovery.vault,
+      vault,
+    );
+  spendConfirmation(server, confirmation);
+  return { publicKey: key, revision: 1, updated };
+}
+
+/** What the form says must be what was confirmed: the person would expect letters and calls where none go. */
+function requireConfirmed(server: Server, body: UnknownRecord): Confirmation {
+  const isCalled = Boolean(body.phoneToken);
+  const token = isCalled ? body.phoneToken : body.emailToken;
+  if (!token) throw new Refusal(403, 'Подтвердите номер телефона или e-mail.');
+  const confirmation = readConfirmation(server, token, isCalled ? 'phone' : 'email');
+  const email = readOptionalEmail(body.email);
+  const hasChanged =
+    confirmation.login !== readLogin(body.login) ||
+    confirmation.key !== readKey(body.publicKey) ||
+    (email !== null && email !== confirmation.email) ||
+    (isCalled && readPhone(body.phone) !== confirmation.phone);
+  if (hasChanged) throw new Refusal(409, 'Данные изменились после подтверждения. Повторите проверку.');
+  return confirmation;
+}
+
+interface StoredRecovery {
+  readonly proofHash: string | null;
+  readonly root: string | null;
+  readonly vault: string | null;
+}
+
+function readRecovery(server: Server, salt: string, value: unknown): StoredRecovery {
+  if (!isRecord(value)) return { proofHash: null, root: null, vault: null };
+  return {
+    proofHash: hashProof(salt, readProof(value.proof)),
+    root: value.emailRoot === undefined ? null : sealRecoveryRoot(server, value.emailRoot),
+    vault: readVault(value.vault, LONGEST_RECOVERY_VAULT),
+  };
+}
+
+/** The key that opens an account without its password: kept only where the server offers that, and never in the clear. */
+export function sealRecoveryRoot({ secret, settings }: Server, root: unknown): string {
+  if (!settings.emailOnlyRecovery) throw new Refusal(409, 'Сервер не хранит ключи восстановления.');
+  return secret.seal(readHex(root, 64));
+}
+
+/** Everything that belongs to the person goes with their row; their contacts learn that the pair has ended. */
+function deletePerson(server: Server, { key }: Person): void {
+  const peers = server.sql<{ peer: string }>('SELECT peer FROM pairs WHERE owner = ? AND active = 1').all(key);
+  for (const { peer } of peers) endPair(server, key, peer);
+  server.sql('DELETE FROM people WHERE key = ?').run(key);
+  server.events.drop(key);
+}

@@ -1,0 +1,193 @@
+import { readId, readKey, readText } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import { isSame, randomHex } from '../ground/secret';
+import { type Area, forAnyone, type Server } from '../ground/server';
+import { readEmail, readLogin, readOptionalEmail, readPhone } from '../records/registration-fields';
+
+const MINUTE_MS = 60_000;
+const CODE_MS = 10 * MINUTE_MS;
+/** A confirmed address lasts while the rest of the form is filled in. */
+const TOKEN_MS = 60 * MINUTE_MS;
+const MOST_WRONG_CODES = 5;
+const RESEND_SECONDS = 60;
+const POLL_SECONDS = 3;
+/** A number that no operator gives to anybody. */
+const CHECK_NUMBER = '+7 000 000-00-00';
+
+type Kind = 'email' | 'phone' | 'recovery';
+
+/** One attempt to prove that somebody owns an address or a phone number, bound to the login and key it is meant for. */
+export interface Confirmation {
+  readonly id: string;
+  readonly kind: Kind;
+  readonly login: string;
+  readonly key: string;
+  readonly email: string | null;
+  readonly phone: string | null;
+  readonly tries: number;
+  readonly confirmed: 0 | 1;
+  readonly expires: number;
+}
+
+/** What proves a registration: a code from a letter, or a call from the person's own phone. */
+export const confirmations: Area = {
+  tables: `
+    CREATE TABLE IF NOT EXISTS confirmations (
+      id TEXT PRIMARY KEY,
+      kind TEXT NOT NULL,
+      login TEXT NOT NULL,
+      key TEXT NOT NULL,
+      email TEXT,
+      phone TEXT,
+      tries INTEGER NOT NULL,
+      confirmed INTEGER NOT NULL,
+      expires INTEGER NOT NULL
+    ) STRICT;
+    CREATE INDEX IF NOT EXISTS confirmations_by_expiry ON confirmations (expires);`,
+  expiring: ['confirmations'],
+  open: server => ({
+    routes: {
+      'POST /api/accounts/email-policy': forAnyone(() => ({
+        required: true,
+        emailOnlyRecovery: server.settings.emailOnlyRecovery,
+        callVerification: { enabled: server.confirmation.isAvailable, countries: ['RU', 'KZ'] },
+      })),
+
+      'POST /api/accounts/availability': forAnyone(({ body }) => ({
+        ...(body.login !== undefined && { loginAvailable: isFree(server, 'login', readLogin(body.login)) }),
+        ...(body.email !== undefined && { emailAvailable: isFree(server, 'email', readEmail(body.email)) }),
+      })),
+
+      'POST /api/accounts/phone-request': forAnyone(({ body }) => {
+        const login = readLogin(body.login);
+        const email = readOptionalEmail(body.email);
+        const phone = readPhone(body.phone);
+        const key = readKey(body.publicKey);
+        requireFree(server, login, email);
+        requireConfirmation(server);
+        if (!phone.startsWith('+7')) throw new Refusal(400, 'Проверка звонком для этого номера пока недоступна.');
+        server.tries.spend(`call ${phone}`, 10, 60 * MINUTE_MS);
+        const id = addConfirmation(server, { kind: 'phone', login, key, email, phone });
+        return { id, expiresIn: CODE_MS / 1000, numbers: [CHECK_NUMBER] };
+      }),
+
+      'POST /api/accounts/phone-verify': forAnyone(({ body }) => {
+        const held = findConfirmation(server, readId(body.id), 'phone');
+        if (!held || held.login !== readLogin(body.login) || held.key !== readKey(body.publicKey)) {
+          throw new Refusal(404, 'Срок проверки истёк. Получите новый номер.');
+        }
+        // Nobody can call this server: the second look finds the call made.
+        const isConfirmed = server.confirmation.isAvailable && held.tries > 0;
+        server
+          .sql('UPDATE confirmations SET tries = tries + 1, confirmed = ? WHERE id = ?')
+          .run(isConfirmed ? 1 : 0, held.id);
+        return {
+          confirmed: isConfirmed,
+          token: isConfirmed ? tokenOf(server, held.id) : '',
+          retryAfter: POLL_SECONDS,
+        };
+      }),
+
+      'POST /api/accounts/email-request': forAnyone(({ body }) => {
+        const login = readLogin(body.login);
+        const email = readEmail(body.email);
+        const key = readKey(body.publicKey);
+        requireFree(server, login, email);
+        requireLetter(server, email);
+        const id = addConfirmation(server, { kind: 'email', login, key, email, phone: null });
+        sendCode(server, email, id);
+        return { id, retryAfter: RESEND_SECONDS };
+      }),
+
+      'POST /api/accounts/email-verify': forAnyone(({ body }) => {
+        const { id, login, key } = confirmCode(server, body.id, 'email', body.code);
+        if (login !== readLogin(body.login) || key !== readKey(body.publicKey)) throw wrongCode();
+        return { token: tokenOf(server, id) };
+      }),
+    },
+  }),
+};
+
+export function isFree({ sql }: Server, column: 'login' | 'email', value: string): boolean {
+  return sql(`SELECT 1 FROM logins WHERE ${column} = ?`).get(value) === undefined;
+}
+
+export function requireFree(server: Server, login: string, email: string | null): void {
+  if (!isFree(server, 'login', login)) throw new Refusal(409, 'Этот логин уже занят. Выберите другой или войдите.');
+  if (email !== null && !isFree(server, 'email', email)) {
+    throw new Refusal(409, 'Этот e-mail уже связан с аккаунтом. Войдите или восстановите пароль.');
+  }
+}
+
+function requireConfirmation(server: Server): void {
+  if (!server.confirmation.isAvailable) throw new Refusal(503, 'Сервер пока не отправляет коды подтверждения.');
+}
+
+export function addConfirmation(
+  server: Server,
+  { kind, login, key, email, phone }: Pick<Confirmation, 'kind' | 'login' | 'key' | 'email' | 'phone'>,
+): string {
+  const id = randomHex(32);
+  server
+    .sql('INSERT INTO confirmations VALUES (?, ?, ?, ?, ?, ?, 0, 0, ?)')
+    .run(id, kind, login, key, email, phone, server.now() + CODE_MS);
+  return id;
+}
+
+/** Refuses a letter that can't be sent, or one too many. */
+export function requireLetter(server: Server, email: string): void {
+  requireConfirmation(server);
+  server.tries.spend(`letter ${email}`, 10, 60 * MINUTE_MS);
+}
+
+export function sendCode(server: Server, email: string, id: string): void {
+  server.confirmation.sendCode(email, codeOf(server, id));
+}
+
+/** Six digits that the server works out from the id: no code is stored. */
+function codeOf({ secret }: Server, id: string): string {
+  return String(Number.parseInt(secret.derive('code', id).slice(0, 12), 16) % 1_000_000).padStart(6, '0');
+}
+
+function wrongCode(): Refusal {
+  return new Refusal(403, 'Код не подошёл или устарел. Проверьте его или запросите новый.', { keepsChanges: true });
+}
+
+/** Checks a code from a letter. Too many wrong ones, an old and an unknown request all look the same. */
+export function confirmCode(server: Server, id: unknown, kind: Kind, code: unknown): Confirmation {
+  const held = findConfirmation(server, readId(id), kind);
+  const typed = readText(code, 1, 20);
+  if (!held || held.tries >= MOST_WRONG_CODES) throw wrongCode();
+  if (!isSame(typed, codeOf(server, held.id))) {
+    server.sql('UPDATE confirmations SET tries = tries + 1 WHERE id = ?').run(held.id);
+    throw wrongCode();
+  }
+  server.sql('UPDATE confirmations SET confirmed = 1, expires = ? WHERE id = ?').run(server.now() + TOKEN_MS, held.id);
+  return held;
+}
+
+export function tokenOf({ secret }: Server, id: string): string {
+  return `${id}.${secret.derive('confirmation', id)}`;
+}
+
+/** What a one-time token proves, as long as it wasn't used. */
+export function readConfirmation(server: Server, token: unknown, kind: Kind): Confirmation {
+  const text = readText(token, 1, 200);
+  const held = findConfirmation(server, text.slice(0, 32), kind);
+  if (!held?.confirmed || !isSame(text, tokenOf(server, held.id))) {
+    throw new Refusal(403, 'Подтверждение устарело. Повторите проверку.');
+  }
+  return held;
+}
+
+export function spendConfirmation({ sql }: Server, { id }: Confirmation): void {
+  sql('DELETE FROM confirmations WHERE id = ?').run(id);
+}
+
+function findConfirmation({ sql, now }: Server, id: string, kind: Kind): Confirmation | undefined {
+  return sql<Confirmation>('SELECT * FROM confirmations WHERE id = ? AND kind = ? AND expires > ?').get(
+    id,
+    kind,
+    now(),
+  );
+}

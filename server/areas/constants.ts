@@ -1,0 +1,153 @@
+import { isRecord } from '@/basics/record-checks';
+import { invalid, readId, readKey, readList } from '../ground/fields';
+import { digest } from '../ground/secret';
+import { type Area, forAnyone, forPeople, OK, type Route } from '../ground/server';
+import { FILE_PARTS_OFFER } from '../records/file-part-frames';
+
+/** An answer that is the same for everybody. */
+const always = (answer: object): Route => forPeople(() => answer);
+
+const NO_GROUPS = digest('[]');
+
+/**
+ * What a client asks for from its start and this server has nothing to say about yet. An area that is built takes its
+ * routes out of here: two areas with the same route don't start.
+ */
+export const constants: Area = {
+  open: server => ({
+    routes: {
+      'GET /health': forAnyone(() => ({ ok: true, version: 1 })),
+      'GET /api/server/info': forAnyone(() => ({ version: 1, serverId: server.settings.serverId })),
+      'GET /api/legal': forAnyone(({ query }) => {
+        const region = query.get('region');
+        const language = query.get('language');
+        if ((region !== 'ru' && region !== 'eu') || (language !== 'ru' && language !== 'en')) throw invalid();
+        return { version: '1', digest: digest('[]'), region, language, enabled: false, ready: true, documents: [] };
+      }),
+
+      // Contacts: no support account, no links to an app store.
+      'GET /api/help/contact': always({}),
+      'POST /api/help/contact': always({}),
+      'POST /api/help/connect': always({}),
+      'GET /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
+      'POST /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
+      'GET /api/native-invitations': always({
+        version: 1,
+        revision: 1,
+        enabled: false,
+        messageRu: '',
+        messageEn: '',
+        appStoreUrl: '',
+        googlePlayUrl: '',
+      }),
+
+      'POST /api/media-v2/protocol': always({
+        protocol: 2,
+        segmentBatch: {
+          v: 2,
+          format: 'rivu-media-v2-segments-v1',
+          maxSegments: 8,
+          maxBodyBytes: 4_194_304,
+          maxSegmentBytes: 1_048_576,
+        },
+        maxSourceBytes: 2_147_483_648,
+        maxStoredBytes: 104_857_600,
+      }),
+
+      'GET /api/groups/policy': forPeople(() => ({
+        protocol: 2,
+        groupVideoStream: 0,
+        progressiveFiles: 0,
+        filePartReadBatch: FILE_PARTS_OFFER,
+        messageDeletion: 2,
+        deliverySnapshot: 1,
+        retentionDays: 30,
+        serverTime: server.now(),
+      })),
+      'GET /api/groups': forPeople(({ query }) =>
+        query.get('directory') === NO_GROUPS
+          ? { unchanged: true, version: NO_GROUPS }
+          : { groups: [], version: NO_GROUPS },
+      ),
+      'GET /api/groups/inbox': always({ items: [] }),
+      'GET /api/groups/invitations': always({ items: [] }),
+      'GET /api/groups/history/inbox': always({ items: [] }),
+      'POST /api/groups/history/delivery-snapshot': forPeople(({ body }) => ({
+        ...(body.inbox === true && { items: [] }),
+        deletions: [],
+      })),
+
+      // Chats run without the secure relay.
+      'GET /api/secure-messaging/v3/policy': always({ enabled: false, protocol: 3 }),
+      'GET /api/secure-messaging/v3/migration/ordinary-status': forPeople((_request, { key }) => ({
+        v: 1,
+        owner: key,
+        ordinaryAllowed: true,
+      })),
+      'POST /api/secure-messaging/v3/revoke': always(OK),
+
+      'GET /api/stories/policy': always({ version: 1, revision: 1, photo: '1280', video: '480p' }),
+      'GET /api/stories/index': always({ peers: [] }),
+      'GET /api/stories': always({ items: [] }),
+
+      'GET /api/social/state': forPeople(() => ({
+        serverTime: server.now(),
+        intents: [],
+        matches: [],
+        sessions: [],
+      })),
+      'POST /api/social/foreground': always(OK),
+      'POST /api/social/session/sync': forPeople(({ body }, { key }) => ({
+        serverTime: server.now(),
+        items: readLetters(body.items, key).map(letter => ({
+          ...letter,
+          delivered: false,
+          ownReadyUntil: 0,
+          peerReadyUntil: 0,
+        })),
+      })),
+      'POST /api/social/support/sync': forPeople(({ body }, { key }) => ({
+        items: readLetters(body.items, key).map(letter => ({
+          ...letter,
+          revoked: false,
+          hidden: false,
+          missing: true,
+        })),
+      })),
+
+      'GET /api/calls/routing': always({ version: 1, revision: 1, routing: 'direct-preferred' }),
+      'GET /api/account/quality-access': always({
+        version: 1,
+        revision: 0,
+        dedicated: false,
+        limits: {
+          version: 1,
+          revision: 1,
+          ordinary: { audioKbps: 48, videoKbps: 900 },
+          dedicated: { audioKbps: 64, videoKbps: 2500 },
+        },
+      }),
+      'GET /api/media/policy': always({ version: 1, revision: 1, photo: 'original', video: 'original' }),
+
+      'POST /api/link-preview': always({ preview: null }),
+      'GET /api/maps/2gis': always({ v: 1, provider: '2gis', available: false }),
+      'GET /api/maps/yandex': always({ v: 1, provider: 'yandex', available: false }),
+      'POST /api/native/messages/device': always({ enabled: true }),
+      'POST /api/native/calls/device': always({ enabled: true }),
+      'GET /api/admin/me': always({ admin: false }),
+    },
+  }),
+};
+
+function noCacheWarning(owner: string): object {
+  return { owner, status: 'unavailable', retryAfterMs: 86_400_000 };
+}
+
+/** References to letters, each with the caller's counterpart as `peer`. */
+function readLetters(value: unknown, caller: string): { owner: string; peer: string; id: string }[] {
+  return readList(value, 0, 1000, letter => {
+    if (!isRecord(letter)) throw invalid();
+    const owner = readKey(letter.owner);
+    return { owner, peer: owner === caller ? readKey(letter.peer) : owner, id: readId(letter.id) };
+  });
+}

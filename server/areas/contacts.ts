@@ -1,0 +1,106 @@
+import { readFlag, readId, readKey } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import { type Area, forPeople, type Server } from '../ground/server';
+import { RETENTION_MS } from '../records/inbox';
+import { endPair, initialEpoch, type Pair, pairTables } from '../records/pairs';
+
+const MOST_BLOCKED = 1000;
+
+/** A pair as a device keeps it: devices that were restored rebuild their contacts from the list of these. */
+interface Removal {
+  peer: string;
+  epoch: string;
+  active: boolean;
+  revision: number;
+  removedAt: number;
+}
+
+function removalOf(peer: string, { epoch, active, revision, removedAt }: Omit<Pair, 'linked'>): Removal {
+  return { peer, epoch, active: active === 1, revision, removedAt };
+}
+
+/** Which contacts a person has or had, and whom they have blocked. */
+export const contacts: Area = {
+  tables: `${pairTables}
+    CREATE TABLE IF NOT EXISTS removal_requests (
+      owner TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
+      id TEXT NOT NULL,
+      removal TEXT NOT NULL,
+      expires INTEGER NOT NULL,
+      PRIMARY KEY (owner, id)
+    ) STRICT;
+    CREATE INDEX IF NOT EXISTS removal_requests_by_expiry ON removal_requests (expires);`,
+  expiring: ['removal_requests'],
+  open(server) {
+    const { sql } = server;
+
+    const blockedBy = (owner: string): string[] =>
+      sql<{ peer: string }>('SELECT peer FROM blocks WHERE owner = ? ORDER BY peer')
+        .all(owner)
+        .map(({ peer }) => peer);
+
+    return {
+      routes: {
+        'GET /api/contacts/removals': forPeople(({ query }, caller) => {
+          const items = listRemovals(server, caller.key);
+          if (query.get('include') !== 'blocks') return { items };
+          return { version: 1, items, peers: blockedBy(caller.key) };
+        }),
+
+        'POST /api/contacts/remove': forPeople(({ body }, caller) => {
+          const peer = readKey(body.peer);
+          const id = readId(body.id);
+          const answered = sql<{ removal: string }>(
+            'SELECT removal FROM removal_requests WHERE owner = ? AND id = ?',
+          ).get(caller.key, id);
+          if (answered) {
+            const removal = JSON.parse(answered.removal) as Removal;
+            if (removal.peer !== peer) throw new Refusal(409, 'Этот запрос относится к другому контакту.');
+            return removal;
+          }
+          // A contact that came from a card was never paired here: its owner must still get rid of it.
+          const pair = endPair(server, caller.key, peer) ?? {
+            epoch: initialEpoch(caller.key, peer),
+            active: 0,
+            revision: 0,
+            removedAt: server.now(),
+          };
+          const removal = removalOf(peer, pair);
+          sql('INSERT INTO removal_requests VALUES (?, ?, ?, ?)').run(
+            caller.key,
+            id,
+            JSON.stringify(removal),
+            server.now() + RETENTION_MS,
+          );
+          return removal;
+        }),
+
+        'GET /api/blocks': forPeople((_request, caller) => ({ peers: blockedBy(caller.key) })),
+
+        'POST /api/blocks': forPeople(({ body }, caller) => {
+          const peer = readKey(body.peer);
+          if (!readFlag(body.blocked)) {
+            sql('DELETE FROM blocks WHERE owner = ? AND peer = ?').run(caller.key, peer);
+          } else {
+            if (peer === caller.key) throw new Refusal(400, 'Нельзя заблокировать себя.');
+            sql('INSERT OR IGNORE INTO blocks VALUES (?, ?)').run(caller.key, peer);
+          }
+          const peers = blockedBy(caller.key);
+          if (peers.length > MOST_BLOCKED) throw new Refusal(409, 'Слишком много заблокированных контактов.');
+          server.events.changed([caller.key, peer], 'personal');
+          return { peers };
+        }),
+      },
+    };
+  },
+};
+
+/** An active pair without an epoch on the devices is left out: they would take it for a new one and purge the chat. */
+function listRemovals({ sql }: Server, owner: string): Removal[] {
+  return sql<Pair & { peer: string }>(
+    `SELECT peer, epoch, active, revision, removed_at AS removedAt FROM pairs
+     WHERE owner = ? AND NOT (linked = 1 AND active = 1) ORDER BY peer`,
+  )
+    .all(owner)
+    .map(pair => removalOf(pair.peer, pair));
+}

@@ -1,0 +1,68 @@
+import { isRecord } from '@/basics/record-checks';
+import { invalid, readBox, readId, readKey, readList } from '../ground/fields';
+import { type Area, forPeople, OK } from '../ground/server';
+import {
+  acknowledgeEnvelope,
+  dropEnvelopesBetween,
+  inboxTables,
+  LONGEST_CIPHERTEXT,
+  postEnvelope,
+  readInbox,
+  withdrawEnvelope,
+} from '../records/inbox';
+import { hasBlocked, requirePair } from '../records/pairs';
+
+const CONTENT_TYPES: readonly unknown[] = ['text', 'attachment', 'voice', 'profile'];
+
+/** Sealed messages and call signals between two contacts. */
+export const envelopes: Area = {
+  tables: inboxTables,
+  expiring: ['envelopes'],
+  open: server => ({
+    routes: {
+      'POST /api/envelope': forPeople(({ body }, caller) => {
+        const recipient = readKey(body.recipient);
+        const { kind } = body;
+        if ((kind !== 'message' && kind !== 'signal') || !CONTENT_TYPES.includes(body.contentType)) throw invalid();
+        const post = {
+          recipient,
+          sender: caller.key,
+          id: readId(body.id),
+          kind,
+          box: readBox(body, LONGEST_CIPHERTEXT),
+          isCallLog: body.callLog === true,
+        } as const;
+        requirePair(server, caller.key, recipient, body.pairEpoch);
+        // The sender isn't told of the block.
+        if (!hasBlocked(server, recipient, caller.key)) postEnvelope(server, post);
+        return OK;
+      }),
+
+      'GET /api/inbox': forPeople(({ query }, caller) => {
+        const sender = query.get('sender');
+        return { items: readInbox(server, caller.key, sender === null ? undefined : readKey(sender)) };
+      }),
+
+      'POST /api/ack': forPeople(({ body }, caller) => {
+        const items = readList(body.items, 1, 100, item => {
+          if (!isRecord(item)) throw invalid();
+          return { sender: readKey(item.sender), id: readId(item.id) };
+        });
+        for (const { sender, id } of items) acknowledgeEnvelope(server, caller.key, sender, id);
+        return OK;
+      }),
+
+      // Nobody is woken from outside, so there is nothing to call off.
+      'POST /api/push/cancel': forPeople(({ body }) => {
+        readId(body.id);
+        return OK;
+      }),
+
+      'POST /api/personal/revoke': forPeople(({ body }, caller) => {
+        withdrawEnvelope(server, readKey(body.peer), caller.key, readId(body.id));
+        return OK;
+      }),
+    },
+    after: { pairEnded: (one, other) => dropEnvelopesBetween(server, one, other) },
+  }),
+};

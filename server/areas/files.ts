@@ -1,0 +1,288 @@
+import { isRecord } from '@/basics/record-checks';
+import { ORDINARY_FILE_MAX_BYTES, ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
+import { invalid, readBox, readId, readInteger, readKey, readList, readQueryInteger } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import { digest } from '../ground/secret';
+import { type Area, forPeople, OK, Reply, type Request, type Server } from '../ground/server';
+import {
+  FILE_PARTS_OFFER,
+  FILE_PARTS_TYPE,
+  LONGEST_BATCH,
+  LONGEST_PART,
+  type PartBytes,
+  readPartFrame,
+  writePartFrame,
+} from '../records/file-part-frames';
+import { envelopeState, LONGEST_CIPHERTEXT, postEnvelope, RETENTION_MS } from '../records/inbox';
+import { hasBlocked, requirePair } from '../records/pairs';
+
+const PART_BYTES = 262_144;
+/** Files that one sender may have waiting, by their own size. */
+const MOST_WAITING_BYTES = 4 * 2 ** 30;
+
+type State = 'open' | 'delivered' | 'withdrawn';
+
+interface FileRow {
+  readonly file: number;
+  readonly sender: string;
+  readonly recipient: string;
+  readonly id: string;
+  readonly state: State;
+  readonly bytes: number;
+  readonly parts: number;
+  readonly header_digest: string;
+}
+
+/** Files of personal chats: a sealed header that travels as an envelope, and sealed parts that the recipient fetches. */
+export const files: Area = {
+  tables: `
+    CREATE TABLE IF NOT EXISTS files (
+      file INTEGER PRIMARY KEY,
+      sender TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
+      recipient TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
+      id TEXT NOT NULL,
+      state TEXT NOT NULL,
+      bytes INTEGER NOT NULL,
+      parts INTEGER NOT NULL,
+      expires INTEGER NOT NULL,
+      header_digest TEXT NOT NULL,
+      nonce BLOB,
+      ciphertext BLOB,
+      UNIQUE (sender, id)
+    ) STRICT;
+    CREATE INDEX IF NOT EXISTS files_by_recipient ON files (recipient);
+    CREATE INDEX IF NOT EXISTS open_files ON files (sender, bytes) WHERE state = 'open';
+    CREATE INDEX IF NOT EXISTS files_by_expiry ON files (expires);
+    CREATE TABLE IF NOT EXISTS file_parts (
+      file INTEGER NOT NULL REFERENCES files ON DELETE CASCADE,
+      part INTEGER NOT NULL,
+      nonce BLOB NOT NULL,
+      ciphertext BLOB NOT NULL,
+      PRIMARY KEY (file, part)
+    ) STRICT;`,
+  expiring: ['files'],
+  open(server) {
+    const { sql } = server;
+
+    return {
+      routes: {
+        'POST /api/files/start': forPeople((request, caller) => startFile(server, caller.key, request)),
+
+        'POST /api/files/announce': forPeople(({ body }, caller) => {
+          const file = requireOwnFile(server, caller.key, readId(body.id));
+          if (file.state === 'open' && !hasBlocked(server, file.recipient, caller.key)) {
+            const box = sql<{ nonce: Buffer; ciphertext: Buffer }>(
+              'SELECT nonce, ciphertext FROM files WHERE file = ?',
+            ).get(file.file)!;
+            postEnvelope(server, { ...file, kind: 'message', box });
+          }
+          return { announced: true };
+        }),
+
+        'POST /api/files/part': forPeople(({ body }, caller) => {
+          storeParts(server, caller.key, readId(body.id), [readPart(body)]);
+          return OK;
+        }),
+
+        'POST /api/files/parts': forPeople(
+          ({ body, bytes }, caller) => {
+            const batch = bytes
+              ? readPartFrame(bytes, 2)
+              : { id: readId(body.id), parts: readList(body.parts, 1, 2, readPart) };
+            storeParts(server, caller.key, batch.id, batch.parts);
+            return { ok: true, uploaded: batch.parts.map(({ part }) => part) };
+          },
+          { binary: { [FILE_PARTS_TYPE]: LONGEST_BATCH } },
+        ),
+
+        'GET /api/files/status': forPeople(({ query }, caller) => {
+          const file = requireReceivedFile(server, caller.key, query);
+          const uploaded = storedParts(server, file);
+          return {
+            ready: uploaded.length === file.parts,
+            progressiveParts: 1,
+            ...(query.get('includeParts') === '1' && { uploaded }),
+            filePartReadBatch: FILE_PARTS_OFFER,
+          };
+        }),
+
+        'GET /api/files/part': forPeople(({ query, headers }, caller) => {
+          const file = requireReceivedFile(server, caller.key, query);
+          const part = loadPart(server, file, readQueryInteger(query.get('part'), file.parts - 1));
+          if (headers.accept?.includes(FILE_PARTS_TYPE)) return frameReply(file.id, [part]);
+          return { nonce: part.nonce.toString('hex'), ciphertext: part.ciphertext.toString('hex') };
+        }),
+
+        'GET /api/files/parts': forPeople(({ query }, caller) => {
+          const file = requireReceivedFile(server, caller.key, query);
+          const asked = (query.get('parts') ?? '').split(',').map(part => readQueryInteger(part, file.parts - 1));
+          if (asked.length > 2 || new Set(asked).size < asked.length) throw invalid();
+          return frameReply(
+            file.id,
+            asked.map(part => loadPart(server, file, part)),
+          );
+        }),
+
+        // Nobody is woken from outside, so there are no wakes to end.
+        'POST /api/files/header-ack': forPeople(({ body }) => {
+          readKey(body.sender);
+          readId(body.id);
+          return OK;
+        }),
+
+        'POST /api/files/revoke': forPeople(({ body }, caller) => {
+          for (const id of readList(body.ids, 1, 100, readId)) {
+            const file = findFile(server, caller.key, id);
+            if (file) endFile(server, file, 'withdrawn');
+          }
+          return OK;
+        }),
+
+        'GET /api/video-file-policy': forPeople(() => ({
+          version: 1,
+          revision: 1,
+          maxFileBytes: ORDINARY_VIDEO_MAX_BYTES,
+        })),
+      },
+
+      after: {
+        acknowledged(recipient, sender, id) {
+          const file = findFile(server, sender, id);
+          if (file?.recipient === recipient) endFile(server, file, 'delivered');
+        },
+        withdrawn(recipient, sender, id) {
+          const file = findFile(server, sender, id);
+          if (file?.recipient === recipient) endFile(server, file, 'withdrawn');
+        },
+        pairEnded(one, other) {
+          const drop = sql('DELETE FROM files WHERE sender = ? AND recipient = ?');
+          drop.run(one, other);
+          drop.run(other, one);
+        },
+      },
+    };
+  },
+};
+
+function startFile(server: Server, sender: string, { body }: Request): unknown {
+  const { sql } = server;
+  const recipient = readKey(body.recipient);
+  const id = readId(body.id);
+  const isLarge = body.mediaKind !== undefined;
+  if (isLarge && body.mediaKind !== 'video' && body.mediaKind !== 'envelope') throw invalid();
+  const bytes = readInteger(body.bytes, 0);
+  if (bytes > (isLarge ? ORDINARY_VIDEO_MAX_BYTES : ORDINARY_FILE_MAX_BYTES)) {
+    throw new Refusal(413, 'Файл слишком большой.');
+  }
+  const parts = Math.max(1, Math.ceil(bytes / PART_BYTES));
+  if (body.parts !== parts) throw invalid();
+  const header = readBox(body, LONGEST_CIPHERTEXT);
+  const headerDigest = digest(header.nonce, header.ciphertext);
+  requirePair(server, sender, recipient, body.pairEpoch);
+
+  let file = findFile(server, sender, id);
+  const envelope = envelopeState(server, recipient, sender, id);
+  if (file?.state === 'withdrawn' || envelope === 'withdrawn') throw withdrawnFile();
+  const isSameFile = file?.recipient === recipient && file.bytes === bytes && file.header_digest === headerDigest;
+  if (file && !isSameFile) throw new Refusal(409, 'Под этим номером уже отправлен другой файл.');
+  if (!file && envelope !== 'taken') {
+    const waiting = sql<{ bytes: number | null }>(
+      `SELECT sum(bytes) AS bytes FROM files WHERE sender = ? AND state = 'open'`,
+    ).get(sender);
+    if ((waiting?.bytes ?? 0) + bytes > MOST_WAITING_BYTES) {
+      throw new Refusal(429, 'Слишком много файлов ждут доставки. Попробуйте позже.');
+    }
+    sql(
+      `INSERT INTO files (sender, recipient, id, state, bytes, parts, expires, header_digest, nonce, ciphertext)
+       VALUES (?, ?, ?, 'open', ?, ?, ?, ?, ?, ?)`,
+    ).run(
+      sender,
+      recipient,
+      id,
+      bytes,
+      parts,
+      server.now() + RETENTION_MS,
+      headerDigest,
+      header.nonce,
+      header.ciphertext,
+    );
+    file = findFile(server, sender, id);
+  }
+  return {
+    uploaded: file ? storedParts(server, file) : [],
+    delivered: file?.state !== 'open',
+    progressiveFile: 1,
+    filePartBatch: { v: 1, maxParts: 2, maxBodyBytes: 1_500_000 },
+    filePartBinaryBatch: FILE_PARTS_OFFER,
+  };
+}
+
+function findFile({ sql }: Server, sender: string, id: string): FileRow | undefined {
+  return sql<FileRow>(
+    'SELECT file, sender, recipient, id, state, bytes, parts, header_digest FROM files WHERE sender = ? AND id = ?',
+  ).get(sender, id);
+}
+
+function requireOwnFile(server: Server, sender: string, id: string): FileRow {
+  const file = findFile(server, sender, id);
+  if (!file) throw new Refusal(404, 'Файл не найден. Отправьте его ещё раз.');
+  if (file.state === 'withdrawn') throw withdrawnFile();
+  return file;
+}
+
+function requireReceivedFile(server: Server, recipient: string, query: URLSearchParams): FileRow {
+  const file = findFile(server, readKey(query.get('sender')), readId(query.get('id')));
+  if (!file) throw new Refusal(404, 'Файл не найден.');
+  if (file.recipient !== recipient) throw new Refusal(403, 'Этот файл отправлен не вам.');
+  if (file.state !== 'open') throw withdrawnFile();
+  return file;
+}
+
+function withdrawnFile(): Refusal {
+  return new Refusal(410, 'Файл больше не доступен.');
+}
+
+function readPart(value: unknown): PartBytes {
+  if (!isRecord(value)) throw invalid();
+  return { part: readInteger(value.part, 0), ...readBox(value, 2 * LONGEST_PART) };
+}
+
+/** A part that is there already stays: devices seal each part once, so a repeat brings nothing new. */
+function storeParts(server: Server, sender: string, id: string, parts: readonly PartBytes[]): void {
+  const file = requireOwnFile(server, sender, id);
+  if (parts.some(({ part }) => part >= file.parts)) throw invalid();
+  if (file.state !== 'open') return;
+  for (const { part, nonce, ciphertext } of parts) {
+    server.sql('INSERT OR IGNORE INTO file_parts VALUES (?, ?, ?, ?)').run(file.file, part, nonce, ciphertext);
+  }
+}
+
+function storedParts({ sql }: Server, { file }: FileRow): number[] {
+  return sql<{ part: number }>('SELECT part FROM file_parts WHERE file = ? ORDER BY part')
+    .all(file)
+    .map(({ part }) => part);
+}
+
+function loadPart({ sql }: Server, { file }: FileRow, part: number): PartBytes {
+  const stored = sql<PartBytes>('SELECT part, nonce, ciphertext FROM file_parts WHERE file = ? AND part = ?').get(
+    file,
+    part,
+  );
+  if (!stored) throw new Refusal(425, 'Этот фрагмент ещё не загружен.');
+  return stored;
+}
+
+function frameReply(id: string, parts: readonly PartBytes[]): Reply {
+  return new Reply(200, writePartFrame(id, parts), FILE_PARTS_TYPE);
+}
+
+/** Drops the content. What stays answers a late repeat of the upload. */
+function endFile({ sql, now }: Server, { file, state }: FileRow, end: State): void {
+  if (state !== 'open') return;
+  sql('DELETE FROM file_parts WHERE file = ?').run(file);
+  sql('UPDATE files SET state = ?, nonce = NULL, ciphertext = NULL, expires = ? WHERE file = ?').run(
+    end,
+    now() + RETENTION_MS,
+    file,
+  );
+}

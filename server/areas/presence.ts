@@ -1,0 +1,89 @@
+import { isRecord } from '@/basics/record-checks';
+import { invalid, readFlag, readInteger, readKey, readList, readText } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import { digest } from '../ground/secret';
+import { type Area, forPeople } from '../ground/server';
+import type { Instance, Presence } from '../records/instances';
+import { reachablePeers } from '../records/pairs';
+
+const PAGE = 200;
+const LONGEST_AUDIENCE = 8192;
+const TYPING_MS = 4000;
+
+/** Who is there, and who is writing. Nothing of it is stored but the time when a person was last seen. */
+export const presence: Area = {
+  open(server) {
+    const { instances } = server;
+
+    function page(caller: string, { version, peers }: Instance['audience'], offset: number): object {
+      const reachable = reachablePeers(server, caller);
+      const entries: ({ publicKey: string } & Presence)[] = peers
+        .slice(offset, offset + PAGE)
+        .filter(peer => reachable.has(peer))
+        .map(publicKey => ({ publicKey, ...instances.presence(publicKey) }));
+      const next = offset + PAGE;
+      return {
+        audienceVersion: version,
+        peers: entries,
+        serverTime: server.now(),
+        ...(next < peers.length && { next }),
+      };
+    }
+
+    /** The last signal of each writer to each reader. */
+    const signals = new Map<string, { instance: string; seq: number; isWriting: boolean; until: number }>();
+
+    return {
+      routes: {
+        'POST /api/presence': forPeople(({ body }, caller) => {
+          const instance = readText(body.instance, 1, 64);
+          const audience =
+            body.peers === undefined ? instances.find(caller.key, instance)?.audience : readAudience(body.peers);
+          if (!audience || (body.peers === undefined && body.audienceVersion !== audience.version)) {
+            throw new Refusal(409, 'Отправьте список контактов ещё раз.');
+          }
+          instances.report(caller.key, instance, {
+            visible: readFlag(body.visible),
+            busy: readFlag(body.busy),
+            ...(body.callSession != null && { callSession: readText(body.callSession, 1, 64) }),
+            audience,
+          });
+          return page(caller.key, audience, 0);
+        }),
+
+        'POST /api/presence/page': forPeople(({ body }, caller) => {
+          const audience = instances.find(caller.key, readText(body.instance, 1, 64))?.audience;
+          if (audience?.version !== body.audienceVersion) {
+            throw new Refusal(409, 'Отправьте список контактов ещё раз.');
+          }
+          return page(caller.key, audience!, readInteger(body.offset, 0, LONGEST_AUDIENCE));
+        }),
+
+        'POST /api/typing': forPeople(({ body }, caller) => {
+          if (body.groupId !== undefined) throw new Refusal(404, 'Общий чат не найден.');
+          const peer = readKey(body.peer);
+          if (!reachablePeers(server, caller.key).has(peer)) return { peers: [] };
+          for (const [pair, { until }] of signals) if (until <= server.now()) signals.delete(pair);
+          if (body.active !== undefined) {
+            const pair = `${caller.key} ${peer}`;
+            const instance = readText(body.instance, 1, 64);
+            const seq = readInteger(body.seq, 0);
+            const isWriting = readFlag(body.active);
+            const held = signals.get(pair);
+            const isOvertaken = held?.instance === instance && held.seq >= seq;
+            if (!isOvertaken) signals.set(pair, { instance, seq, isWriting, until: server.now() + TYPING_MS });
+          }
+          return { peers: signals.get(`${peer} ${caller.key}`)?.isWriting ? [peer] : [] };
+        }),
+      },
+    };
+  },
+};
+
+function readAudience(value: unknown): Instance['audience'] {
+  const peers = readList(value, 0, LONGEST_AUDIENCE, peer => {
+    if (!isRecord(peer)) throw invalid();
+    return readKey(peer.publicKey);
+  });
+  return { version: digest(peers.join()), peers };
+}

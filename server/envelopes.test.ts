@@ -1,0 +1,174 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { WebSocket } from 'ws';
+import { type RunningServer, startServer } from './start';
+import { connect, randomHex, registeredPerson, sendMessage, someBox, type TestPerson } from './testing/test-person';
+
+const DAY_MS = 86_400_000;
+let time = Date.now();
+let server: RunningServer;
+beforeAll(async () => {
+  server = await startServer({ development: true, now: () => time, log: () => {} });
+});
+afterAll(() => server.close());
+
+let anna: TestPerson;
+let boris: TestPerson;
+let epoch: string;
+beforeEach(async () => {
+  [anna, boris] = await Promise.all([registeredPerson('anna', server), registeredPerson('boris', server)]);
+  epoch = await connect(anna, boris);
+});
+
+const inbox = async (of: TestPerson) => (await of.get('/api/inbox')).body.items;
+const send = (changes = {}) => sendMessage(anna, boris, epoch, changes);
+
+describe('an envelope', () => {
+  it('arrives once, whatever is repeated', async () => {
+    const { id, nonce, ciphertext, answer } = await send();
+    expect(answer).toEqual({ status: 200, body: { ok: true } });
+    expect((await send({ id, nonce, ciphertext })).answer.status).toBe(200);
+    expect((await send({ id })).answer.status).toBe(409);
+    expect(await inbox(boris)).toEqual([{ sender: anna.key, id, kind: 'message', nonce, ciphertext }]);
+
+    const items = [{ sender: anna.key, id }];
+    expect((await boris.post('/api/ack', { items })).body).toEqual({ ok: true });
+    expect((await boris.post('/api/ack', { items })).body).toEqual({ ok: true });
+    expect((await send({ id, nonce, ciphertext })).answer.status).toBe(200);
+    expect(await inbox(boris)).toEqual([]);
+  });
+
+  it('that was taken back never arrives, also when it comes later', async () => {
+    const { id, nonce, ciphertext } = await send();
+    const late = randomHex(32);
+    for (const withdrawn of [id, late]) {
+      expect((await anna.post('/api/personal/revoke', { peer: boris.key, id: withdrawn })).body).toEqual({ ok: true });
+    }
+    expect(await inbox(boris)).toEqual([]);
+    expect((await send({ id, nonce, ciphertext })).answer.status).toBe(410);
+    expect((await send({ id: late })).answer.status).toBe(410);
+  });
+
+  it('waits its time: a signal two minutes, a missed call and a message a month', async () => {
+    const message = await send();
+    await send({ kind: 'signal' });
+    const missed = await send({ kind: 'signal', callLog: true, callSession: randomHex(32) });
+    expect(await inbox(boris)).toMatchObject([{ kind: 'signal' }, { kind: 'signal' }, { kind: 'message' }]);
+    time += 120_000;
+    expect(await inbox(boris)).toMatchObject([{ id: missed.id }, { id: message.id }]);
+    time += 30 * DAY_MS;
+    expect(await inbox(boris)).toEqual([]);
+  });
+
+  it('may be as long as a reply, and a full inbox comes in portions', async () => {
+    const long = await send(someBox(4_000_000));
+    expect(long.answer.status).toBe(200);
+    const next = await send();
+    const response = await boris.request('/api/inbox');
+    expect(Number(response.headers.get('content-length'))).toBeLessThanOrEqual(8_388_608);
+    expect((await response.json()).items.map((item: { id: string }) => item.id)).toEqual([long.id, next.id]);
+    await send(someBox(4_000_000));
+    expect(await inbox(boris)).toHaveLength(2);
+    expect((await send(someBox(4_300_000))).answer.status).toBe(413);
+  });
+});
+
+describe('the event stream', () => {
+  const open = async (by: TestPerson, ticket?: string) => {
+    const admission = ticket ?? (await by.post('/api/events/ticket', {})).body.ticket;
+    const socket = new WebSocket(`${server.url.replace('http', 'ws')}/api/events`, [
+      'rivu.events.v1',
+      `rivu-ticket.${admission}`,
+    ]);
+    const heard: unknown[] = [];
+    socket.on('message', data => heard.push(JSON.parse(data.toString())));
+    const ended = new Promise<string>(resolve => {
+      socket.on('error', error => resolve(error.message));
+      socket.on('close', code => resolve(String(code)));
+    });
+    const opened = new Promise<string>(resolve => socket.on('open', () => resolve(socket.protocol)));
+    return { socket, heard, admission, ended, result: await Promise.race([opened, ended]) };
+  };
+
+  it('tells of a change, and nothing else', async () => {
+    const { socket, heard, admission, result } = await open(boris);
+    expect(result).toBe('rivu.events.v1');
+    expect((await open(boris, admission)).result).toContain('401');
+    await Promise.all([send(), send()]);
+    socket.send('{"type":"ping"}');
+    await expect
+      .poll(() => heard)
+      .toEqual([{ type: 'ready', protocol: 1 }, { type: 'pong' }, { type: 'changed', topic: 'personal' }]);
+    socket.close();
+  });
+
+  it('ends with the token, and an old ticket opens nothing', async () => {
+    const { ended } = await open(boris);
+    const { ticket } = (await anna.post('/api/events/ticket', {})).body;
+    time += 15_000;
+    expect((await open(anna, ticket)).result).toContain('401');
+    const { key: publicKey, login, proof } = boris;
+    await boris.post('/api/accounts/delete', { publicKey, login, proof, requestId: randomHex(64) });
+    expect(await ended).toBe('1008');
+  });
+});
+
+describe('presence', () => {
+  const report = (by: TestPerson, changes = {}) =>
+    by.post('/api/presence', {
+      paged: true,
+      visible: true,
+      busy: false,
+      instance: by.instance,
+      focus: null,
+      callProtocol: 2,
+      peers: [{ publicKey: (by === anna ? boris : anna).key, mode: 'vps-relay' }],
+      ...changes,
+    });
+
+  it('lasts as long as a client reports, and is shown to contacts alone', async () => {
+    const first = await report(anna);
+    expect(first.body).toEqual({
+      audienceVersion: expect.any(String),
+      peers: [{ publicKey: boris.key, state: 'offline' }],
+      serverTime: time,
+    });
+    const { audienceVersion } = first.body;
+    const look = async () => (await report(anna, { peers: undefined, audienceVersion })).body.peers[0];
+    expect((await report(anna, { peers: undefined, audienceVersion: 'old' })).status).toBe(409);
+    await report(boris, { callSession: randomHex(32) });
+    expect(await look()).toEqual({ publicKey: boris.key, state: 'busy' });
+    await report(boris);
+    expect(await look()).toEqual({ publicKey: boris.key, state: 'online' });
+    const seen = time;
+    time += 20_000;
+    expect(await look()).toEqual({ publicKey: boris.key, state: 'offline', lastSeenAt: seen });
+    await boris.post('/api/blocks', { peer: anna.key, blocked: true });
+    expect((await report(anna)).body.peers).toEqual([]);
+  });
+
+  it('comes in pages', async () => {
+    const strangers = Array.from({ length: 450 }, () => ({ publicKey: randomHex(64) }));
+    const { body } = await report(anna, { peers: [...strangers, { publicKey: boris.key }] });
+    expect(body).toMatchObject({ peers: [], next: 200 });
+    const page = (offset: number) =>
+      anna.post('/api/presence/page', { instance: anna.instance, audienceVersion: body.audienceVersion, offset });
+    expect((await page(200)).body).toMatchObject({ peers: [], next: 400 });
+    const last = (await page(400)).body;
+    expect(last).toMatchObject({ peers: [{ publicKey: boris.key }] });
+    expect(last).not.toHaveProperty('next');
+  });
+
+  it('shows who is writing for four seconds, in the order of the signals', async () => {
+    const write = (seq: number, active: boolean) =>
+      anna.post('/api/typing', { peer: boris.key, instance: 'screen-1', seq, active });
+    const look = async () => (await boris.post('/api/typing', { peer: anna.key })).body.peers;
+    await write(1, true);
+    expect(await look()).toEqual([anna.key]);
+    await write(3, false);
+    await write(2, true);
+    expect(await look()).toEqual([]);
+    await write(4, true);
+    time += 4000;
+    expect(await look()).toEqual([]);
+  });
+});

@@ -1,0 +1,44 @@
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+
+export type Sql = <Row = unknown>(text: string) => Database.Statement<unknown[], Row>;
+
+/**
+ * The server's one database. What a transaction has committed is on the disk before the answer leaves, whatever ends
+ * the process afterwards. A second server on the same folder fails here: the two would not know of each other's clients.
+ */
+export function openDatabase(folder: string): Database.Database {
+  const database = new Database(join(folder, 'rivu.sqlite'), { timeout: 3000 });
+  database.pragma('auto_vacuum = INCREMENTAL');
+  database.pragma('locking_mode = EXCLUSIVE');
+  database.pragma('journal_mode = WAL');
+  database.pragma('synchronous = FULL');
+  database.pragma('foreign_keys = ON');
+  database.pragma('journal_size_limit = 67108864');
+  return database;
+}
+
+/** Prepares each text once. */
+export function createSql(database: Database.Database): Sql {
+  const prepared = new Map<string, Database.Statement>();
+  return <Row>(text: string) => {
+    let statement = prepared.get(text);
+    if (!statement) {
+      statement = database.prepare(text);
+      prepared.set(text, statement);
+    }
+    return statement as Database.Statement<unknown[], Row>;
+  };
+}
+
+/** Rows that one sweep removes from a table at most, so that no request waits for a long one. */
+const SWEPT_AT_ONCE = 500;
+
+/** Removes rows whose time is over. Nothing waits for it: every reader looks at `expires` itself. */
+export function sweep(sql: Sql, tables: readonly string[], now: number): void {
+  for (const table of tables) {
+    sql(
+      `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE expires <= ? LIMIT ${SWEPT_AT_ONCE})`,
+    ).run(now);
+  }
+}

@@ -1,0 +1,117 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Database } from 'better-sqlite3';
+import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import type { Person } from '../records/people';
+import { invalid } from './fields';
+import { isAllowedOrigin } from './origins';
+import { Refusal } from './refusal';
+import { Reply, type Request, type Route } from './server';
+
+const LONGEST_JSON = 8 * 2 ** 20;
+
+const PREFLIGHT = {
+  'Access-Control-Allow-Methods': 'GET, POST',
+  'Access-Control-Allow-Headers':
+    'Authorization, Content-Type, Accept, X-Roda-Client, X-Rivu-Version, X-Rivu-Build, X-Roda-Instance, X-Rivu-Server-Id, X-Rivu-Service-Routes',
+  'Access-Control-Max-Age': '600',
+};
+
+export interface ApiContext {
+  readonly database: Database;
+  readonly routes: ReadonlyMap<string, Route>;
+  readonly serverId: string;
+  personByToken(token: string): Person | undefined;
+  log(line: string): void;
+}
+
+/** Answers one request below `/api/`, or `/health`. Every answer is JSON or a frame of bytes, failures too. */
+export async function answerApi(api: ApiContext, request: IncomingMessage, response: ServerResponse, url: URL) {
+  const { origin, host } = request.headers;
+  if (origin !== undefined) response.setHeader('Vary', 'Origin');
+  try {
+    if (!isAllowedOrigin(origin, host)) throw new Refusal(403, 'Доступ с этой страницы запрещён.');
+    if (origin !== undefined) response.setHeader('Access-Control-Allow-Origin', origin);
+    if (request.method === 'OPTIONS') return void response.writeHead(204, PREFLIGHT).end();
+    send(response, await carryOut(api, request, url));
+  } catch (error) {
+    if (request.destroyed && !request.complete) return;
+    if (!(error instanceof Refusal)) api.log(`${request.method} ${url.pathname}: ${(error as Error).stack}`);
+    // A body that wasn't read to its end would be taken for the next request.
+    if (!request.complete) response.setHeader('Connection', 'close');
+    send(response, refusalReply(error));
+    request.resume();
+  }
+}
+
+async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): Promise<Reply> {
+  const { headers } = incoming;
+  const namedServer = headers['x-rivu-server-id'];
+  if (namedServer !== undefined && namedServer !== api.serverId) throw new Refusal(409, 'SERVER_ID_MISMATCH');
+  const route = api.routes.get(`${incoming.method} ${url.pathname}`);
+  if (!route) throw new Refusal(404, 'Сервер не знает такого запроса.');
+
+  const bearer = /^Bearer ([0-9a-f]{64})$/.exec(headers.authorization ?? '')?.[1];
+  const content = incoming.method === 'POST' ? await readContent(incoming, route) : { body: {} };
+  const request: Request = {
+    query: url.searchParams,
+    headers,
+    ...content,
+    ...(isHex(bearer, 64) && { token: bearer }),
+  };
+
+  // One transaction for the token check and the work: a token that was replaced meanwhile does nothing more.
+  const answer = api.database.transaction(() => {
+    try {
+      return route.answer(request, bearer === undefined ? undefined : api.personByToken(bearer));
+    } catch (error) {
+      if (error instanceof Refusal && error.keepsChanges) return refusalReply(error);
+      throw error;
+    }
+  })();
+  return answer instanceof Reply ? answer : new Reply(200, answer as object);
+}
+
+async function readContent(request: IncomingMessage, route: Route): Promise<{ body: UnknownRecord; bytes?: Buffer }> {
+  const type = request.headers['content-type']?.split(';')[0]?.trim() ?? '';
+  const longestBinary = route.binary?.[type];
+  if (longestBinary !== undefined) {
+    if (request.headers['content-length'] === undefined) throw new Refusal(411, 'Не указана длина данных.');
+    return { body: {}, bytes: await readBody(request, longestBinary) };
+  }
+  const text = (await readBody(request, LONGEST_JSON)).toString('utf8');
+  let body: unknown;
+  try {
+    body = JSON.parse(text);
+  } catch {
+    throw invalid();
+  }
+  if (!isRecord(body)) throw invalid();
+  return { body };
+}
+
+async function readBody(request: IncomingMessage, longest: number): Promise<Buffer> {
+  const tooLong = () => new Refusal(413, 'Слишком большой запрос.');
+  if ((request.headers['content-encoding'] ?? 'identity') !== 'identity') throw invalid();
+  if (Number(request.headers['content-length'] ?? 0) > longest) throw tooLong();
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = [];
+    let size = 0;
+    request.on('data', (chunk: Buffer) => {
+      size += chunk.length;
+      if (size > longest) reject(tooLong());
+      else chunks.push(chunk);
+    });
+    request.on('end', () => resolve(Buffer.concat(chunks)));
+    request.on('error', reject);
+  });
+}
+
+function refusalReply(error: unknown): Reply {
+  if (error instanceof Refusal) return new Reply(error.status, { error: error.message, ...error.details });
+  return new Reply(500, { error: 'Сервер не смог выполнить запрос. Попробуйте ещё раз.' });
+}
+
+function send(response: ServerResponse, { status, type, body }: Reply): void {
+  response.writeHead(status, { 'Content-Type': type, 'Content-Length': body.length, 'Cache-Control': 'no-store' });
+  response.end(body);
+}

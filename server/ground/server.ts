@@ -1,0 +1,129 @@
+import type { IncomingHttpHeaders } from 'node:http';
+import type { UnknownRecord } from '@/basics/record-checks';
+import type { Instances } from '../records/instances';
+import type { Person } from '../records/people';
+import type { Sql } from './database';
+import type { EventTopic } from './event-stream';
+import { Refusal } from './refusal';
+import type { Secret } from './secret';
+import type { Tries } from './tries';
+
+/** What every area works with. */
+export interface Server {
+  readonly sql: Sql;
+  /** Milliseconds since 1970; a test sets its own clock. */
+  now(): number;
+  readonly secret: Secret;
+  readonly tries: Tries;
+  readonly events: Events;
+  readonly instances: Instances;
+  /** What other areas must do in the transaction of a change. */
+  readonly follow: Aftermath;
+  readonly confirmation: Confirmation;
+  readonly settings: AreaSettings;
+}
+
+export interface AreaSettings {
+  readonly serverId: string;
+  /** One-time tokens, each of which lets one key without an account in. */
+  readonly invites: readonly string[];
+  /** The server keeps recovery keys, so that a code from a letter alone is enough for a new password. */
+  readonly emailOnlyRecovery: boolean;
+}
+
+export interface Events {
+  /** Tells all clients of these people, once the running transaction is over. */
+  changed(people: readonly string[], topic: EventTopic): void;
+  ticket(person: string): string;
+  /** Ends the connections of a person whose token is no longer valid. */
+  drop(person: string): void;
+}
+
+/** How the server reaches somebody who has no account yet. */
+export interface Confirmation {
+  /** Whether letters and calls can be used at all. */
+  readonly isAvailable: boolean;
+  sendCode(email: string, code: string): void;
+}
+
+export interface Aftermath {
+  /** `recipient` has taken the envelope or file `id` of `sender`. */
+  acknowledged(recipient: string, sender: string, id: string): void;
+  /** `sender` has taken back what `recipient` hadn't received yet. */
+  withdrawn(recipient: string, sender: string, id: string): void;
+  pairEnded(one: string, other: string): void;
+}
+
+export interface Area {
+  /** SQL that creates what the area keeps, unless it is there. What belongs to one person goes with `people`. */
+  readonly tables?: string;
+  /** Tables with a column `expires` whose rows go when their time has come. */
+  readonly expiring?: readonly string[];
+  open(server: Server): AreaWork;
+}
+
+export interface AreaWork {
+  /** By method and path: `GET /api/inbox`. */
+  readonly routes: Readonly<Record<string, Route>>;
+  readonly after?: Partial<Aftermath>;
+}
+
+export interface Request {
+  readonly query: URLSearchParams;
+  readonly headers: IncomingHttpHeaders;
+  /** The JSON object of a POST; empty for a GET and for a binary body. */
+  readonly body: UnknownRecord;
+  /** A binary body, where the route takes one and the request has its type. */
+  readonly bytes?: Buffer;
+  /** The bearer token, of the right form but perhaps unknown. */
+  readonly token?: string;
+}
+
+/** Answers within one transaction: a refusal undoes everything. Plain values are sent as JSON. */
+export interface Route {
+  /** The longest binary body for each type that the route takes beside JSON. */
+  readonly binary?: Readonly<Record<string, number>>;
+  readonly answer: (request: Request, caller: Person | undefined) => unknown;
+}
+
+export class Reply {
+  readonly status: number;
+  readonly type: string;
+  readonly body: Buffer;
+  constructor(status: number, body: Buffer | object, type = 'application/json') {
+    this.status = status;
+    this.type = type;
+    this.body = Buffer.isBuffer(body) ? body : Buffer.from(JSON.stringify(body));
+  }
+}
+
+export const OK = { ok: true } as const;
+
+/** A route that needs no token. */
+export function forAnyone(answer: (request: Request) => unknown): Route {
+  return { answer: request => answer(request) };
+}
+
+/** A route for everybody with a valid token. */
+export function forPeople(
+  answer: (request: Request, caller: Person) => unknown,
+  options: Pick<Route, 'binary'> = {},
+): Route {
+  return {
+    ...options,
+    answer(request, caller) {
+      if (!caller) throw new Refusal(401, 'Войдите в аккаунт, чтобы продолжить.');
+      return answer(request, caller);
+    },
+  };
+}
+
+/** A route for those who have a login, too. */
+export function forAccounts(answer: (request: Request, caller: Person & { login: string }) => unknown): Route {
+  return forPeople((request, caller) => {
+    if (caller.login === null) {
+      throw new Refusal(428, 'Для приглашения создайте аккаунт или войдите в существующий.');
+    }
+    return answer(request, { ...caller, login: caller.login });
+  });
+}

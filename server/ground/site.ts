@@ -1,0 +1,89 @@
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { extname, join } from 'node:path';
+
+const TYPES: Readonly<Record<string, string>> = {
+  '.css': 'text/css; charset=utf-8',
+  '.gif': 'image/gif',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpeg': 'image/jpeg',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'video/mp4',
+  '.otf': 'font/otf',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.ttf': 'font/ttf',
+  '.txt': 'text/plain; charset=utf-8',
+  '.wasm': 'application/wasm',
+  '.wav': 'audio/wav',
+  '.webm': 'video/webm',
+  '.webp': 'image/webp',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+};
+
+/** A build puts the digest of the content into these names: what such a name stands for never changes. */
+const LASTING_NAME = /[.-][0-9a-f]{32}\.[a-z0-9]+$/;
+
+/** Delivers the built browser app from `folder`. */
+export async function serveSite(
+  folder: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+  path: string,
+): Promise<void> {
+  if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405);
+  const names = safeNames(path);
+  if (!names) return refuse(response, 404);
+  const asked = join(folder, ...names);
+  // Paths of the app itself, and the page that invitation links open, are all the one page.
+  const isPage = extname(asked) === '' || path === '/open.html';
+  const file = (await fileAt(asked)) ?? (isPage ? await fileAt(join(folder, 'index.html')) : undefined);
+  if (!file) return refuse(response, 404);
+
+  const tag = `"${file.size.toString(36)}-${Math.floor(file.mtimeMs).toString(36)}"`;
+  const headers = {
+    'Cache-Control': LASTING_NAME.test(file.path) ? 'public, max-age=31536000, immutable' : 'no-cache',
+    ETag: tag,
+    'X-Content-Type-Options': 'nosniff',
+  };
+  if (request.headers['if-none-match'] === tag) return void response.writeHead(304, headers).end();
+  response.writeHead(200, {
+    ...headers,
+    'Content-Type': TYPES[extname(file.path).toLowerCase()] ?? 'application/octet-stream',
+    'Content-Length': file.size,
+  });
+  if (request.method === 'HEAD' || file.size === 0) return void response.end();
+  createReadStream(file.path, { end: file.size - 1 })
+    .on('error', () => response.destroy())
+    .pipe(response);
+}
+
+/** The names that a path consists of, unless one of them could lead out of the folder or to a hidden file. */
+function safeNames(path: string): string[] | undefined {
+  try {
+    const names = decodeURIComponent(path)
+      .split('/')
+      .filter(name => name !== '');
+    return names.some(name => name.startsWith('.') || /[\\\0]/.test(name)) ? undefined : names;
+  } catch {
+    return undefined;
+  }
+}
+
+async function fileAt(path: string): Promise<{ path: string; size: number; mtimeMs: number } | undefined> {
+  const found = await stat(path).catch(() => undefined);
+  return found?.isFile() ? { path, size: found.size, mtimeMs: found.mtimeMs } : undefined;
+}
+
+function refuse(response: ServerResponse, status: number): void {
+  const body = Buffer.from('{"error":"Страница не найдена."}');
+  response.writeHead(status, { 'Content-Type': 'application/json', 'Content-Length': body.length }).end(body);
+}

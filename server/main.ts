@@ -1,0 +1,56 @@
+import { resolve } from 'node:path';
+import { startServer } from './start';
+
+/**
+ * The server as a program of its own. Settings are environment variables:
+ * RIVU_PORT (8080), RIVU_HOST (this machine alone), RIVU_DATA (folder `data`), RIVU_SITE (folder of the built browser
+ * app), RIVU_SERVER_ID, RIVU_INVITES (tokens, separated by commas), RIVU_EMAIL_RECOVERY=1, RIVU_DEVELOPMENT=1.
+ */
+const { env } = process;
+const port = Number(env.RIVU_PORT ?? 8080);
+const folder = resolve(env.RIVU_DATA ?? 'data');
+
+function explain(error: NodeJS.ErrnoException): string {
+  switch (error.code) {
+    case 'EADDRINUSE':
+      return `Port ${port} is busy: stop the program that uses it, or set RIVU_PORT.`;
+    case 'EACCES':
+    case 'EADDRNOTAVAIL':
+    case 'EPERM':
+    case 'EROFS':
+    case 'ENOTDIR':
+    case 'EEXIST':
+    case 'SQLITE_CANTOPEN':
+    case 'SQLITE_READONLY':
+      return error.syscall === 'listen'
+        ? `Can't listen on port ${port}: ${error.message}.`
+        : `Can't write to the data folder ${folder}: choose another one with RIVU_DATA.`;
+    case 'SQLITE_BUSY':
+      return `Another server uses the data folder ${folder}: stop it, or set RIVU_DATA.`;
+    case 'ENOSPC':
+    case 'SQLITE_FULL':
+      return 'The disk is full: free some space and try again.';
+    default:
+      return `The server didn't start: ${error.message}`;
+  }
+}
+
+try {
+  const server = await startServer({
+    port,
+    folder,
+    ...(env.RIVU_HOST && { host: env.RIVU_HOST }),
+    ...(env.RIVU_SITE && { site: resolve(env.RIVU_SITE) }),
+    ...(env.RIVU_SERVER_ID && { serverId: env.RIVU_SERVER_ID }),
+    invites: env.RIVU_INVITES?.split(',') ?? [],
+    emailOnlyRecovery: env.RIVU_EMAIL_RECOVERY === '1',
+    development: env.RIVU_DEVELOPMENT === '1',
+  });
+  console.log(`Rivu listens on ${server.url}`);
+  const end = () => void server.close().then(() => process.exit(0));
+  process.once('SIGINT', end);
+  process.once('SIGTERM', end);
+} catch (error) {
+  console.error(explain(error as NodeJS.ErrnoException));
+  process.exit(1);
+}

@@ -1,0 +1,64 @@
+import { randomBytes } from 'node:crypto';
+import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
+import { x25519 } from '@noble/curves/ed25519.js';
+import type { UnknownRecord } from '@/basics/record-checks';
+import { invalid, readHex, readId } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import { isSame } from '../ground/secret';
+import type { Server } from '../ground/server';
+
+const CLAIM_MS = 300_000;
+
+/** A riddle that only the holder of the key can open. */
+export interface Challenge {
+  readonly id: string;
+  readonly publicKey: string;
+  readonly nonce: string;
+  readonly ciphertext: string;
+}
+
+/**
+ * Seals 32 bytes for the key that is to be registered. The server works them out again from the id, which also tells
+ * when the challenge ends: nothing is stored for keys that never answer.
+ */
+export function challenge({ secret, now }: Server, key: string): Challenge {
+  const id = (now() + CLAIM_MS).toString(16).padStart(12, '0') + randomBytes(10).toString('hex');
+  const answer = Buffer.from(secret.derive('device claim', id + key), 'hex');
+  const own = x25519.keygen();
+  const nonce = randomBytes(24);
+  return {
+    id,
+    publicKey: Buffer.from(own.publicKey).toString('hex'),
+    nonce: nonce.toString('hex'),
+    ciphertext: Buffer.from(xsalsa20poly1305(boxKey(own.secretKey, key), nonce).encrypt(answer)).toString('hex'),
+  };
+}
+
+/** Refuses an answer that the holder of the key didn't give in time. */
+export function requireClaim({ secret, now }: Server, key: string, claim: UnknownRecord): void {
+  const id = readId(claim.id);
+  const isAnswered = isSame(readHex(claim.answer, 64), secret.derive('device claim', id + key));
+  if (!isAnswered || Number.parseInt(id.slice(0, 12), 16) <= now()) {
+    throw new Refusal(403, 'Не удалось проверить подключение. Повторите вход.');
+  }
+}
+
+const SIGMA = words(Buffer.from('expand 32-byte k'));
+
+/** The key of a NaCl box. */
+function boxKey(secretKey: Uint8Array, publicKey: string): Uint8Array {
+  let shared: Uint8Array;
+  try {
+    shared = x25519.getSharedSecret(secretKey, Buffer.from(publicKey, 'hex'));
+  } catch {
+    // One of the few keys that give everybody the same secret.
+    throw invalid();
+  }
+  const key = new Uint32Array(8);
+  hsalsa(SIGMA, words(shared), new Uint32Array(4), key);
+  return new Uint8Array(key.buffer);
+}
+
+function words(bytes: Uint8Array): Uint32Array {
+  return new Uint32Array(Uint8Array.from(bytes).buffer);
+}

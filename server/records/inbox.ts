@@ -1,0 +1,178 @@
+import type { BoxBytes } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import { digest } from '../ground/secret';
+import type { Server } from '../ground/server';
+
+const DAY_MS = 86_400_000;
+export const RETENTION_MS = 30 * DAY_MS;
+const SIGNAL_MS = 120_000;
+
+/** Ciphertext that one sender may have waiting, all recipients together. */
+const MOST_WAITING_BYTES = 2 ** 30;
+/** What one reply may hold, less the frame around its items. */
+const REPLY_BYTES = 8 * 2 ** 20 - 64;
+/** Around the hex text of one item. */
+const ITEM_FRAME = 240;
+/** Hex characters of a ciphertext that still fits into a reply of its own. */
+export const LONGEST_CIPHERTEXT = REPLY_BYTES - ITEM_FRAME;
+
+const WAITING = 0;
+const TAKEN = 1;
+const WITHDRAWN = 2;
+
+/*
+ * An envelope that was taken or withdrawn leaves its row without the content: a late repeat must neither be delivered
+ * again nor fail. The triggers keep the sum of what each sender has waiting, so that no post has to count it.
+ */
+export const inboxTables = `
+  CREATE TABLE IF NOT EXISTS envelopes (
+    seq INTEGER PRIMARY KEY,
+    recipient TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
+    sender TEXT NOT NULL,
+    id TEXT NOT NULL,
+    state INTEGER NOT NULL,
+    is_message INTEGER NOT NULL,
+    expires INTEGER NOT NULL,
+    digest TEXT NOT NULL,
+    nonce BLOB,
+    ciphertext BLOB,
+    UNIQUE (recipient, sender, id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS waiting_envelopes ON envelopes (recipient, is_message, seq) WHERE state = ${WAITING};
+  CREATE INDEX IF NOT EXISTS envelopes_by_expiry ON envelopes (expires);
+  CREATE TABLE IF NOT EXISTS waiting_bytes (sender TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
+  CREATE TRIGGER IF NOT EXISTS count_posted AFTER INSERT ON envelopes WHEN NEW.state = ${WAITING} BEGIN
+    INSERT INTO waiting_bytes VALUES (NEW.sender, length(NEW.ciphertext))
+      ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
+  END;
+  CREATE TRIGGER IF NOT EXISTS count_settled AFTER UPDATE OF state ON envelopes
+    WHEN OLD.state = ${WAITING} AND NEW.state <> ${WAITING} BEGIN
+    UPDATE waiting_bytes SET bytes = bytes - length(OLD.ciphertext) WHERE sender = OLD.sender;
+  END;
+  CREATE TRIGGER IF NOT EXISTS count_dropped AFTER DELETE ON envelopes WHEN OLD.state = ${WAITING} BEGIN
+    UPDATE waiting_bytes SET bytes = bytes - length(OLD.ciphertext) WHERE sender = OLD.sender;
+  END;`;
+
+export interface Post {
+  readonly recipient: string;
+  readonly sender: string;
+  readonly id: string;
+  readonly kind: 'message' | 'signal';
+  readonly box: BoxBytes;
+  /** A signal that tells of a missed call waits as long as a message. */
+  readonly isCallLog?: boolean;
+}
+
+/** Puts an envelope into the recipient's inbox, once: the same again is fine, other content under its id is refused. */
+export function postEnvelope(server: Server, { recipient, sender, id, kind, box, isCallLog }: Post): void {
+  const { sql } = server;
+  const content = digest(kind, box.nonce, box.ciphertext);
+  const held = sql<{ state: number; digest: string }>(
+    'SELECT state, digest FROM envelopes WHERE recipient = ? AND sender = ? AND id = ?',
+  ).get(recipient, sender, id);
+  if (held?.state === WITHDRAWN) throw new Refusal(410, 'Сообщение отозвано.');
+  if (held && held.digest !== content) throw new Refusal(409, 'Под этим номером уже отправлено другое сообщение.');
+  if (held) return;
+
+  const waiting = sql<{ bytes: number }>('SELECT bytes FROM waiting_bytes WHERE sender = ?').get(sender);
+  if ((waiting?.bytes ?? 0) + box.ciphertext.length > MOST_WAITING_BYTES) {
+    throw new Refusal(429, 'Слишком много сообщений ждут доставки. Попробуйте позже.');
+  }
+  const isBrief = kind === 'signal' && !isCallLog;
+  sql(
+    `INSERT INTO envelopes (recipient, sender, id, state, is_message, expires, digest, nonce, ciphertext)
+     VALUES (?, ?, ?, ${WAITING}, ?, ?, ?, ?, ?)`,
+  ).run(
+    recipient,
+    sender,
+    id,
+    kind === 'message' ? 1 : 0,
+    server.now() + (isBrief ? SIGNAL_MS : RETENTION_MS),
+    content,
+    box.nonce,
+    box.ciphertext,
+  );
+  server.events.changed([recipient], 'personal');
+}
+
+export interface InboxItem {
+  sender: string;
+  id: string;
+  kind: 'message' | 'signal';
+  nonce: string;
+  ciphertext: string;
+}
+
+/** What waits for a person: signals first, then the oldest, as much as one reply holds. */
+export function readInbox(server: Server, recipient: string, sender?: string): InboxItem[] {
+  const rows = server
+    .sql<{ sender: string; id: string; is_message: number; nonce: Buffer; ciphertext: Buffer }>(
+      `SELECT sender, id, is_message, nonce, ciphertext FROM envelopes
+       WHERE recipient = ? AND state = ${WAITING} AND expires > ? ${sender === undefined ? '' : 'AND sender = ?'}
+       ORDER BY is_message, seq LIMIT 100`,
+    )
+    .iterate(recipient, server.now(), ...(sender === undefined ? [] : [sender]));
+  const items: InboxItem[] = [];
+  let room = REPLY_BYTES;
+  for (const row of rows) {
+    room -= 2 * row.ciphertext.length + ITEM_FRAME;
+    if (room < 0) break;
+    items.push({
+      sender: row.sender,
+      id: row.id,
+      kind: row.is_message ? 'message' : 'signal',
+      nonce: row.nonce.toString('hex'),
+      ciphertext: row.ciphertext.toString('hex'),
+    });
+  }
+  return items;
+}
+
+/** The recipient has the envelope. What stays of a message outlives every repeat that its sender may still make. */
+export function acknowledgeEnvelope(server: Server, recipient: string, sender: string, id: string): void {
+  settle(server, TAKEN, recipient, sender, id);
+  server.follow.acknowledged(recipient, sender, id);
+}
+
+/** The sender takes back what hasn't arrived yet. From now on the id is refused, also when it never came. */
+export function withdrawEnvelope(server: Server, recipient: string, sender: string, id: string): void {
+  settle(server, WITHDRAWN, recipient, sender, id);
+  server
+    .sql(
+      `INSERT OR IGNORE INTO envelopes (recipient, sender, id, state, is_message, expires, digest)
+       SELECT key, ?, ?, ${WITHDRAWN}, 1, ?, '' FROM people WHERE key = ?`,
+    )
+    .run(sender, id, server.now() + RETENTION_MS, recipient);
+  server.follow.withdrawn(recipient, sender, id);
+}
+
+function settle(server: Server, state: number, recipient: string, sender: string, id: string): void {
+  server
+    .sql(
+      `UPDATE envelopes SET state = ?, nonce = NULL, ciphertext = NULL,
+         expires = CASE WHEN is_message THEN ? ELSE expires END
+       WHERE recipient = ? AND sender = ? AND id = ? AND state = ${WAITING}`,
+    )
+    .run(state, server.now() + RETENTION_MS, recipient, sender, id);
+}
+
+/** What became of an envelope, as far as the server still knows. */
+export function envelopeState(
+  { sql }: Server,
+  recipient: string,
+  sender: string,
+  id: string,
+): 'waiting' | 'taken' | 'withdrawn' | undefined {
+  const held = sql<{ state: number }>('SELECT state FROM envelopes WHERE recipient = ? AND sender = ? AND id = ?').get(
+    recipient,
+    sender,
+    id,
+  );
+  return held && (['waiting', 'taken', 'withdrawn'] as const)[held.state];
+}
+
+export function dropEnvelopesBetween({ sql }: Server, one: string, other: string): void {
+  const drop = sql(`DELETE FROM envelopes WHERE recipient = ? AND sender = ? AND state = ${WAITING}`);
+  drop.run(one, other);
+  drop.run(other, one);
+}

@@ -1,0 +1,61 @@
+import type { Server } from '../ground/server';
+
+const LEASE_MS = 20_000;
+/** Running clients of one person that are remembered. */
+const MOST_INSTANCES = 32;
+/** How exactly the last sight of a person is stored. */
+const SIGHT_MS = 60_000;
+
+/** A running client as it last described itself. Kept in memory: after a restart every client reports again. */
+export interface Instance {
+  readonly visible: boolean;
+  readonly busy: boolean;
+  readonly callSession?: string;
+  /** Whose presence the client follows, under the version by which it names the list. */
+  readonly audience: { readonly version: string; readonly peers: readonly string[] };
+  readonly until: number;
+}
+
+export interface Presence {
+  state: 'online' | 'busy' | 'offline';
+  lastSeenAt?: number;
+}
+
+export interface Instances {
+  report(person: string, instance: string, report: Omit<Instance, 'until'>): void;
+  find(person: string, instance: string): Instance | undefined;
+  presence(person: string): Presence;
+}
+
+export function createInstances({ sql, now }: Pick<Server, 'sql' | 'now'>): Instances {
+  const people = new Map<string, Map<string, Instance>>();
+  const seenAt = new Map<string, number>();
+
+  function noteSight(person: string): void {
+    const time = now();
+    seenAt.set(person, time);
+    sql('UPDATE people SET last_seen = ? WHERE key = ? AND last_seen <= ?').run(time, person, time - SIGHT_MS);
+  }
+
+  return {
+    report(person, instance, report) {
+      const own = people.get(person) ?? new Map<string, Instance>();
+      people.set(person, own);
+      for (const [known, { until }] of own) if (until <= now()) own.delete(known);
+      // Set anew, so that the map begins with the client that has been silent for the longest time.
+      own.delete(instance);
+      own.set(instance, { ...report, until: now() + LEASE_MS });
+      if (own.size > MOST_INSTANCES) own.delete(own.keys().next().value!);
+      if (report.visible) noteSight(person);
+    },
+    find: (person, instance) => people.get(person)?.get(instance),
+    presence(person) {
+      const running = [...(people.get(person)?.values() ?? [])].filter(({ until }) => until > now());
+      if (running.some(({ busy, callSession }) => busy || callSession !== undefined)) return { state: 'busy' };
+      if (running.some(({ visible }) => visible)) return { state: 'online' };
+      const stored = sql<{ last_seen: number }>('SELECT last_seen FROM people WHERE key = ?').get(person);
+      const lastSeenAt = seenAt.get(person) ?? stored?.last_seen;
+      return { state: 'offline', ...(lastSeenAt && { lastSeenAt }) };
+    },
+  };
+}

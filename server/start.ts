@@ -1,0 +1,192 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { areas } from './areas';
+import { createSql, openDatabase, sweep } from './ground/database';
+import { createEventStream } from './ground/event-stream';
+import { isLoopback } from './ground/origins';
+import { answerApi } from './ground/requests';
+import { loadSecret } from './ground/secret';
+import type { Aftermath, Route, Server } from './ground/server';
+import { serveSite } from './ground/site';
+import { createTries } from './ground/tries';
+import { createInstances } from './records/instances';
+import { personByToken } from './records/people';
+
+const SWEEP_MS = 10_000;
+/** Clients ask every few seconds: a connection that ended between two questions would cost the second one. */
+const IDLE_MS = 75_000;
+
+export interface ServerSettings {
+  /** Where everything is kept; without it a temporary folder that goes with the server. */
+  readonly folder?: string;
+  /** 0, which is the default, takes any free port. */
+  readonly port?: number;
+  readonly host?: string;
+  /** The built browser app, served from the same port. */
+  readonly site?: string;
+  /** Mail codes are written to the log and calls confirm themselves. The server then listens on this machine alone. */
+  readonly development?: boolean;
+  /** A lower-case UUID of version 4. Without it the server makes one and keeps it. */
+  readonly serverId?: string;
+  readonly invites?: readonly string[];
+  readonly emailOnlyRecovery?: boolean;
+  readonly now?: () => number;
+  readonly log?: (line: string) => void;
+}
+
+export interface RunningServer {
+  readonly url: string;
+  readonly port: number;
+  readonly serverId: string;
+  /** The last code that was sent to this address (development only). */
+  codeFor(email: string): string | undefined;
+  close(): Promise<void>;
+}
+
+export async function startServer(settings: ServerSettings = {}): Promise<RunningServer> {
+  const { host = '127.0.0.1', port = 0, development = false } = settings;
+  if (development && !isLoopback(host)) {
+    throw new Error(`Development settings are for this machine alone: the server can't listen on ${host} with them.`);
+  }
+  // The port first: a second server started by mistake must not touch the folder.
+  const http = createServer({ keepAliveTimeout: IDLE_MS });
+  await new Promise<void>((resolve, reject) => {
+    http.once('error', reject);
+    http.listen(port, host, resolve);
+  });
+  const stopListening = async () => {
+    const closed = new Promise(resolve => http.close(resolve));
+    http.closeAllConnections();
+    await closed;
+  };
+
+  const folder = settings.folder ?? mkdtempSync(join(tmpdir(), 'rivu-'));
+  try {
+    // Nothing below waits, so the first request finds everything in place.
+    const work = openWork(folder, settings);
+    http.on('request', work.answer);
+    http.on('upgrade', work.upgrade);
+    const { port: takenPort } = http.address() as AddressInfo;
+    return {
+      url: `http://${host.includes(':') ? `[${host}]` : host}:${takenPort}`,
+      port: takenPort,
+      serverId: work.serverId,
+      codeFor: work.codeFor,
+      async close() {
+        work.stop();
+        await stopListening();
+        work.closeDatabase();
+        if (settings.folder === undefined) rmSync(folder, { recursive: true, force: true });
+      },
+    };
+  } catch (error) {
+    await stopListening();
+    throw error;
+  }
+}
+
+/** Opens the folder and all areas. */
+function openWork(folder: string, settings: ServerSettings) {
+  const { development = false, site, now = Date.now, log = console.log } = settings;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const database = openDatabase(folder);
+  database.exec(areas.map(area => area.tables ?? '').join('\n'));
+  const sql = createSql(database);
+  const events = createEventStream(now);
+  const tries = createTries(now);
+  const codes = new Map<string, string>();
+
+  const follow: Aftermath = {
+    acknowledged(recipient, sender, id) {
+      for (const { after } of works) after?.acknowledged?.(recipient, sender, id);
+    },
+    withdrawn(recipient, sender, id) {
+      for (const { after } of works) after?.withdrawn?.(recipient, sender, id);
+    },
+    pairEnded(one, other) {
+      for (const { after } of works) after?.pairEnded?.(one, other);
+    },
+  };
+  const server: Server = {
+    sql,
+    now,
+    secret: loadSecret(folder),
+    tries,
+    events,
+    instances: createInstances({ sql, now }),
+    follow,
+    confirmation: {
+      isAvailable: development,
+      sendCode(email, code) {
+        codes.set(email, code);
+        log(`Code for ${email}: ${code}`);
+      },
+    },
+    settings: {
+      serverId: settings.serverId ?? keptServerId(sql),
+      invites: settings.invites ?? [],
+      emailOnlyRecovery: settings.emailOnlyRecovery ?? false,
+    },
+  };
+  const works = areas.map(area => area.open(server));
+
+  const routes = new Map<string, Route>();
+  for (const [name, route] of works.flatMap(work => Object.entries(work.routes))) {
+    if (routes.has(name)) throw new Error(`Two areas answer ${name}.`);
+    routes.set(name, route);
+  }
+  const { serverId } = server.settings;
+  const api = { database, routes, serverId, log, personByToken: (token: string) => personByToken(server, token) };
+
+  const expiring = areas.flatMap(area => area.expiring ?? []);
+  const upkeep = setInterval(() => {
+    try {
+      tries.sweep();
+      sweep(sql, expiring, now());
+      database.pragma('incremental_vacuum(256)');
+    } catch (error) {
+      log(`Clearing up: ${(error as Error).message}`);
+    }
+  }, SWEEP_MS);
+  upkeep.unref();
+
+  return {
+    serverId,
+    upgrade: events.upgrade,
+    codeFor: (email: string) => codes.get(email),
+    answer(request: IncomingMessage, response: ServerResponse) {
+      const url = addressOf(request);
+      if (!url) return void response.writeHead(400, { 'Content-Length': 0 }).end();
+      const isApi = site === undefined || url.pathname.startsWith('/api/') || url.pathname === '/health';
+      const answer = isApi ? answerApi(api, request, response, url) : serveSite(site, request, response, url.pathname);
+      answer.catch((error: Error) => {
+        log(`${request.method} ${url.pathname}: ${error.stack}`);
+        response.destroy();
+      });
+    },
+    stop() {
+      clearInterval(upkeep);
+      events.close();
+    },
+    closeDatabase: () => database.close(),
+  };
+}
+
+function addressOf(request: IncomingMessage): URL | undefined {
+  try {
+    return new URL(request.url ?? '', 'http://server');
+  } catch {
+    return undefined;
+  }
+}
+
+/** The name by which clients recognise this server, made at its first start. */
+function keptServerId(sql: Server['sql']): string {
+  sql('CREATE TABLE IF NOT EXISTS identity (server_id TEXT NOT NULL) STRICT').run();
+  sql('INSERT INTO identity SELECT ? WHERE NOT EXISTS (SELECT 1 FROM identity)').run(randomUUID());
+  return sql<{ server_id: string }>('SELECT server_id FROM identity').get()!.server_id;
+}
