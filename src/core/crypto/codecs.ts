@@ -34,45 +34,52 @@ export function hex(bytes: Uint8Array): string {
 
 /** The bytes of a lower-case hex text. An empty text and upper-case letters are refused like any other malformed text. */
 export function unhex(text: string): Uint8Array {
-  if (typeof text !== 'string' || text.length === 0 || text.length % 2 !== 0) throw new Error(MALFORMED);
-  if (typeof Uint8Array.fromHex === 'function') {
+  if (typeof text !== 'string') throw new Error(MALFORMED);
+  const bytes = new Uint8Array(text.length >> 1);
+  unhexInto(text, bytes);
+  return bytes;
+}
+
+/** Writes what `unhex` gives straight into `target`. After a failure nothing holds of what stands there. */
+export function unhexInto(text: string, target: Uint8Array, at = 0): void {
+  if (typeof text !== 'string' || text.length === 0 || text.length % 2 !== 0 || at + text.length / 2 > target.length) {
+    throw new Error(MALFORMED);
+  }
+  if (typeof target.setFromHex === 'function') {
     // The engine's own reader takes capitals too.
     if (/[^0-9a-f]/.test(text)) throw new Error(MALFORMED);
-    return Uint8Array.fromHex(text);
-  }
-  return text.length < LONG_HEX ? unhexShort(text) : unhexLong(text);
+    target.subarray(at).setFromHex(text);
+  } else if (text.length < LONG_HEX) unhexShort(text, target, at);
+  else unhexLong(text, target, at);
 }
 
 // Every value of a digit is below 16, so one look at all the bits seen tells whether there was anything else.
 
-function unhexShort(text: string): Uint8Array {
-  const bytes = new Uint8Array(text.length / 2);
+function unhexShort(text: string, target: Uint8Array, start: number): void {
   let seen = 0;
-  for (let index = 0, at = 0; index < bytes.length; index++, at += 2) {
-    const high = text.charCodeAt(at);
-    const low = text.charCodeAt(at + 1);
+  for (let index = 0, at = start; index < text.length; index += 2, at++) {
+    const high = text.charCodeAt(index);
+    const low = text.charCodeAt(index + 1);
     const highValue = HEX_VALUES[high & 255]!;
     const lowValue = HEX_VALUES[low & 255]!;
     seen |= highValue | lowValue | (high & 0xff00) | (low & 0xff00);
-    bytes[index] = (highValue << 4) | lowValue;
+    target[at] = (highValue << 4) | lowValue;
   }
   if (seen > 15) throw new Error(MALFORMED);
-  return bytes;
 }
 
 /** Takes all characters out of the text in one call, which costs more at first than it saves. */
-function unhexLong(text: string): Uint8Array {
+function unhexLong(text: string, target: Uint8Array, start: number): void {
   const digits = encoder.encode(text);
-  const bytes = new Uint8Array(text.length / 2);
+  if (digits.length !== text.length) throw new Error(MALFORMED);
   let seen = 0;
-  for (let index = 0, at = 0; index < bytes.length; index++, at += 2) {
-    const highValue = HEX_VALUES[digits[at]!]!;
-    const lowValue = HEX_VALUES[digits[at + 1]!]!;
+  for (let index = 0, at = start; index < digits.length; index += 2, at++) {
+    const highValue = HEX_VALUES[digits[index]!]!;
+    const lowValue = HEX_VALUES[digits[index + 1]!]!;
     seen |= highValue | lowValue;
-    bytes[index] = (highValue << 4) | lowValue;
+    target[at] = (highValue << 4) | lowValue;
   }
-  if (seen > 15 || digits.length !== text.length) throw new Error(MALFORMED);
-  return bytes;
+  if (seen > 15) throw new Error(MALFORMED);
 }
 
 /** Standard base64 with padding. */

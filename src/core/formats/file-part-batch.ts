@@ -1,9 +1,11 @@
 import { isExactRecord, isHex, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
-import { hex, unhex } from '@/core/crypto/codecs';
+import { hex, unhexInto } from '@/core/crypto/codecs';
 
 /** The smallest and the largest reply to a read of one part. */
 export const FILE_PART_BINARY_READ_MIN = 72;
 export const FILE_PART_BINARY_READ_MAX = 355_056;
+/** The largest batch, in either direction. */
+export const FILE_PART_BATCH_MAX_BYTES = 720_000;
 export const GROUP_FILE_PART_UPLOAD_MAX_BYTES = 1_440_000;
 export const FILE_PART_BINARY_TYPE = 'application/vnd.rivu.file-parts-v1';
 /** A group upload of more than two parts. */
@@ -23,7 +25,7 @@ const MAGIC = 0x56_53_4b_50;
 const HEADER = 24;
 const RECORD_HEADER = 32;
 const NONCE = 24;
-const MOST_BYTES = 720_000;
+
 const SHORTEST_CIPHERTEXT = 16;
 const LONGEST_CIPHERTEXT = 355_000;
 const HIGHEST_PART = 0xffff_ffff;
@@ -38,7 +40,7 @@ export function supportsFilePartBinary(capability: unknown): boolean {
     isExactRecord(capability, ['v', 'maxParts', 'maxBodyBytes', 'format']) &&
     capability.v === 1 &&
     capability.maxParts === 2 &&
-    capability.maxBodyBytes === MOST_BYTES &&
+    capability.maxBodyBytes === FILE_PART_BATCH_MAX_BYTES &&
     capability.format === 'rivu-parts-v1'
   );
 }
@@ -57,14 +59,14 @@ export function encodeFilePartBinary(
   batch[4] = 1;
   batch[6] = parts.length;
   try {
-    batch.set(unhex(fileId), 8);
+    unhexInto(fileId, batch, 8);
     let at = HEADER;
     for (const { part, nonce, ciphertext } of parts) {
       const length = ciphertext.length / 2;
       view.setUint32(at, part);
-      batch.set(unhex(nonce), at + 4);
+      unhexInto(nonce, batch, at + 4);
       view.setUint32(at + 4 + NONCE, length);
-      batch.set(unhex(ciphertext), at + RECORD_HEADER);
+      unhexInto(ciphertext, batch, at + RECORD_HEADER);
       at += RECORD_HEADER + length;
     }
   } catch {
@@ -92,7 +94,7 @@ function sizeOfBatch(parts: readonly SealedFilePart[], maxParts: number): number
     seen.add(record.part);
     size += RECORD_HEADER + record.ciphertext.length / 2;
   }
-  return size <= (maxParts === 4 ? GROUP_FILE_PART_UPLOAD_MAX_BYTES : MOST_BYTES) ? size : undefined;
+  return size <= (maxParts === 4 ? GROUP_FILE_PART_UPLOAD_MAX_BYTES : FILE_PART_BATCH_MAX_BYTES) ? size : undefined;
 }
 
 /** Reads the reply that carries part `part` of the file and nothing else. */
@@ -110,7 +112,7 @@ export function decodeFilePartBinaryBatchRead(
   parts: readonly number[],
 ): ({ part: number } & ReceivedFilePart)[] {
   const isSound = Array.isArray(parts) && parts.length <= 2 && new Set(parts).size === parts.length;
-  const read = isSound && body.length <= MOST_BYTES ? readBatch(body, fileId, parts) : undefined;
+  const read = isSound && body.length <= FILE_PART_BATCH_MAX_BYTES ? readBatch(body, fileId, parts) : undefined;
   if (!read) throw new Error(DAMAGED_BATCH);
   return read;
 }

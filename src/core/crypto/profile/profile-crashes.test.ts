@@ -18,8 +18,8 @@ const boris = somebody('boris');
 const peer = 'c'.repeat(64);
 const id = '1'.repeat(32);
 const history = `roda.history.v1:${ada.identity.publicKey}:${peer}:vps-relay`;
-const part = `file:${ada.identity.publicKey}:${peer}:${peer}:${id}:part:0`;
-const voice = `${ada.identity.publicKey}:${peer}:${peer}:${id}`;
+const part = `file:${ada.identity.publicKey}:${peer}:peer:${id}:part:0`;
+const voice = `${ada.identity.publicKey}:${peer}:peer:${id}`;
 const messages = sealed([{ id, from: 'me', text: 'Привет' }], ada.identity);
 const media = [
   [part, sealed({ index: 0, base64: 'AAAA' }, ada.identity)],

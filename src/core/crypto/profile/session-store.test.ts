@@ -85,12 +85,12 @@ test.each([
   expect(emptyCallJournal(calls)).toBe(empty);
 });
 
-const file = `file:${owner}:${peer}:${peer}:${id}:part:0`;
+const file = `file:${owner}:${peer}:peer:${id}:part:0`;
 const sound = sealed({ index: 0, base64: 'AAAA' }, ada.identity);
 
 test.each([
   { what: 'media that no blob store takes', items: [[`roda.history.v1:${owner}:${peer}:vps-relay`, 'x']] },
-  { what: 'media of another profile', items: [[`file:${peer}:${owner}:${owner}:${id}:part:0`, sound]] },
+  { what: 'media of another profile', items: [[`file:${peer}:${owner}:me:${id}:part:0`, sound]] },
   {
     what: 'a part under the number of another',
     items: [[file.replace(/0$/, '1'), sound]],
@@ -121,7 +121,7 @@ test.each([
 test.each([
   `roda.contacts.v1:${peer}`,
   `roda.secure-staged.v3:${peer}:index`,
-  `${peer}:${owner}:${owner}:${id}`,
+  `${peer}:${owner}:me:${id}`,
   `file:${peer}:`,
 ])('a backup is refused while the device holds %s', async key => {
   const store = await startApp();

@@ -18,7 +18,7 @@ import {
   writeFilePart,
 } from './attachment-store';
 import { attachmentBlobs } from './blob-store';
-import { beginPersonalMedia } from './personal-media-guards';
+import { beginPersonalMedia, type PersonalMediaWork } from './personal-media-guards';
 import { authenticateAndSavePreparedAttachment } from './prepared-media';
 import type { MediaTransferTrace } from './transfer-diagnostics';
 
@@ -54,7 +54,6 @@ export type ReceiveOptions = {
   readGroup?: PartGroupReader;
 };
 
-const STOPPED = 'Загрузка отменена.';
 /** After these nothing that is stored can be trusted: the next receive begins anew. */
 const WRONG_FILE = ['Контрольная сумма файла не совпадает.', 'Размер файла не совпадает.'];
 
@@ -74,7 +73,10 @@ export async function receiveAttachment(
   try {
     await receive(identity, peer, id, parseAttachment(attachment), readPart, options);
   } catch (error) {
-    if (error instanceof Error && WRONG_FILE.includes(error.message)) await removeAttachment(own, peer, 'peer', id);
+    if (error instanceof Error && WRONG_FILE.includes(error.message)) {
+      // What can't be removed now is found out again by the next receive.
+      await removeAttachment(own, peer, 'peer', id).catch(() => {});
+    }
     throw error;
   }
 }
@@ -85,15 +87,16 @@ async function receive(
   id: string,
   meta: Attachment,
   readPart: PartReader,
-  { signal, strict = true, trace, onPart, commit, resume = false, readGroup }: ReceiveOptions,
+  options: ReceiveOptions,
 ): Promise<void> {
-  const { session, context, checkPair } = await beginPersonalMedia(identity, peer, 'peer', id, signal);
+  const { signal, trace, commit, resume, readGroup } = options;
+  const work = await beginPersonalMedia(identity, peer, 'peer', id, signal);
+  const { session, context } = work;
   const assertCurrent = async () => {
     session.check();
     await context.assertAvailable();
     session.check();
   };
-
   try {
     await assertCurrent();
     const prefix = attachmentPrefix(session.identity, peer, 'peer', id);
@@ -103,69 +106,9 @@ async function receive(
     await assertCurrent();
 
     const file = new Uint8Array(meta.bytes);
-    /** All steps of one part, under the signal that ends with the first failure of any. */
-    const stepsUnder = (runSignal: AbortSignal) => {
-      const check = () => {
-        session.check();
-        throwIfAborted(runSignal, STOPPED);
-      };
-      const assertRunning = async () => {
-        check();
-        await context.assertAvailable();
-        check();
-      };
-      const place = async (index: number, bytes: Uint8Array) => {
-        await assertRunning();
-        file.set(bytes, index * FILE_PART_BYTES);
-        try {
-          onPart?.(index, bytes.length);
-        } catch {
-          // Who only watches must not end the receive.
-        }
-      };
-      return {
-        check,
-        assertRunning,
-        /** True when the part was stored already and has its place now. */
-        async reuse(index: number): Promise<boolean> {
-          await assertRunning();
-          const base64 = await readFilePart(session, prefix, meta, index, cachedFilePart, trace).catch(error => {
-            check();
-            if (strict) throw error;
-            return undefined;
-          });
-          const bytes = base64 === undefined ? undefined : decodeFilePart(base64);
-          if (bytes === undefined) return false;
-          await place(index, bytes);
-          return true;
-        },
-        async accept(index: number, text: string): Promise<void> {
-          await assertRunning();
-          const base64 = parseFilePart({ index, base64: text }, meta, index);
-          const bytes = decodeFilePart(base64);
-          if (!bytes) throw new Error('Повреждённый фрагмент файла.');
-          await writeFilePart(session, prefix, { index, base64 }, checkPair, trace, assertRunning);
-          await place(index, bytes);
-        },
-      };
-    };
-
-    if (readGroup) {
-      await readMediaPartGroups(meta.parts, session.signal, async (indexes, runSignal, process, fail) => {
-        const steps = stepsUnder(runSignal);
-        const reused = await settledInOrder(indexes.map(index => process(() => steps.reuse(index))));
-        const missing = indexes.filter((_, at) => !reused[at]);
-        if (missing.length === 0) return;
-        const awaited = new Set(missing);
-        const deliver = async (index: number, base64: string) => {
-          if (!awaited.delete(index)) throw new Error('Фрагмент относится к другому файлу.');
-          await process(() => steps.accept(index, base64));
-        };
-        await readGroup(missing, runSignal, steps.assertRunning, process, deliver, fail);
-        steps.check();
-        if (awaited.size > 0) throw new Error('Получены не все фрагменты файла.');
-      });
-    } else {
+    const stepsUnder = (runSignal: AbortSignal) => createPartSteps(work, prefix, meta, file, runSignal, options);
+    if (readGroup) await readInGroups(meta.parts, session.signal, stepsUnder, readGroup);
+    else {
       await readMediaParts(meta.parts, session.signal, async (index, runSignal) => {
         const steps = stepsUnder(runSignal);
         if (await steps.reuse(index)) return;
@@ -192,6 +135,90 @@ async function receive(
   } finally {
     session.close();
   }
+}
+
+type PartSteps = {
+  check(): void;
+  assertRunning: AssertCurrent;
+  /** True when the part was stored already and has its place now. */
+  reuse(index: number): Promise<boolean>;
+  /** Stores a part that was got, and puts it in its place. */
+  accept(index: number, base64: string): Promise<void>;
+};
+
+/** What is done with one part of `file`. `runSignal` fires with the first failure of any part. */
+function createPartSteps(
+  { session, context, checkPair }: PersonalMediaWork,
+  prefix: string,
+  meta: Attachment,
+  file: Uint8Array,
+  runSignal: AbortSignal,
+  { strict = true, trace, onPart }: ReceiveOptions,
+): PartSteps {
+  const check = () => {
+    session.check();
+    throwIfAborted(runSignal, 'Загрузка отменена.');
+  };
+  const assertRunning = async () => {
+    check();
+    await context.assertAvailable();
+    check();
+  };
+  const place = async (index: number, bytes: Uint8Array) => {
+    await assertRunning();
+    file.set(bytes, index * FILE_PART_BYTES);
+    try {
+      onPart?.(index, bytes.length);
+    } catch {
+      // Who only watches must not end the receive.
+    }
+  };
+  return {
+    check,
+    assertRunning,
+    async reuse(index) {
+      await assertRunning();
+      const base64 = await readFilePart(session, prefix, meta, index, cachedFilePart, trace).catch(error => {
+        check();
+        if (strict) throw error;
+        return undefined;
+      });
+      const bytes = base64 === undefined ? undefined : decodeFilePart(base64);
+      if (!bytes) return false;
+      await place(index, bytes);
+      return true;
+    },
+    async accept(index, text) {
+      await assertRunning();
+      const base64 = parseFilePart({ index, base64: text }, meta, index);
+      const bytes = decodeFilePart(base64);
+      if (!bytes) throw new Error('Повреждённый фрагмент файла.');
+      await writeFilePart(session, prefix, { index, base64 }, checkPair, trace, assertRunning);
+      await place(index, bytes);
+    },
+  };
+}
+
+function readInGroups(
+  parts: number,
+  signal: AbortSignal,
+  stepsUnder: (runSignal: AbortSignal) => PartSteps,
+  readGroup: PartGroupReader,
+): Promise<void> {
+  return readMediaPartGroups(parts, signal, async (indexes, runSignal, process, fail) => {
+    const steps = stepsUnder(runSignal);
+    const reused = await settledInOrder(indexes.map(index => process(() => steps.reuse(index))));
+    const missing = indexes.filter((_, at) => !reused[at]);
+    if (missing.length === 0) return;
+    const awaited = new Set(missing);
+    const deliver = async (index: number, base64: string) => {
+      if (!awaited.delete(index)) throw new Error('Фрагмент относится к другому файлу.');
+      await process(() => steps.accept(index, base64));
+    };
+    await readGroup(missing, runSignal, steps.assertRunning, process, deliver, fail);
+    steps.check();
+    if (awaited.size > 0) throw new Error('Получены не все фрагменты файла.');
+  });
 }
 
 /** Waits for all, then fails with the first failure in their order. */

@@ -143,6 +143,7 @@ test.each<[string, () => unknown]>([
   ],
   ['Медиа удалено.', () => removeAttachment(device.identity, peer, 'peer', id)],
   ['Профиль изменился. Откройте файл заново.', () => nativeProfile.changed()],
+  // The last one: the removal holds for the rest of the file.
   [
     'Контакт удалён.',
     () => setPairState(device.identity.publicKey, peer, { epoch: '1', active: false, cleaned: true }),

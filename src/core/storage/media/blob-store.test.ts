@@ -10,7 +10,7 @@ import { attachmentBlobs, nativeBlobAdapter, nativeLocalBlobs, voiceBlobs } from
 const owner = 'a'.repeat(64);
 const peer = 'c'.repeat(64);
 const id = '1'.repeat(32);
-const key = `file:${owner}:${peer}:${peer}:${id}:part:0`;
+const key = `file:${owner}:${peer}:peer:${id}:part:0`;
 const blobs = nativeBlobAdapter('attachment');
 const old = keyValueStore.entries;
 
@@ -143,7 +143,7 @@ test('a device without receipts proves its writes by reading them back', async (
 test('a write for a contact who is removed meanwhile is undone; a group file has no contact', async () => {
   const epoch = '2'.repeat(32);
   await setPairState(owner, peer, { epoch, active: true, cleaned: true });
-  const voice = `${owner}:${peer}:${peer}:${id}`;
+  const voice = `${owner}:${peer}:peer:${id}`;
   await voiceBlobs.set(voice, 'x');
   const write = attachmentBlobs.getOrSet(key, 'x');
   await setPairState(owner, peer, { epoch, active: false, cleaned: false });

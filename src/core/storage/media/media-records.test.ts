@@ -14,8 +14,8 @@ const identity = makeIdentity(randomBytes);
 const owner = identity.publicKey;
 const peer = 'c'.repeat(64);
 const id = '1'.repeat(32);
-const file = `file:${owner}:${peer}:${peer}:${id}:part:`;
-const voice = `${owner}:${peer}:${owner}:${id}`;
+const file = `file:${owner}:${peer}:peer:${id}:part:`;
+const voice = `${owner}:${peer}:me:${id}`;
 const group = `group-file:${owner}:${id}:${id}:${peer}:${id}:`;
 const part = { index: 7, base64: 'AAAA' };
 const DAMAGED = 'Повреждены локальные данные медиа.';
@@ -34,7 +34,7 @@ test.each([
   [`${file}7\0`, null, false],
   [`roda.history.v1:${owner}:${peer}:vps-relay:outbox:${id}`, 'voice', false],
   [`roda.history.v1:${owner}:${peer}:vps-relay`, null, false],
-  [`${peer}:${owner}:${owner}:${id}`, null, false],
+  [`${peer}:${owner}:me:${id}`, null, false],
 ])('%j goes to %s; its value is media: %s', (key, namespace, isMedia) => {
   expect(mediaBlobNamespaceForKey(key, owner)).toBe(namespace);
   expect(isPlainMediaContentKey(key, owner)).toBe(isMedia);

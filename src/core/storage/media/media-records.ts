@@ -16,11 +16,11 @@ const PART_MAX_BASE64 = 349_528;
 
 const DAMAGED = 'Повреждены локальные данные медиа.';
 
-// In each form the first group is the owner. Where a contact stands in the key, the sender is one of the two.
-const VOICE = /^([0-9a-f]{64}):([0-9a-f]{64}):(?:\1|\2):[0-9a-f]{32}$/;
+// In each form the first group is the owner.
+const VOICE = /^([0-9a-f]{64}):([0-9a-f]{64}):(?:me|peer):[0-9a-f]{32}$/;
 const VOICE_OUTBOX =
   /^roda\.history\.v1:([0-9a-f]{64}):[0-9a-f]{64}:(?:vps-relay|p2p-vps|p2p-offline):outbox:[0-9a-f]{32}$/;
-const FILE_PART = /^file:([0-9a-f]{64}):([0-9a-f]{64}):(?:\1|\2):[0-9a-f]{32}:part:(?:0|[1-9]\d{0,3})$/;
+const FILE_PART = /^file:([0-9a-f]{64}):([0-9a-f]{64}):(?:me|peer):[0-9a-f]{32}:part:(?:0|[1-9]\d{0,3})$/;
 const GROUP_MEDIA =
   /^group-file:([0-9a-f]{64}):[0-9a-f]{32}:[0-9a-f]{32}:[0-9a-f]{64}:[0-9a-f]{32}:(?:part:(?:0|[1-9]\d{0,3})|voice)$/;
 

@@ -1,0 +1,130 @@
+import { t } from '@/core/i18n/language';
+import { type PacketMessage, refKey, sameRef, type ToolEntry } from '../packet-text';
+import { readSteps, type Step, stepAuthor, stepKey } from './chat-steps';
+import { type ChallengePacket, challengeKey, challengeMessage } from './packet';
+import {
+  type ChallengeChat,
+  type ChallengeIndex,
+  type ChallengeThread,
+  collectChallengeSteps,
+  indexChallenges,
+} from './threads';
+
+/** How a timeline shows the challenges of a group: each as the card of its start and, once finished, one for that. */
+export type ChallengePresentation = {
+  index: ChallengeIndex;
+  /** By the key of the start. */
+  roots: Map<string, ChallengeThread>;
+  /** The keys of steps that aren't shown as messages. */
+  hidden: Set<string>;
+  /** From the key of a step to that of its start. */
+  rootOf: Map<string, string>;
+  /** By the key of the finish that counts. */
+  completions: Map<string, ChallengeThread>;
+};
+
+export function challengePresentation(entries: readonly ToolEntry[], chat: ChallengeChat): ChallengePresentation {
+  const chatSteps = collectChallengeSteps(entries);
+  const index = indexChallenges(chatSteps, chat);
+  const roots = new Map(index.threads);
+  const rootOf = new Map(index.targets);
+  const hidden = new Set<string>();
+  const completions = new Map<string, ChallengeThread>();
+  for (const [step, root] of index.targets) {
+    const thread = roots.get(root)!;
+    if (thread.completion && stepKey(thread.completion) === step) completions.set(step, thread);
+    else if (step !== root) hidden.add(step);
+  }
+
+  for (const step of [...chatSteps.steps, ...readSteps(chatSteps.repeated, challengeMessage)]) {
+    const root = 'root' in step.packet ? refKey(step.packet.root) : '';
+    const thread = roots.get(root);
+    if (!thread || !isSetupOf(thread, step)) continue;
+    hidden.add(stepKey(step));
+    rootOf.set(stepKey(step), root);
+  }
+  return { index, roots, hidden, rootOf, completions };
+}
+
+/** Whether this is a step without content of its own, also one that never came to count. */
+function isSetupOf(thread: ChallengeThread, step: Step<ChallengePacket>): boolean {
+  const { packet, entry } = step;
+  switch (packet.kind) {
+    case 'roster':
+    case 'example':
+    case 'launch':
+      return sameRef(entry.message.replyTo, packet.root) && stepAuthor(step) === stepAuthor(thread.root);
+    case 'snapshot':
+      return (
+        sameRef(entry.message.replyTo, packet.root) &&
+        thread.participants.includes(stepAuthor(step)) &&
+        thread.launch !== undefined &&
+        refKey(packet.launch) === stepKey(thread.launch)
+      );
+    default:
+      return false;
+  }
+}
+
+export type ChallengeSummary = {
+  title: string;
+  total: number;
+  /** How many have answered. */
+  completed: number;
+  finished: boolean;
+  ordered: boolean;
+  /** The history of the challenge can't be trusted. */
+  uncertain: boolean;
+  launched: boolean;
+};
+
+export function challengeSummary(thread: ChallengeThread): ChallengeSummary {
+  const { title, participantCount, mode } = thread.root.packet;
+  return {
+    title,
+    total: participantCount,
+    completed: thread.contributions.length,
+    finished: thread.completed,
+    ordered: mode === 'ordered',
+    uncertain: thread.incomplete || thread.conflict || thread.membersChanged,
+    launched: thread.launch !== undefined,
+  };
+}
+
+/** Names the notice of a launch or a finish; the same for every finish of one challenge. Nothing for all other steps. */
+export function challengeNotificationKey(entry: ToolEntry, index: ChallengeIndex): string | undefined {
+  const key = challengeKey(entry);
+  const root = index.targets.get(key);
+  const thread = root === undefined ? undefined : index.threads.get(root);
+  if (!thread || thread.incomplete || thread.conflict) return undefined;
+  const kind = challengeMessage(entry.message)?.kind;
+  const counts =
+    kind === 'launch' ? thread.launch && stepKey(thread.launch) === key : kind === 'finish' && thread.completion;
+  return counts ? `challenge:${kind}:${root}` : undefined;
+}
+
+/** What a list of messages shows in place of the packet. Nothing for a message without one. */
+export function challengeDisplayText(message: PacketMessage): string | undefined {
+  const packet = challengeMessage(message);
+  switch (packet?.kind) {
+    case 'start':
+      return packet.title;
+    case 'entry':
+    case 'example':
+      return packet.comment;
+    case 'launch':
+      return t('Челендж');
+    case 'finish':
+      return t('Челендж завершён');
+    case undefined:
+      return undefined;
+    default:
+      return '';
+  }
+}
+
+/** Whether the step comes without a notice. */
+export function isSilentChallengeMessage(message: PacketMessage): boolean {
+  const kind = challengeMessage(message)?.kind;
+  return kind !== undefined && kind !== 'launch' && kind !== 'finish';
+}

@@ -1,0 +1,265 @@
+import { isHex } from '@/basics/record-checks';
+import type { MessageRef } from '../../messages/message-records';
+import { entryRef, isPersonKey, refKey, sameRef, type ToolEntry } from '../packet-text';
+import {
+  type ChatSteps,
+  collectSteps,
+  compareSteps,
+  groupBy,
+  readSteps,
+  type Step,
+  stepAuthor,
+  stepKey,
+} from './chat-steps';
+import {
+  CHALLENGE_ROSTER_CHUNK,
+  CHALLENGE_SNAPSHOT_CHUNK,
+  type ChallengeEntry,
+  type ChallengeExample,
+  type ChallengeFinish,
+  type ChallengeLaunch,
+  type ChallengePacket,
+  type ChallengeRoster,
+  type ChallengeSnapshot,
+  type ChallengeStart,
+  challengeDeletionReply,
+  challengeMessage,
+} from './packet';
+
+export type ChallengeItem = Step<ChallengePacket>;
+
+export type ChallengeThread = {
+  root: Step<ChallengeStart>;
+  /** In the order of the roster, the owner first. Empty until the challenge is launched. */
+  participants: string[];
+  launch?: Step<ChallengeLaunch>;
+  example?: Step<ChallengeExample>;
+  /** The accepted answers in their order. The owner's is the start. */
+  contributions: Step<ChallengeStart | ChallengeEntry>[];
+  completion?: Step<ChallengeFinish>;
+  /** Every step that belongs to the challenge, the start first. */
+  events: ChallengeItem[];
+  completed: boolean;
+  /** The history can't be trusted as a whole, or the challenge is not launched yet. */
+  incomplete: boolean;
+  /** Two steps claim the same place. */
+  conflict: boolean;
+  /** A participant has left the group. */
+  membersChanged: boolean;
+};
+
+/** `targets` leads from the key of each step to the key of its start, which is the key of its thread. */
+export type ChallengeIndex = { threads: Map<string, ChallengeThread>; targets: Map<string, string> };
+
+/** The group whose messages are read. Without `members` nobody counts as gone. */
+export type ChallengeChat = { groupId: string; members?: readonly { publicKey: string }[] };
+
+export type ChallengeSteps = ChatSteps<ChallengePacket>;
+
+export function collectChallengeSteps(entries: readonly ToolEntry[]): ChallengeSteps {
+  return collectSteps(entries, challengeMessage, challengeDeletionReply);
+}
+
+/** The challenges of a group, whatever the order of `entries`. */
+export function buildChallengeIndex(entries: readonly ToolEntry[], chat: ChallengeChat): ChallengeIndex {
+  return indexChallenges(collectChallengeSteps(entries), chat);
+}
+
+export function indexChallenges(chatSteps: ChallengeSteps, { groupId, members }: ChallengeChat): ChallengeIndex {
+  const index: ChallengeIndex = { threads: new Map(), targets: new Map() };
+  if (!isHex(groupId, 32)) return index;
+
+  // Every later step answers the start that it names: the others are none.
+  const later = chatSteps.steps.filter(
+    ({ entry, packet }) => 'root' in packet && sameRef(entry.message.replyTo, packet.root),
+  );
+  const related = groupBy(later, rootKeyOf);
+  const repeated = groupBy(readSteps(chatSteps.repeated, challengeMessage), rootKeyOf);
+  const present = members && new Set(members.map(member => member.publicKey));
+  const membersDamaged = present && (present.size !== members.length || ![...present].every(isPersonKey));
+
+  for (const root of chatSteps.steps) {
+    if (!isKind(root, 'start') || root.packet.groupId !== groupId || root.entry.message.replyTo) continue;
+    const key = stepKey(root);
+    const thread: ChallengeThread = {
+      root,
+      participants: [],
+      contributions: [root],
+      events: [root],
+      completed: false,
+      incomplete: true,
+      conflict: false,
+      membersChanged: false,
+    };
+    index.threads.set(key, thread);
+    const steps = related.get(key);
+    if (steps && launchThread(thread, steps)) {
+      const people = new Set(thread.participants);
+      thread.membersChanged = Boolean(
+        membersDamaged || (present && thread.participants.some(one => !present.has(one))),
+      );
+      readEntries(thread, steps, people);
+      readFinishes(thread, steps, people);
+      if (
+        repeated.get(key)?.some(({ entry }) => people.has(entry.author)) ||
+        [...(chatSteps.deleters.get(key) ?? [])].some(author => people.has(author))
+      ) {
+        thread.incomplete = true;
+      }
+      const everybodyAnswered = thread.contributions.length === people.size;
+      thread.completed = !thread.conflict && !thread.incomplete && (Boolean(thread.completion) || everybodyAnswered);
+      if (root.packet.mode === 'free') {
+        thread.contributions = [root, ...thread.contributions.filter(step => step !== root).sort(compareSteps)];
+      }
+    }
+    for (const step of thread.events) index.targets.set(stepKey(step), key);
+  }
+  return index;
+}
+
+function rootKeyOf({ packet }: ChallengeItem): string {
+  return 'root' in packet ? refKey(packet.root) : '';
+}
+
+function isKind<Kind extends ChallengePacket['kind']>(
+  step: ChallengeItem | undefined,
+  kind: Kind,
+): step is Step<Extract<ChallengePacket, { kind: Kind }>> {
+  return step?.packet.kind === kind;
+}
+
+function ofKind<Kind extends ChallengePacket['kind']>(steps: readonly ChallengeItem[], kind: Kind) {
+  return steps.filter(step => isKind(step, kind)) as Step<Extract<ChallengePacket, { kind: Kind }>>[];
+}
+
+/** Accepts the one launch of the owner, when the roster and the example that it names are there. */
+function launchThread(thread: ChallengeThread, steps: readonly ChallengeItem[]): boolean {
+  const { root } = thread;
+  const byOwner = steps.filter(step => stepAuthor(step) === stepAuthor(root));
+  const launches = ofKind(byOwner, 'launch');
+  const launch = launches[0];
+  if (!launch || launches.length > 1) {
+    thread.conflict = launches.length > 1;
+    return false;
+  }
+  const rosters = new Map(ofKind(byOwner, 'roster').map(step => [stepKey(step), step]));
+  const size = root.packet.participantCount;
+  const roster = collectChunks(rosters, launch.packet.roster, size, CHALLENGE_ROSTER_CHUNK, ({ members }) => members);
+  if (!roster) return false;
+  const participants = roster.flatMap(step => step.packet.members);
+  if (participants[0] !== stepAuthor(root) || new Set(participants).size !== size) return false;
+  const named = launch.packet.example;
+  const example = named && ofKind(byOwner, 'example').find(step => sameRef(entryRef(step.entry), named));
+  if (named && !example) return false;
+
+  thread.launch = launch;
+  thread.participants = participants;
+  thread.incomplete = false;
+  thread.events = [...thread.events, ...roster, launch];
+  if (example) {
+    thread.example = example;
+    thread.events.push(example);
+  }
+  return true;
+}
+
+/**
+ * The steps of a list that was sent in pieces, from the first one to `last`, or null when they don't hold exactly `total`
+ * items in full pieces. Their numbers must fall towards the first one, so this ends on any chain.
+ */
+function collectChunks<Packet extends ChallengeRoster | ChallengeSnapshot>(
+  chunks: ReadonlyMap<string, Step<Packet>>,
+  last: MessageRef,
+  total: number,
+  capacity: number,
+  itemsOf: (packet: Packet) => readonly unknown[],
+): Step<Packet>[] | null {
+  const lastIndex = Math.ceil(total / capacity) - 1;
+  const found: Step<Packet>[] = [];
+  let next: MessageRef | null = last;
+  for (let index = lastIndex; next; index--) {
+    const chunk = chunks.get(refKey(next));
+    const expected = index === lastIndex ? total - lastIndex * capacity : capacity;
+    if (chunk?.packet.index !== index || itemsOf(chunk.packet).length !== expected) return null;
+    found.push(chunk);
+    next = chunk.packet.previous;
+  }
+  return found.length === lastIndex + 1 ? found.reverse() : null;
+}
+
+function readEntries(thread: ChallengeThread, steps: readonly ChallengeItem[], people: ReadonlySet<string>): void {
+  const { root, launch, contributions } = thread;
+  const owner = stepAuthor(root);
+  const entries = ofKind(steps, 'entry')
+    .filter(step => people.has(stepAuthor(step)) && stepAuthor(step) !== owner && isOfLaunch(step, launch))
+    .sort(compareSteps);
+  const byAuthor = groupBy(entries, stepAuthor);
+  if (byAuthor.size < entries.length) thread.conflict = true;
+
+  const ordered = root.packet.mode === 'ordered';
+  for (const participant of thread.participants.slice(1)) {
+    const [entry, ...more] = byAuthor.get(participant) ?? [];
+    if (!entry && ordered) break;
+    if (!entry) continue;
+    const previous = ordered ? entryRef(contributions.at(-1)!.entry) : null;
+    if (!more.length && sameRef(entry.packet.previous, previous)) contributions.push(entry);
+    else if (ordered) break;
+  }
+  // Whoever answered twice, out of turn or after something else than they should.
+  if (contributions.length - 1 < entries.length) thread.incomplete = true;
+  // Not with `push`: it fails on more arguments than fit on the stack.
+  thread.events = [...thread.events, ...entries];
+}
+
+function isOfLaunch(
+  { packet }: Step<ChallengeEntry | ChallengeSnapshot | ChallengeFinish>,
+  launch: Step<ChallengeLaunch> | undefined,
+): boolean {
+  return launch !== undefined && sameRef(packet.launch, entryRef(launch.entry));
+}
+
+type FinishCandidate = {
+  finish: Step<ChallengeFinish>;
+  snapshot: Step<ChallengeSnapshot>[];
+  contributions: ChallengeThread['contributions'];
+  /** Equal for finishes with the same answers. */
+  signature: string;
+};
+
+/** The earliest of all valid finishes, when they agree on the answers. */
+function readFinishes(thread: ChallengeThread, steps: readonly ChallengeItem[], people: ReadonlySet<string>): void {
+  const finishes = ofKind(steps, 'finish').filter(
+    step => people.has(stepAuthor(step)) && isOfLaunch(step, thread.launch),
+  );
+  if (!finishes.length) return;
+  const snapshots = ofKind(steps, 'snapshot').filter(step => isOfLaunch(step, thread.launch));
+  const byAuthor = groupBy(snapshots, stepAuthor);
+  const answers = new Map(thread.contributions.map(step => [stepKey(step), step]));
+
+  const chunksOf = new Map<string, ReadonlyMap<string, Step<ChallengeSnapshot>>>();
+  for (const [author, own] of byAuthor) chunksOf.set(author, new Map(own.map(step => [stepKey(step), step])));
+  const candidates: FinishCandidate[] = [];
+  for (const finish of finishes.sort(compareSteps)) {
+    const { snapshot: last, total } = finish.packet;
+    const chunks = chunksOf.get(stepAuthor(finish));
+    const mayFinish = stepAuthor(finish) === stepAuthor(thread.root) || total === people.size;
+    if (!chunks || !mayFinish || total > answers.size) continue;
+    const snapshot = collectChunks(chunks, last, total, CHALLENGE_SNAPSHOT_CHUNK, ({ entries }) => entries);
+    if (!snapshot) continue;
+    const keys = snapshot.flatMap(step => step.packet.entries.map(refKey));
+    const contributions = keys.flatMap(key => answers.get(key) ?? []);
+    if (contributions[0] !== thread.root || new Set(contributions).size !== total) continue;
+    candidates.push({ finish, snapshot, contributions, signature: keys.sort().join() });
+  }
+
+  const [first] = candidates;
+  if (!first) return;
+  if (candidates.some(({ signature }) => signature !== first.signature)) {
+    thread.conflict = true;
+    return;
+  }
+  thread.completion = first.finish;
+  thread.contributions = first.contributions;
+  const closing = candidates.flatMap(({ finish, snapshot }) => [...snapshot, finish]);
+  thread.events = [...thread.events, ...new Set<ChallengeItem>(closing)];
+}

@@ -1,0 +1,227 @@
+import { expect, test } from 'vitest';
+import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat, vera } from '../challenge/played-chat';
+import type { ToolEntry } from '../packet-text';
+import {
+  type ExperimentAction,
+  type ExperimentPacket,
+  type ExperimentTool,
+  encodeExperiment,
+  experimentRef,
+  parseExperiment,
+} from './packet';
+import { advanceExperiment, createExperiment, type ExperimentInput } from './steps';
+import { isSurpriseAction, surpriseEntries, surprisePresentation, surpriseSummary } from './surprise';
+import { buildExperimentIndex, type ExperimentThread } from './threads';
+
+const members = [
+  { publicKey: boris, name: 'Борис' },
+  { publicKey: anna, name: 'Анна' },
+];
+
+class PlayedExperiment extends PlayedChat {
+  readonly root: ToolEntry;
+
+  constructor(tool: ExperimentTool, items = ['Торт', 'Шары']) {
+    super();
+    this.root = this.say(anna, encodeExperiment(createExperiment(tool, 'Праздник', '', items, members, anna)));
+  }
+
+  get thread(): ExperimentThread {
+    return buildExperimentIndex(this.entries, members).threads.values().next().value!;
+  }
+
+  act(actor: string, input: ExperimentInput): ToolEntry {
+    const { packet, options } = advanceExperiment(this.thread, actor, input);
+    return this.say(actor, encodeExperiment(packet), options);
+  }
+
+  /** An action as a faulty or hostile client may send it. */
+  force(
+    actor: string,
+    action: Partial<ExperimentAction>,
+    replyTo = { ...experimentRef(this.root), text: '' },
+  ): ToolEntry {
+    const blank = { v: 1, kind: 'action', previous: null, action: 'claim', index: null, text: '' } as const;
+    return this.say(actor, encodeExperiment({ ...blank, root: experimentRef(this.root), ...action }), { replyTo });
+  }
+}
+
+test('the texts of the steps are what other versions of the app read', () => {
+  const start = createExperiment('cook', 'Суп', 'В семь', ['Лук', 'Соль'], members, anna);
+  expect(encodeExperiment(start)).toBe(
+    `🌱 Готовим рядом · Cooking together\nСуп\nВ семь\n1. Лук\n2. Соль\n\n[RIVU:EXPERIMENT:1]{"v":1,"kind":"start","tool":"cook","title":"Суп","note":"В семь","items":["Лук","Соль"],"participants":["${anna}","${boris}"]}`,
+  );
+  const root = { author: anna, id: '1'.repeat(32) };
+  const action: ExperimentAction = {
+    v: 1,
+    kind: 'action',
+    root,
+    previous: null,
+    action: 'question',
+    index: 1,
+    text: 'Где?',
+  };
+  expect(encodeExperiment(action)).toMatch(/^🌱 Действие вместе · Together activity\nquestion · 2\nГде\?\n\n\[RIVU/);
+  expect(parseExperiment(encodeExperiment({ ...action, item: root }))).toEqual({ ...action, item: root });
+  const wrong = [
+    { ...start, items: ['Лук', 'ЛУК'] },
+    { ...start, participants: [boris, anna] },
+    { ...start, tool: 'toString' },
+    { ...action, index: 9 },
+    { ...action, item: null },
+  ];
+  for (const packet of wrong) {
+    expect(() => encodeExperiment(packet as ExperimentPacket)).toThrow('Invalid Together experiment');
+  }
+  const quotes = Array.from({ length: 8 }, (_, index) => `${'"'.repeat(99)}${index}`);
+  const many = asMembers(...Array.from('123456789abc', digit => digit.repeat(64)));
+  expect(() => createExperiment('cook', '"'.repeat(120), '"'.repeat(280), quotes, many, anna)).toThrow('too long');
+});
+
+test('people share out the tasks of a surprise, and add some', () => {
+  const chat = new PlayedExperiment('surprise');
+  chat.act(anna, { action: 'claim', index: 0 });
+  const item = experimentRef(chat.act(boris, { action: 'add', text: 'Музыка' }));
+  chat.act(anna, { action: 'claim', item });
+  chat.act(anna, { action: 'done', item });
+  expect(() => chat.act(anna, { action: 'add', text: 'музыка' })).toThrow('Cannot add this task');
+  expect(() => chat.act(boris, { action: 'done', index: 0 })).toThrow('Invalid or unchanged');
+  chat.act(boris, { action: 'claim', index: 1 });
+
+  expect(chat.thread).toMatchObject({
+    resolved: true,
+    steps: [
+      { title: 'Торт', claims: [anna], doneBy: [] },
+      { title: 'Шары', claims: [boris] },
+      { title: 'Музыка', item, claims: [anna], doneBy: [anna] },
+    ],
+  });
+  const { roots, hidden } = surprisePresentation(chat.entries, members);
+  expect([roots.size, hidden.size]).toEqual([1, 5]);
+  expect(isSurpriseAction(chat.entries[1]!.message, chat.root, boris)).toBe(true);
+  expect(surpriseEntries(chat.thread)).toHaveLength(6);
+  expectSameInAnyOrder(chat.entries, entries => buildExperimentIndex(entries, members));
+
+  // Both took it before either saw the other's message.
+  chat.act(boris, { action: 'claim', index: 0 });
+  const summary = surpriseSummary(chat.thread, 2, boris);
+  expect(summary).toMatchObject({ total: 3, claimed: 3, done: 2, unread: 2, resolved: false, uncertain: true });
+  expect(summary.tasks[0]).toEqual({
+    title: 'Торт',
+    claimed: true,
+    conflict: true,
+    mine: true,
+    people: ['Анна', 'Борис'],
+  });
+  chat.act(boris, { action: 'release', index: 0 });
+  expect(chat.thread.resolved).toBe(true);
+  const left = buildExperimentIndex(chat.entries, [members[0]!]).threads.values().next().value!;
+  expect(left).toMatchObject({ membersChanged: true, resolved: false });
+  expect(surpriseSummary(left).tasks[0]!.people).toEqual(['—']);
+});
+
+test.each<[ExperimentTool, [string, ExperimentInput][], [string, ExperimentInput], Partial<ExperimentThread>]>([
+  [
+    'help',
+    [
+      [boris, { action: 'volunteer' }],
+      [anna, { action: 'resolve' }],
+    ],
+    [boris, { action: 'withdraw' }],
+    { resolved: true, volunteers: [boris] },
+  ],
+  [
+    'worlds',
+    [
+      [anna, { action: 'contribute', text: 'Снег' }],
+      [boris, { action: 'contribute', text: 'Море' }],
+    ],
+    [boris, { action: 'contribute', text: 'Море' }],
+    {
+      resolved: true,
+      contributions: new Map([
+        [anna, 'Снег'],
+        [boris, 'Море'],
+      ]),
+    },
+  ],
+  [
+    'planb',
+    [
+      [anna, { action: 'check', index: 1 }],
+      [anna, { action: 'check', index: 0 }],
+      [boris, { action: 'check', index: 0 }],
+      [boris, { action: 'uncheck', index: 0 }],
+    ],
+    [anna, { action: 'check', index: 2 }],
+    {
+      resolved: false,
+      checked: new Map([
+        [anna, [0, 1]],
+        [boris, []],
+      ]),
+    },
+  ],
+  [
+    'cook',
+    [
+      [anna, { action: 'step', index: 2 }],
+      [boris, { action: 'question', text: 'Сколько соли?' }],
+      [boris, { action: 'step', index: 1 }],
+    ],
+    [boris, { action: 'step', index: 3 }],
+    {
+      resolved: false,
+      progress: new Map([
+        [anna, 2],
+        [boris, 1],
+      ]),
+      notes: [{ author: boris, text: 'Сколько соли?', index: null }],
+    },
+  ],
+  ['things', [[boris, { action: 'note', text: 'Мне 100 лет' }]], [boris, { action: 'note' }], { resolved: false }],
+])('%s goes by its own rules', (tool, actions, [actor, refused], expected) => {
+  const chat = new PlayedExperiment(tool);
+  for (const [author, input] of actions) chat.act(author, input);
+  expect(() => chat.act(actor, refused)).toThrow(tool === 'help' ? 'history changed' : 'Invalid or unchanged');
+  expect(chat.thread).toMatchObject({ conflict: false, incomplete: false, ...expected });
+});
+
+test.each<[string, (chat: PlayedExperiment) => unknown, Partial<ExperimentThread>]>([
+  [
+    'two first actions of one person',
+    chat => [chat.force(boris, { index: 0 }), chat.force(boris, { index: 1 })],
+    { conflict: true, incomplete: true, actions: [] },
+  ],
+  [
+    'an action that quotes something else',
+    chat => chat.force(boris, { index: 0 }, { id: '9'.repeat(32), author: anna, text: '' }),
+    { incomplete: true },
+  ],
+  ['an action on a missing item', chat => chat.force(boris, { index: 8 }), { incomplete: true }],
+  [
+    'an action that follows nothing',
+    chat => chat.force(boris, { previous: experimentRef(chat.root) }),
+    { incomplete: true },
+  ],
+  [
+    'a deleted action',
+    chat => (chat.entries = chat.without(chat.act(boris, { action: 'claim', index: 0 }))),
+    { incomplete: true },
+  ],
+  [
+    'an action that is there twice',
+    chat => chat.entries.push(chat.act(boris, { action: 'claim', index: 0 })),
+    { incomplete: true },
+  ],
+  ['an action of somebody else', chat => chat.force(vera, { index: 0 }), { incomplete: false, conflict: false }],
+])('a surprise with %s', (_, play, expected) => {
+  const chat = new PlayedExperiment('surprise');
+  play(chat);
+  expect(chat.thread).toMatchObject(expected);
+  if (chat.thread.incomplete) {
+    expect(surprisePresentation(chat.entries, members).hidden.size).toBe(0);
+    expect(() => chat.act(anna, { action: 'claim', index: 0 })).toThrow('history changed');
+  }
+  expectSameInAnyOrder(chat.entries, entries => buildExperimentIndex(entries, asMembers(anna, boris)));
+});

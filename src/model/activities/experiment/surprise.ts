@@ -1,0 +1,86 @@
+import { stepKey } from '../challenge/chat-steps';
+import { entryRef, type PacketMessage, sameRef, type ToolEntry } from '../packet-text';
+import { experimentMessage } from './packet';
+import { buildExperimentIndex, type ExperimentIndex, type ExperimentMember, type ExperimentThread } from './threads';
+
+/** The surprises of a chat, in which people share out tasks, as its timeline shows them. */
+export type SurprisePresentation = {
+  index: ExperimentIndex;
+  /** By the key of the start. */
+  roots: Map<string, ExperimentThread>;
+  /** The keys of the actions that aren't shown as messages. Those of a damaged surprise are. */
+  hidden: Set<string>;
+};
+
+export function surprisePresentation(
+  entries: readonly ToolEntry[],
+  members: readonly ExperimentMember[],
+): SurprisePresentation {
+  const index = buildExperimentIndex(entries, members);
+  const roots = new Map<string, ExperimentThread>();
+  const hidden = new Set<string>();
+  for (const [key, thread] of index.threads) {
+    if (thread.root.packet.tool !== 'surprise') continue;
+    roots.set(key, thread);
+    if (!isDamaged(thread)) for (const step of thread.actions) hidden.add(stepKey(step));
+  }
+  return { index, roots, hidden };
+}
+
+function isDamaged({ conflict, incomplete, membersChanged }: ExperimentThread): boolean {
+  return conflict || incomplete || membersChanged;
+}
+
+/** The start, then the accepted actions. */
+export function surpriseEntries({ root, actions }: ExperimentThread): ToolEntry[] {
+  return [root.entry, ...actions.map(step => step.entry)];
+}
+
+export type SurpriseSummary = {
+  total: number;
+  claimed: number;
+  /** Tasks that exactly one person has taken. */
+  done: number;
+  tasks: { title: string; claimed: boolean; conflict: boolean; mine: boolean; people: string[] }[];
+  /** An action is still on its way to the server. */
+  pending: boolean;
+  unread: number;
+  resolved: boolean;
+  uncertain: boolean;
+};
+
+export function surpriseSummary(thread: ExperimentThread, unread = 0, own?: string): SurpriseSummary {
+  const { steps, actions, participants, resolved } = thread;
+  const names = new Map(participants.map(member => [member.publicKey, member.name]));
+  return {
+    total: steps.length,
+    claimed: steps.filter(({ claims }) => claims.length > 0).length,
+    done: steps.filter(({ claims }) => claims.length === 1).length,
+    tasks: steps.map(({ title, claims, conflict }) => ({
+      title,
+      claimed: claims.length > 0,
+      conflict,
+      mine: own !== undefined && claims.includes(own),
+      people: claims.map(claimant => names.get(claimant) || '—'),
+    })),
+    pending: actions.some(({ entry: { message } }) => message.status === 'pending' || message.status === 'queued'),
+    unread,
+    resolved,
+    uncertain: isDamaged(thread) || steps.some(({ conflict }) => conflict),
+  };
+}
+
+/** Whether the message is an action in the surprise that `root` starts. With `member` they must take part in it. */
+export function isSurpriseAction(message: PacketMessage, root: ToolEntry, member?: string): boolean {
+  const action = experimentMessage(message);
+  const start = experimentMessage(root.message);
+  return (
+    action?.kind === 'action' &&
+    start?.kind === 'start' &&
+    start.tool === 'surprise' &&
+    start.participants.includes(root.author) &&
+    (member === undefined || start.participants.includes(member)) &&
+    sameRef(action.root, entryRef(root)) &&
+    sameRef(message.replyTo, action.root)
+  );
+}

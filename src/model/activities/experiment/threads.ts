@@ -1,0 +1,211 @@
+import type { MessageRef } from '../../messages/message-records';
+import {
+  collectSteps,
+  groupBy,
+  linkToPrevious,
+  readSteps,
+  type Step,
+  stepAuthor,
+  stepKey,
+} from '../challenge/chat-steps';
+import { entryRef, followChain, membersDiffer, refKey, sameRef, type ToolEntry } from '../packet-text';
+import {
+  EXPERIMENT_MAX_ACTIONS,
+  EXPERIMENT_MAX_SURPRISE_ITEMS,
+  type ExperimentAction,
+  type ExperimentPacket,
+  type ExperimentStart,
+  experimentDeletionReply,
+  experimentMessage,
+} from './packet';
+import { type ActorState, applyAction, createActorState, isAddedTask, type TaskKey } from './rules';
+
+export type ExperimentMember = { publicKey: string; name?: string };
+
+export type ExperimentStep = {
+  index: number;
+  title: string;
+  /** The step that added the task. */
+  item?: MessageRef;
+  /** Who claims it, in the order of the participants. */
+  claims: string[];
+  doneBy: string[];
+  /** More than one claim it. */
+  conflict: boolean;
+};
+
+/** All maps go by the public key of a participant. */
+export type ExperimentThread = {
+  /** The members of the chat, not those that the start names. */
+  participants: readonly ExperimentMember[];
+  root: Step<ExperimentStart>;
+  latest: Map<string, Step<ExperimentAction>>;
+  /** The accepted actions, participant by participant. */
+  actions: Step<ExperimentAction>[];
+  actionCounts: Map<string, number>;
+  /** Two actions claim the same place. */
+  conflict: boolean;
+  /** The history can't be trusted as a whole. */
+  incomplete: boolean;
+  /** The chat has other members than the participants. */
+  membersChanged: boolean;
+  steps: ExperimentStep[];
+  volunteers: string[];
+  resolved: boolean;
+  contributions: Map<string, string>;
+  progress: Map<string, number>;
+  checked: Map<string, number[]>;
+  notes: { author: string; text: string; index: number | null }[];
+};
+
+/** `targets` leads from the key of each step to the key of its start, which is the key of its thread. */
+export type ExperimentIndex = { threads: Map<string, ExperimentThread>; targets: Map<string, string> };
+
+/** The experiments of a chat, whatever the order of `entries`. */
+export function buildExperimentIndex(
+  entries: readonly ToolEntry[],
+  members: readonly ExperimentMember[],
+): ExperimentIndex {
+  const index: ExperimentIndex = { threads: new Map(), targets: new Map() };
+  const { steps, repeated, deleters } = collectSteps(entries, experimentMessage, experimentDeletionReply);
+  const actions = groupBy(steps.filter(isAction), rootKeyOf);
+  const repeatedActions = groupBy(readSteps(repeated, experimentMessage).filter(isAction), rootKeyOf);
+
+  for (const root of steps) {
+    if (!isStart(root)) continue;
+    const { participants } = root.packet;
+    if (!participants.includes(stepAuthor(root))) continue;
+    const key = stepKey(root);
+    const byParticipant = (step: Step<ExperimentAction>) => participants.includes(stepAuthor(step));
+    const related = (actions.get(key) ?? []).filter(byParticipant);
+    const damaged =
+      participants.some(participant => deleters.get(key)?.has(participant)) ||
+      repeatedActions.get(key)?.some(byParticipant) === true;
+    index.threads.set(key, playThread(root, related, members, damaged));
+    index.targets.set(key, key);
+    for (const step of related) index.targets.set(stepKey(step), key);
+  }
+  return index;
+}
+
+function isStart(step: Step<ExperimentPacket>): step is Step<ExperimentStart> {
+  return step.packet.kind === 'start';
+}
+
+function isAction(step: Step<ExperimentPacket>): step is Step<ExperimentAction> {
+  return step.packet.kind === 'action';
+}
+
+function rootKeyOf({ packet }: Step<ExperimentAction>): string {
+  return refKey(packet.root);
+}
+
+function playThread(
+  root: Step<ExperimentStart>,
+  related: readonly Step<ExperimentAction>[],
+  members: readonly ExperimentMember[],
+  damaged: boolean,
+): ExperimentThread {
+  const start = root.packet;
+  const { tool, participants, items } = start;
+  const adding = tool === 'surprise' ? related.filter(({ packet }) => isAddedTask(packet)) : [];
+  const rules = { start, author: stepAuthor(root), added: new Set(adding.map(stepKey)) };
+  const thread: ExperimentThread = {
+    participants: members,
+    root,
+    latest: new Map(),
+    actions: [],
+    actionCounts: new Map(),
+    conflict: false,
+    incomplete:
+      damaged ||
+      related.length > EXPERIMENT_MAX_ACTIONS * participants.length ||
+      items.length + adding.length > EXPERIMENT_MAX_SURPRISE_ITEMS,
+    membersChanged: membersDiffer(members, participants),
+    steps: [],
+    volunteers: [],
+    resolved: false,
+    contributions: new Map(),
+    progress: new Map(),
+    checked: new Map(),
+    notes: [],
+  };
+
+  const rootRef = entryRef(root.entry);
+  const byAuthor = groupBy(related, stepAuthor);
+  const states = new Map<string, ActorState>();
+  for (const participant of participants) {
+    const state = createActorState();
+    states.set(participant, state);
+    const { taken, forked } = followChain(
+      byAuthor.get(participant) ?? [],
+      linkToPrevious,
+      ({ entry, packet }) => sameRef(entry.message.replyTo, rootRef) && applyAction(state, packet, participant, rules),
+      EXPERIMENT_MAX_ACTIONS,
+    );
+    if (forked) thread.conflict = true;
+    if (!taken.length) continue;
+    thread.actions.push(...taken);
+    thread.latest.set(participant, taken.at(-1)!);
+    thread.actionCounts.set(participant, taken.length);
+  }
+
+  const taken = new Set(thread.actions.map(stepKey));
+  const added = adding
+    .filter(step => taken.has(stepKey(step)))
+    .sort((one, other) => (stepKey(one) < stepKey(other) ? -1 : 1));
+  const onMissingTask = ({ packet: { item } }: Step<ExperimentAction>) => item && !taken.has(refKey(item));
+  if (taken.size < related.length || thread.actions.some(onMissingTask)) thread.incomplete = true;
+
+  const tasks: { key: TaskKey; title: string; item?: MessageRef }[] = [
+    ...items.map((title, key) => ({ key, title })),
+    ...added.map(step => ({ key: stepKey(step), title: step.packet.text, item: entryRef(step.entry) })),
+  ];
+  thread.steps = tasks.map(({ key, ...task }, index) => {
+    const claims = participants.filter(participant => states.get(participant)!.claims.has(key));
+    const doneBy = participants.filter(participant => isDone(tool, states.get(participant)!, key));
+    return { index, ...task, claims, doneBy, conflict: claims.length > 1 };
+  });
+  for (const [participant, state] of states) {
+    if (state.volunteer) thread.volunteers.push(participant);
+    if (state.contribution) thread.contributions.set(participant, state.contribution);
+    thread.progress.set(participant, state.progress);
+    thread.checked.set(
+      participant,
+      [...state.checked].sort((one, other) => one - other),
+    );
+  }
+  for (const { entry, packet } of thread.actions) {
+    if (packet.text && packet.action !== 'add') {
+      thread.notes.push({ author: entry.author, text: packet.text, index: packet.index });
+    }
+  }
+  thread.resolved =
+    !thread.conflict && !thread.incomplete && !thread.membersChanged && isResolved(thread, states.get(rules.author)!);
+  return thread;
+}
+
+function isDone(tool: ExperimentStart['tool'], state: ActorState, task: TaskKey): boolean {
+  if (typeof task === 'number') {
+    if (tool === 'planb') return state.checked.has(task);
+    if (tool === 'cook') return state.progress > task;
+  }
+  return state.done.has(task);
+}
+
+function isResolved({ root, steps, contributions }: ExperimentThread, author: ActorState): boolean {
+  const everybody = root.packet.participants.length;
+  switch (root.packet.tool) {
+    case 'help':
+      return author.resolved;
+    case 'worlds':
+      return contributions.size === everybody;
+    case 'surprise':
+      return steps.every(({ claims }) => claims.length === 1);
+    case 'planb':
+    case 'cook':
+      return steps.every(({ doneBy }) => doneBy.length === everybody);
+    case 'things':
+      return false;
+  }
+}

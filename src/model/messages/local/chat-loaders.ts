@@ -1,0 +1,231 @@
+import { throwIfAborted } from '@/basics/abort';
+import { decodeBase64 } from '@/core/crypto/codecs';
+import { validatePublicKey } from '@/core/crypto/identity';
+import { getIdentity, inspectNativeIdentity } from '@/core/crypto/profile/native-profile';
+import { sameKeys } from '@/core/crypto/profile/session-records';
+import type { VoiceMessage } from '@/core/formats/voice-message';
+import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
+import { readLocalHistoryAsync } from '@/core/storage/history/history-envelope';
+import { decryptArchiveHistory } from '@/core/storage/history/large-history-crypto';
+import { assertPairWritable, loadPairState, pairEpoch } from '@/core/storage/history/pair-state';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { assertAttachmentReady, type LoadedAttachment, loadAttachment } from '@/core/storage/media/attachment-store';
+import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
+import { guardPreparedMediaContext, type PreparedMediaContext } from '@/core/storage/media/prepared-media';
+import { loadVoice } from '@/core/storage/media/voice-store';
+import { keyValueStore } from '@/platform/key-value-store';
+import { loadHistoryDeletions } from '../deletion-marks';
+import { mergeHistories } from '../history-merge';
+import { type ChatMessage, historyKey } from '../message-records';
+import { deleteLocalMessages, visibleMessages } from '../tombstones';
+
+/** What the device knows of finished streaming videos. */
+export type StreamingVideos = {
+  resource?(video: {
+    transferId: string;
+    direction: 'send' | 'receive';
+    digest: string;
+    bytes: number;
+    signal?: AbortSignal;
+  }): Promise<{ uri: string; bytes: number } | null | undefined>;
+};
+
+export type LocalVideo = { uri: string; bytes: number; name: string; mime: string };
+
+const STOPPED = 'Операция отменена.';
+const VIDEO_MISSING = 'Локальная копия потокового видео недоступна.';
+const NO_FILE = 'В сообщении нет файла.';
+
+let streamingVideos: () => StreamingVideos | undefined = () => undefined;
+
+/** The app hands this in at its start. Without it no streaming video is found. */
+export function provideStreamingVideos(provided: () => StreamingVideos | undefined): void {
+  streamingVideos = provided;
+}
+
+/** The keys of a chat's three histories. The last one is where new messages go, and what its other records begin with. */
+export function personalHistoryKeys(owner: string, peer: string): [offline: string, direct: string, relay: string] {
+  const chat = `roda.history.v1:${owner}:${peer}`;
+  return [`${chat}:p2p-offline`, `${chat}:p2p-vps`, `${chat}:vps-relay`];
+}
+
+/** The visible messages of a chat, read from the device. It fails when the profile or the contact changes meanwhile. */
+export async function loadLocalChatMessages(peer: string, signal?: AbortSignal): Promise<ChatMessage[]> {
+  validatePublicKey(peer);
+  const identity = { ...(await getIdentity()) };
+  const owner = identity.publicKey;
+  // Only what is in memory is compared later: a pairing that was merely read meanwhile is no change.
+  await loadPairState(owner, peer);
+  const epoch = pairEpoch(owner, peer);
+  const check = async () => {
+    throwIfAborted(signal, STOPPED);
+    if (!sameKeys(await getIdentity(), identity) || pairEpoch(owner, peer) !== epoch) {
+      throw new Error('Профиль или контакт изменился. Откройте переписку снова.');
+    }
+  };
+
+  const keys = personalHistoryKeys(owner, peer);
+  const histories: unknown[] = [];
+  for (const key of keys) {
+    await check();
+    const text = await socialLetterStorage.get(key);
+    await check();
+    histories.push(
+      text === null ? [] : await readLocalHistoryAsync(key, text, identity, decryptArchiveHistory, signal),
+    );
+    await check();
+  }
+  const deletions = await loadHistoryDeletions(keyValueStore, keys[2], identity, async () => {
+    await new Promise(resolve => setTimeout(resolve, 0));
+    await check();
+  });
+  await check();
+  return visibleMessages(deleteLocalMessages(mergeHistories(histories.slice(0, 2), histories[2]), deletions));
+}
+
+/** The context in which the media of a stored message is read while its chat isn't open. */
+export async function localPreparedMediaContext(peer: string, message: ChatMessage): Promise<PreparedMediaContext> {
+  validatePublicKey(peer);
+  const identity = await inspectNativeIdentity();
+  if (!identity) throw new Error('Войдите в аккаунт.');
+  const owner = identity.publicKey;
+  const epoch = (await loadPairState(owner, peer))?.epoch;
+  const stored = (await loadLocalChatMessages(peer)).find(each => historyKey(each) === historyKey(message));
+  const isExpired = (stored?.statusStory?.expiresAt ?? Number.POSITIVE_INFINITY) <= Date.now();
+  if (!stored || isExpired || preparedHeader(stored) !== preparedHeader(message)) {
+    throw new Error('Медиа больше недоступно.');
+  }
+  const { id, from } = stored;
+  const marks = [
+    `${personalHistoryKeys(owner, peer)[2]}:deleted:${historyKey(stored)}`,
+    mediaRemovedKey(owner, peer, stored),
+  ];
+  const checkPair = () => assertPairWritable(owner, peer, epoch);
+  const context: PreparedMediaContext = {
+    identity,
+    scope: `personal:${peer}`,
+    async assertAvailable() {
+      checkPair();
+      await assertAttachmentReady(identity, peer, from, id);
+      checkPair();
+      const found = await keyValueStore.multiGet(marks);
+      if (found.some(([, mark]) => mark !== null)) throw new Error('Медиа удалено.');
+      checkPair();
+    },
+  };
+  return guardPreparedMediaContext(context, message);
+}
+
+/** Messages with the same header have the same media. */
+function preparedHeader({ attachment, voice }: ChatMessage): string {
+  return JSON.stringify([
+    attachment
+      ? [
+          attachment.name,
+          attachment.mime,
+          attachment.kind,
+          attachment.bytes,
+          attachment.parts,
+          attachment.digest,
+          attachment.roundVideo,
+          attachment.caption,
+        ]
+      : null,
+    voice ? [voice.mime, voice.duration, voice.bytes] : null,
+  ]);
+}
+
+/** The file of a streaming video that is finished on both ends. */
+export async function loadLocalChatMediaV2(
+  peer: string,
+  message: ChatMessage,
+  signal?: AbortSignal,
+): Promise<LocalVideo> {
+  validatePublicKey(peer);
+  const checkSignal = () => throwIfAborted(signal, STOPPED);
+  checkSignal();
+  const messages = await loadLocalChatMessages(peer, signal);
+  checkSignal();
+  const stored = messages.find(each => historyKey(each) === historyKey(message));
+  const [video, shown] = [stored?.mediaV2, message.mediaV2];
+  if (
+    !stored?.attachment ||
+    video?.state !== 'final' ||
+    shown?.state !== 'final' ||
+    video.digest !== shown.digest ||
+    video.actualBytes !== shown.actualBytes ||
+    preparedHeader(stored) !== preparedHeader(message)
+  ) {
+    throw new Error(VIDEO_MISSING);
+  }
+  const context = await localPreparedMediaContext(peer, stored);
+  const identity = { ...context.identity };
+  const assertCurrent = async () => {
+    checkSignal();
+    const current = await inspectNativeIdentity();
+    if (!current || !sameKeys(current, identity)) throw new Error('Профиль изменился. Откройте файл заново.');
+    await context.assertAvailable();
+    checkSignal();
+  };
+
+  await assertCurrent();
+  const videos = streamingVideos();
+  if (!videos?.resource) throw new Error(VIDEO_MISSING);
+  const file = await videos.resource({
+    transferId: stored.id,
+    direction: stored.from === 'me' ? 'send' : 'receive',
+    digest: video.digest,
+    bytes: video.actualBytes,
+    signal,
+  });
+  await assertCurrent();
+  if (!file?.uri || file.bytes !== video.actualBytes) {
+    throw new Error('Локальная копия потокового видео повреждена.');
+  }
+  return { ...file, name: stored.attachment.name, mime: stored.attachment.mime };
+}
+
+export async function loadLocalChatAttachment(
+  peer: string,
+  message: ChatMessage,
+  signal?: AbortSignal,
+): Promise<LoadedAttachment> {
+  validatePublicKey(peer);
+  const { from, id, attachment } = message;
+  if (!attachment) throw new Error(NO_FILE);
+  return loadAttachment(await getIdentity(), peer, from, id, attachment, signal);
+}
+
+export async function loadLocalChatVoice(
+  peer: string,
+  message: ChatMessage,
+  signal?: AbortSignal,
+): Promise<VoiceMessage> {
+  validatePublicKey(peer);
+  return loadVoice(await getIdentity(), peer, message.from, message.id, signal, message.voice);
+}
+
+/** The file or the recording of a message. */
+export async function loadLocalChatFile(
+  peer: string,
+  message: ChatMessage,
+): Promise<{ mime: string; bytes: Uint8Array }> {
+  validatePublicKey(peer);
+  if (message.attachment) {
+    const { meta, bytes } = await loadLocalChatAttachment(peer, message);
+    return { mime: meta.mime, bytes };
+  }
+  if (!message.voice) throw new Error(NO_FILE);
+  const { mime, base64 } = await loadLocalChatVoice(peer, message);
+  return { mime, bytes: decodeBase64(base64) };
+}
+
+/** A chat that isn't open, as a supplier of its media. */
+export function localChatMedia(peer: string): MediaSource {
+  return {
+    preparedMediaContext: (message: ChatMessage) => localPreparedMediaContext(peer, message),
+    mediaV2Resource: (message: ChatMessage, signal?: AbortSignal) => loadLocalChatMediaV2(peer, message, signal),
+    attachmentData: (message: ChatMessage, signal?: AbortSignal) => loadLocalChatAttachment(peer, message, signal),
+    voiceData: (message: ChatMessage, signal?: AbortSignal) => loadLocalChatVoice(peer, message, signal),
+  };
+}

@@ -1,0 +1,103 @@
+import { type Identity, validatePublicKey } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { readLocalHistory, writeLocalHistory } from '@/core/storage/history/history-envelope';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { removeAttachment } from '@/core/storage/media/attachment-store';
+import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
+import { removeVoice } from '@/core/storage/media/voice-store';
+import { keyValueStore } from '@/platform/key-value-store';
+import { saveHistoryDeletions } from '../deletion-marks';
+import { mergeHistories } from '../history-merge';
+import { type ChatMessage, type HistoryRef, historyKey } from '../message-records';
+import { deleteLocalMessages } from '../tombstones';
+import { personalHistoryKeys } from './chat-loaders';
+
+/** Gives the envelopes of a profile. One that came with a message shares its media. */
+export type ListLetters = (identity: Identity) => Promise<readonly (HistoryRef & { peer: string })[]>;
+
+let listLetters: ListLetters | null = null;
+
+/** The app hands this in at its start. */
+export function provideLetterList(provided: ListLetters): void {
+  listLetters = provided;
+}
+
+function clearTimeKey(owner: string, peer: string): string {
+  return `roda.chat-cleared.v1:${owner}:${peer}`;
+}
+
+/**
+ * Deletes every message of a chat on this device, for good, with all media but that of envelopes. Gives the time of the
+ * clear. After an interruption each message is there or gone as a whole; to clear again finishes the work.
+ */
+export async function clearLocalChat(peer: string, identity?: Identity): Promise<number> {
+  validatePublicKey(peer);
+  // Going on without them would delete the media of envelopes.
+  if (!listLetters) throw new Error('The list of envelopes was not provided');
+  const own = { ...(identity ?? (await getIdentity())) };
+  const owner = own.publicKey;
+  const clearedAt = Date.now();
+  const keys = personalHistoryKeys(owner, peer);
+  const histories = await Promise.all(
+    keys.map(async key => {
+      const text = await socialLetterStorage.get(key);
+      return text === null ? [] : readLocalHistory(key, text, own);
+    }),
+  );
+  const messages = mergeHistories(histories.slice(0, 2), histories[2]);
+  const letters = (await listLetters(own)).filter(letter => letter.peer === peer);
+
+  await saveHistoryDeletions(keyValueStore, keys[2], own, messages, random);
+  // Before the tombstones: they no longer tell what there was to delete.
+  const inLetters = new Set(letters.map(historyKey));
+  await removeContent(
+    own,
+    peer,
+    messages.filter(message => !inLetters.has(historyKey(message))),
+  );
+  for (const key of keys) {
+    await socialLetterStorage.change(key, text => {
+      if (text === null) return null;
+      const present = mergeHistories([], readLocalHistory(key, text, own));
+      return writeLocalHistory(key, deleteLocalMessages(present, messages), own, random);
+    });
+  }
+  await keyValueStore.setItem(clearTimeKey(owner, peer), encryptLocal(clearedAt, own, random));
+  return clearedAt;
+}
+
+/** Deletes the media of these messages, and what waits to be sent of them. */
+async function removeContent(identity: Identity, peer: string, messages: readonly ChatMessage[]): Promise<void> {
+  const owner = identity.publicKey;
+  const outbox = `${personalHistoryKeys(owner, peer)[2]}:outbox:`;
+  const waiting = messages.flatMap(({ id, from, reactions }) => [
+    ...(from === 'me' ? [outbox + id] : []),
+    ...(reactions?.me?.id ? [outbox + reactions.me.id] : []),
+  ]);
+  await keyValueStore.multiRemove(waiting);
+  const isWaiting = new Set(waiting);
+  for (const key of await voiceBlobs.keys(outbox)) if (isWaiting.has(key)) await voiceBlobs.remove(key);
+
+  // A message that was deleted before may have left its media when that was interrupted.
+  const files = `file:${owner}:${peer}:`;
+  const withFile = new Set(
+    (await attachmentBlobs.keys(files)).map(key => key.slice(files.length).split(':', 2).join(':')),
+  );
+  const voices = `${owner}:${peer}:`;
+  const withVoice = new Set((await voiceBlobs.keys(voices)).map(key => key.slice(voices.length)));
+  for (const message of messages) {
+    const { from, id, attachment, voice } = message;
+    if (attachment || withFile.has(historyKey(message))) await removeAttachment(identity, peer, from, id);
+    if (voice || withVoice.has(historyKey(message))) await removeVoice(identity, peer, from, id);
+  }
+}
+
+/** When the chat was last cleared, or 0. */
+export async function chatClearedAt(peer: string): Promise<number> {
+  validatePublicKey(peer);
+  const identity = await getIdentity();
+  const stored = await keyValueStore.getItem(clearTimeKey(identity.publicKey, peer));
+  const time = stored === null ? 0 : decryptLocal(stored, identity);
+  return typeof time === 'number' && Number.isFinite(time) ? time : 0;
+}
