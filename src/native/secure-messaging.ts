@@ -1,4 +1,30 @@
 import { findNativeModule } from './find-module';
+import { secureMessagingStandIn } from './stand-ins/secure-messaging';
+
+/** The engine's view of one profile. */
+export type SecureMessagingStatus = {
+  owner: string;
+  /** Empty only for a placeholder whose state is lost. */
+  instance: string;
+  /** Counts the changes: each one names the revision that it was made on. */
+  revision: number;
+  /** The instance has its device. */
+  ready: boolean;
+  device?: { account: string; device: string; signatureKey: string };
+  /** One for each secure chat. */
+  fences: { contextKey: string; room: string; anchorKind: 'genesis' | 'admission'; anchorDigest: string }[];
+  /** The devices that the owner trusts, by contact. */
+  authorities: { peer: string; pins: { device: string; signatureKey: string }[] }[];
+  /** Contacts who have moved to secure chats with the owner. */
+  upgradedPeers: string[];
+  /** Up to where each room has been received. */
+  cursors?: { room: string; seq: number }[];
+  /** No ordinary write may leave. */
+  legacyBlocked?: boolean;
+  requiresVerification?: boolean;
+  /** Nothing has happened in the instance since it began blocked: the server may release the profile. */
+  unusedRecovery?: boolean;
+};
 
 /**
  * The engine that holds the protocol state of every secure room. Records travel as JSON texts, absent ones as null.
@@ -36,7 +62,11 @@ export type SecureMessagingModule = {
 };
 
 export function secureMessagingModule(): SecureMessagingModule {
-  const module = findNativeModule<SecureMessagingModule>('RivuSecureMessaging');
-  if (!module) throw new Error('The secure messaging engine is missing');
-  return module;
+  return findNativeModule<SecureMessagingModule>('RivuSecureMessaging') ?? secureMessagingStandIn;
+}
+
+/** Null for an owner that the engine has no state of. */
+export async function readSecureMessagingStatus(owner: string): Promise<SecureMessagingStatus | null> {
+  const status = await secureMessagingModule().status(owner);
+  return status ? JSON.parse(status) : null;
 }

@@ -8,16 +8,19 @@ export type HeldBlob = { kind: 'value'; value: string } | { kind: 'absent' } | {
 /** `write` replaces the text, or removes the key when null; without it nothing changes. */
 export type BlobDecision<Answer> = { write?: string | null; answer: Answer };
 
+/** The stores of the app's own modules that share the table. */
+export type TableNamespace = BlobNamespace | 'secure-engine';
+
 export type BlobTable = {
-  get(namespace: BlobNamespace, key: string): Promise<string | null>;
-  keys(namespace: BlobNamespace, prefix: string): Promise<string[]>;
+  get(namespace: TableNamespace, key: string): Promise<string | null>;
+  keys(namespace: TableNamespace, prefix: string): Promise<string[]>;
   /** Reads, decides and writes in one step: nothing else comes between. */
   change<Answer>(
-    namespace: BlobNamespace,
+    namespace: TableNamespace,
     key: string,
     decide: (held: HeldBlob) => BlobDecision<Answer>,
   ): Promise<Answer>;
-  removePrefix(namespace: BlobNamespace, prefix: string): Promise<void>;
+  removePrefix(namespace: TableNamespace, prefix: string): Promise<void>;
 };
 
 const WITH_PREFIX = 'namespace = ? AND substr(key, 1, length(?)) = ? AND value IS NOT NULL';
@@ -49,7 +52,7 @@ async function open(): Promise<SQLiteDatabase> {
   return db;
 }
 
-async function read(db: SQLiteDatabase, namespace: BlobNamespace, key: string): Promise<HeldBlob> {
+async function read(db: SQLiteDatabase, namespace: TableNamespace, key: string): Promise<HeldBlob> {
   const row = await db.getFirstAsync<{ value: string | null }>(
     'SELECT value FROM blobs WHERE namespace = ? AND key = ?',
     namespace,

@@ -1,6 +1,5 @@
 import { createStore, promisifyRequest, type UseStore } from 'idb-keyval';
-import type { BlobNamespace } from '../media-module';
-import type { BlobTable, HeldBlob } from './blob-table';
+import type { BlobTable, HeldBlob, TableNamespace } from './blob-table';
 
 let opened: UseStore | undefined;
 const store: UseStore = (mode, work) => {
@@ -9,10 +8,10 @@ const store: UseStore = (mode, work) => {
 };
 
 // Texts and marks of removed keys stand apart, so that listing keys loads no text.
-const textKey = (namespace: BlobNamespace, key: string) => ['text', namespace, key];
-const removedKey = (namespace: BlobNamespace, key: string) => ['removed', namespace, key];
+const textKey = (namespace: TableNamespace, key: string) => ['text', namespace, key];
+const removedKey = (namespace: TableNamespace, key: string) => ['removed', namespace, key];
 
-async function keysWithPrefix(blobs: IDBObjectStore, namespace: BlobNamespace, prefix: string): Promise<string[]> {
+async function keysWithPrefix(blobs: IDBObjectStore, namespace: TableNamespace, prefix: string): Promise<string[]> {
   const range = IDBKeyRange.bound(textKey(namespace, prefix), ['text', namespace, []], false, true);
   const found = await promisifyRequest(blobs.getAllKeys(range));
   const keys = (found as [string, string, string][]).map(([, , key]) => key);

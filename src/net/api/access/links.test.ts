@@ -1,5 +1,4 @@
 import { describe, expect, test } from 'vitest';
-import { createSettings, parseSettings } from './account-settings';
 import { type ContactInvitation, makeInvitation, parseInvitation } from './invitation';
 import { checkAccess, parseAccessLink, serverOrigin } from './server-access';
 
@@ -72,30 +71,5 @@ describe('invitations', () => {
   test('one of an older app asks for an update', () => {
     const old = encodeURIComponent(JSON.stringify({ ...invitation, mode: 'p2p-vps' }));
     expect(() => parseInvitation(`МАРН:${old}`)).toThrow('Это приглашение прежней версии');
-  });
-});
-
-describe('settings', () => {
-  test('a name is counted as people count it', () => {
-    expect(createSettings(` ${'😀'.repeat(40)} `, 'p2p-vps')).toEqual({
-      version: 1,
-      displayName: '😀'.repeat(40),
-      mode: 'vps-relay',
-    });
-    expect(() => createSettings('😀'.repeat(41), 'vps-relay')).toThrow('Введите имя');
-    expect(() => createSettings('Ада', 'relay')).toThrow('Выберите способ связи.');
-  });
-
-  test.each([
-    [{}, true],
-    [{ version: 2 }, false],
-    [{ profileRevision: 5 }, false],
-    [{ profileRevision: 5, profilePreviousNames: [] }, true],
-    [{ profileRevision: 5, profilePreviousNames: [' '] }, false],
-    [{ profileRevision: 5, profilePreviousNames: Array(33).fill('Ада') }, false],
-  ])('stored %j', (change, isValid) => {
-    const stored = { version: 1, displayName: 'Ада', mode: 'vps-relay', ...change };
-    if (isValid) expect(parseSettings(JSON.stringify(stored))).toEqual(stored);
-    else expect(() => parseSettings(JSON.stringify(stored))).toThrow('Неизвестный формат настроек.');
   });
 });

@@ -10,9 +10,11 @@ import {
 import { fetchGroupPartUpload, fetchServerControl } from '@/net/route/platform-fetches';
 import { serverFetch } from '@/net/route/server-route';
 import type { Retire } from '@/net/route/service-route';
-import { clientPlatform } from '../access/account-settings';
+import { clientPlatform } from '../access/connection-modes';
 import { beginServerRequestTrace, type ServerRequestResult } from '../diagnostics/request-trace';
 import { readFilePartFrame } from '../frames/file-part-frame';
+import { refuseBody } from '../frames/frame-body';
+import { MEDIA_V2_BINARY_TYPE } from '../frames/media-v2-records';
 import { readMediaV2Frame } from '../frames/segment-frame';
 import { invalidateTurn } from '../records/relay-credentials';
 import { buildInfo } from './build-info';
@@ -23,7 +25,6 @@ import {
   isFileStatusRead,
   isGroupPartUpload,
   isMediaRequest,
-  MEDIA_V2_SEGMENTS_TYPE,
   timeoutOf,
   uploadType,
 } from './request-class';
@@ -138,7 +139,7 @@ function headersOf(
 function acceptedType(path: string, body: RequestBody | undefined, asksForJSON: boolean): string | undefined {
   const frame = body ? undefined : frameRead(path);
   if (!frame) return undefined;
-  if (frame === 'segments') return MEDIA_V2_SEGMENTS_TYPE;
+  if (frame === 'segments') return MEDIA_V2_BINARY_TYPE;
   return asksForJSON ? 'application/json' : FILE_PART_BINARY_TYPE;
 }
 
@@ -148,13 +149,9 @@ async function readReply(response: Response, path: string, asksForJSON: boolean)
   const type = response.headers.get('content-type')?.split(';')[0]?.trim();
   const query = new URLSearchParams(path.slice(path.indexOf('?')));
   const id = query.get('id') ?? '';
-  const refuse = (error: Error) => {
-    response.body?.cancel().catch(() => {});
-    return error;
-  };
 
   if (frame === 'segments') {
-    if (type !== MEDIA_V2_SEGMENTS_TYPE) throw refuse(new InvalidMediaV2Frame());
+    if (type !== MEDIA_V2_BINARY_TYPE) throw refuseBody(response, new InvalidMediaV2Frame());
     return readMediaV2Frame(response, id, numbers(query.get('segments')));
   }
   if (type === FILE_PART_BINARY_TYPE) {
@@ -163,7 +160,7 @@ async function readReply(response: Response, path: string, asksForJSON: boolean)
     const decoded = await readFilePartFrame(response, id, index, asksForJSON, parts);
     return frame === 'secure file part' ? { index, ...decoded } : decoded;
   }
-  if (frame === 'file parts') throw refuse(new InvalidFilePartFrame());
+  if (frame === 'file parts') throw refuseBody(response, new InvalidFilePartFrame());
   return response.json();
 }
 

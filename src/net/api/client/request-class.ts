@@ -1,7 +1,6 @@
 import { FILE_PART_BINARY_TYPE, GROUP_FILE_PART_UPLOAD_TYPE } from '@/core/formats/file-part-batch';
+import { MEDIA_V2_BINARY_TYPE } from '../frames/media-v2-records';
 import type { RequestBody } from './request';
-
-export const MEDIA_V2_SEGMENTS_TYPE = 'application/vnd.rivu.media-v2-segments-v1';
 
 /** Replies that come as a frame of bytes. */
 export type FrameRead = 'file parts' | 'file part' | 'secure file part' | 'segments';
@@ -72,7 +71,7 @@ export function isGroupPartUpload(path: string, body: RequestBody | undefined): 
 }
 
 export function uploadType(path: string, body: Uint8Array): string {
-  if (path === '/api/media-v2/segments') return MEDIA_V2_SEGMENTS_TYPE;
+  if (path === '/api/media-v2/segments') return MEDIA_V2_BINARY_TYPE;
   const parts = body[6] ?? 0;
   return path === GROUP_PARTS && parts > 2 ? GROUP_FILE_PART_UPLOAD_TYPE : FILE_PART_BINARY_TYPE;
 }

@@ -1,10 +1,11 @@
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
 import { type ServerEvent, watchServerEvents } from '@/net/events/server-events';
-import { assertActionAllowed } from '../access/account-settings';
+import { assertActionAllowed } from '../access/connection-modes';
 import { isBareOrigin, isSafeScheme } from '../access/server-access';
 import { dispatchGuardOperations } from '../fence/dispatch-guard';
 import type { LegacyWriteContext } from '../fence/legacy-write-context';
+import type { MediaV2ProtocolReply } from '../frames/media-v2-records';
 import { administrationOperations } from '../operations/administration';
 import { callOperations } from '../operations/calls';
 import { connectionSpeedOperations } from '../operations/connection-speed';
@@ -13,8 +14,9 @@ import { envelopeSessionOperations } from '../operations/envelope-sessions';
 import { envelopeOperations } from '../operations/envelopes';
 import { fileTransferOperations } from '../operations/file-transfer';
 import { groupAndStoryOperations } from '../operations/groups-and-stories';
+import { linkPreviewAndMapOperations } from '../operations/link-previews-and-maps';
 import type { MediaV2Audience } from '../operations/media-v2-audience';
-import { presenceOperations } from '../operations/presence';
+import { type PresenceAudience, presenceOperations } from '../operations/presence';
 import { secureRelayOperations } from '../operations/secure-relay';
 import { streamingVideoOperations } from '../operations/streaming-video';
 import { nativeStreamingVideoOperations } from '../operations/streaming-video-native';
@@ -31,6 +33,7 @@ type EnvelopeSessionOperations = typeof envelopeSessionOperations;
 type EnvelopeOperations = typeof envelopeOperations;
 type FileTransferOperations = typeof fileTransferOperations;
 type GroupAndStoryOperations = typeof groupAndStoryOperations;
+type LinkPreviewAndMapOperations = typeof linkPreviewAndMapOperations;
 type PresenceOperations = typeof presenceOperations;
 type SecureRelayOperations = typeof secureRelayOperations;
 type StreamingVideoOperations = typeof streamingVideoOperations;
@@ -48,6 +51,7 @@ export interface ServerClient
     EnvelopeOperations,
     FileTransferOperations,
     GroupAndStoryOperations,
+    LinkPreviewAndMapOperations,
     PresenceOperations,
     SecureRelayOperations,
     StreamingVideoOperations,
@@ -73,6 +77,10 @@ export class ServerClient {
   outboundOwner?: string;
   /** The one contact that this client serves, with the pairing in which its chat was opened. */
   pairScope?: { readonly peer: string; readonly epoch?: string };
+  /** Whom the server last agreed to report on, so that the list needn't be sent again. */
+  presenceAudience?: PresenceAudience | undefined;
+  /** The one announcement that this device takes streamed video. */
+  mediaV2Registration?: Promise<MediaV2ProtocolReply> | undefined;
 
   constructor(url: string, token: string, mode: ConnectionMode, instance?: string) {
     assertActionAllowed(mode, 'vps-signaling');
@@ -128,6 +136,7 @@ Object.assign(
   envelopeOperations,
   fileTransferOperations,
   groupAndStoryOperations,
+  linkPreviewAndMapOperations,
   presenceOperations,
   secureRelayOperations,
   streamingVideoOperations,

@@ -1,1 +1,57 @@
-export const connectionSpeedOperations = {};
+import { loadedIdentity } from '@/core/crypto/profile/native-profile';
+import { serverControlReadTransport } from '@/net/route/control-read';
+import { connectionSpeedFetch } from '@/net/route/platform-fetches';
+import { serverFetch } from '@/net/route/server-route';
+import { clientPlatform } from '../access/connection-modes';
+import { requireSignedIn } from '../access/session';
+import { mediaAbort } from '../client/media-slots';
+import type { ServerClient } from '../client/server-client';
+import { type ConnectionSpeed, measureConnectionSpeed, type SpeedPhase, type Transfer } from './speed-measurement';
+
+const LONGEST_TEST = 180_000;
+
+export const connectionSpeedOperations = {
+  /** Sends and fetches test data, for accounts that have the better quality of calls. */
+  async connectionSpeed(
+    this: ServerClient,
+    signal?: AbortSignal,
+    progress: (phase: SpeedPhase) => void = () => {},
+  ): Promise<ConnectionSpeed> {
+    const { controller, close } = serverControlReadTransport(this.abort.signal, signal);
+    const timer = setTimeout(() => controller.abort(), LONGEST_TEST);
+    const owner = this.outboundOwner;
+    const requireCurrent = () => {
+      requireSignedIn();
+      if (controller.signal.aborted) throw mediaAbort();
+      if (!owner || loadedIdentity()?.publicKey !== owner) {
+        throw new Error('Профиль изменился. Откройте чат снова.');
+      }
+    };
+    // Past the pipeline: a place among the transfers or a repeated try would be measured too.
+    const transfer: Transfer = async (body, signal) => {
+      requireCurrent();
+      const headers = {
+        Authorization: `Bearer ${this.token}`,
+        'Content-Type': 'application/octet-stream',
+        'X-Roda-Client': clientPlatform,
+      };
+      return serverFetch(
+        `${this.origin}/api/account/connection-speed`,
+        { method: body ? 'POST' : 'GET', headers, redirect: 'error', signal, ...(body && { body }) },
+        requireCurrent,
+        connectionSpeedFetch,
+      );
+    };
+    try {
+      requireCurrent();
+      const { dedicated } = await this.getQualityAccess(controller.signal);
+      if (!dedicated) throw new Error('Проверка скорости доступна выделенным клиентам.');
+      requireCurrent();
+      return await measureConnectionSpeed(transfer, controller.signal, progress);
+    } finally {
+      clearTimeout(timer);
+      controller.abort();
+      close();
+    }
+  },
+};

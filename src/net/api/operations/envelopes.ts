@@ -1,13 +1,121 @@
-import { isRecord } from '@/basics/record-checks';
+import { isExactRecord, isHex, isRecord } from '@/basics/record-checks';
+import { loadedIdentity } from '@/core/crypto/profile/native-profile';
+import type { SealedBox } from '@/core/crypto/sealed-packets';
+import { assertActionAllowed } from '../access/connection-modes';
+import { requireSignedIn } from '../access/session';
+import { mediaAbort } from '../client/media-slots';
 import type { ServerClient } from '../client/server-client';
+import type { RtcWritePermit } from '../fence/call-signal-permit';
+
+export type EnvelopeRef = { sender: string; id: string };
+
+export type EnvelopeOptions = {
+  /** Without it the recipient finds the envelope at the next look. */
+  wake?: 'call' | 'message' | undefined;
+  contentType?: 'text' | 'attachment' | 'voice' | 'profile';
+  /** A missed call of this session: kept like a message, though it is a signal. */
+  callLog?: { session: string | undefined } | undefined;
+  /** For a call signal: the permit of exactly this box. */
+  permit?: RtcWritePermit | undefined;
+  /** False for activity that nobody needs to be told of. */
+  notify?: boolean | undefined;
+};
+
+const MOST_ITEMS = 100;
+const INVALID_REPLY = 'Неверный ответ сервера.';
 
 export const envelopeOperations = {
+  async send(
+    this: ServerClient,
+    recipient: string,
+    id: string,
+    kind: 'message' | 'signal',
+    { nonce, ciphertext }: SealedBox,
+    { wake, contentType = 'text', callLog, permit, notify }: EnvelopeOptions = {},
+  ): Promise<unknown> {
+    assertActionAllowed(this.mode, kind === 'message' ? 'server-queue' : 'vps-signaling');
+    const envelope = {
+      recipient,
+      id,
+      kind,
+      contentType,
+      nonce,
+      ciphertext,
+      ...(notify === false && { notify }),
+      wake,
+      ...(callLog && { callLog: true, callSession: callLog.session }),
+    };
+    return this.request('/api/envelope', envelope, { signalContext: permit });
+  },
+
   async inbox(this: ServerClient, sender?: string): Promise<unknown[]> {
     const query = sender === undefined ? '' : `?sender=${encodeURIComponent(sender)}`;
     const reply = await this.request(`/api/inbox${query}`);
-    if (!isRecord(reply) || !Array.isArray(reply.items) || reply.items.length > 100) {
-      throw new Error('Неверный ответ сервера.');
+    if (!isRecord(reply) || !Array.isArray(reply.items) || reply.items.length > MOST_ITEMS) {
+      throw new Error(INVALID_REPLY);
     }
     return reply.items;
   },
+
+  ack(this: ServerClient, sender: string, id: string): Promise<unknown> {
+    return this.request('/api/ack', { items: [{ sender, id }] });
+  },
+
+  /**
+   * Acknowledges up to 100 envelopes for the profile that is signed in now, and for no other: what an acknowledgement drops on
+   * the server is gone. `stillCurrent` is the caller's own say in this.
+   */
+  async ackBatch(this: ServerClient, items: readonly EnvelopeRef[], stillCurrent = () => true): Promise<unknown> {
+    const distinct = distinctRefs(items);
+    requireSignedIn();
+    const identity = loadedIdentity();
+    const owner = this.outboundOwner;
+    const requireCurrent = () => {
+      requireSignedIn();
+      if (this.abort.signal.aborted) throw mediaAbort();
+      const isCurrent =
+        identity !== null &&
+        identity.publicKey === owner &&
+        this.outboundOwner === owner &&
+        loadedIdentity() === identity &&
+        stillCurrent() === true;
+      if (!isCurrent) throw new Error('Профиль изменился. Откройте диалог заново.');
+    };
+    requireCurrent();
+    const reply = await this.request('/api/ack', { items: distinct }, { dispatchCheck: requireCurrent });
+    requireCurrent();
+    if (!isRecord(reply) || reply.ok !== true) throw new Error(INVALID_REPLY);
+    return reply;
+  },
+
+  /** Calls off the wake that an envelope asked for. */
+  cancelWake(this: ServerClient, id: string): Promise<unknown> {
+    return this.request('/api/push/cancel', { id });
+  },
+
+  /** Takes back a message that may not have been delivered. `room` and `device` name the secure copy, where there is one. */
+  async revokePendingPersonal(
+    this: ServerClient,
+    peer: string,
+    id: string,
+    room?: string,
+    device?: string,
+  ): Promise<{ ok: true }> {
+    const reply = await this.request('/api/personal/revoke', { peer, id, room, device });
+    if (!isRecord(reply) || reply.ok !== true) throw new Error('Сервер не подтвердил удаление.');
+    return { ok: true };
+  },
 };
+
+function distinctRefs(items: unknown): EnvelopeRef[] {
+  const refs = new Map<string, EnvelopeRef>();
+  const isSound = Array.isArray(items) && items.length >= 1 && items.length <= MOST_ITEMS;
+  for (const item of isSound ? items : [undefined]) {
+    if (!isExactRecord(item, ['sender', 'id']) || !isHex(item.sender, 64) || !isHex(item.id, 32)) {
+      throw new Error('Неверное подтверждение.');
+    }
+    const { sender, id } = item;
+    refs.set(`${sender}:${id}`, { sender, id });
+  }
+  return [...refs.values()];
+}

@@ -1,1 +1,382 @@
-export const nativeStreamingVideoOperations = {};
+import { isExactRecord, isIdentifier, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
+import { getIdentity, loadedIdentity } from '@/core/crypto/profile/native-profile';
+import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
+import { MEDIA_V2_MAX_SEGMENTS } from '@/model/messages/streaming-video-card';
+import { serverControlReadTransport } from '@/net/route/control-read';
+import {
+  serverServiceIdentityHeaders,
+  serverServiceRoutesEnabled,
+  serverTransportURL,
+  serverVerifiedServiceOrigin,
+} from '@/net/route/server-route';
+import { clientPlatform } from '../access/connection-modes';
+import { requireSignedIn } from '../access/session';
+import { buildInfo } from '../client/build-info';
+import { mediaAbort } from '../client/media-slots';
+import type { UploadTrace } from '../client/request';
+import type { ServerClient } from '../client/server-client';
+import {
+  MEDIA_V2_BINARY_TYPE,
+  MEDIA_V2_DOWNLOAD_TYPE,
+  MEDIA_V2_SEGMENT_MAX_BYTES,
+  type MediaV2UploadReply,
+  parseMediaV2UploadResponse,
+} from '../frames/media-v2-records';
+import { areSegmentIndexes } from '../frames/segment-batch';
+import { scopeEpoch } from './media-v2-audience';
+import { checkedSecureMediaV2Path } from './secure-media-path';
+import { isTransfer } from './streaming-video';
+
+/** Where a native exchange goes. */
+export type MediaV2Endpoint = { readonly origin: string; readonly headers: Readonly<Record<string, string>> };
+
+/** A segment that the native side holds sealed. */
+export type MediaV2OpaqueSegment = {
+  readonly index: number;
+  readonly sealedRef: string;
+  readonly wireBytes: number;
+};
+
+type NativeExchange = MediaV2Endpoint & {
+  readonly path: string;
+  readonly transferId: string;
+  readonly signal: AbortSignal | undefined;
+};
+export type MediaV2OpaqueUpload = NativeExchange & { readonly segments: readonly MediaV2OpaqueSegment[] };
+export type MediaV2OpaqueRead = NativeExchange & { readonly indices: readonly number[] };
+/** The segments from `from` up to, not including, `end`. */
+export type MediaV2DownloadRead = NativeExchange & {
+  readonly from: number;
+  readonly end: number;
+  readonly onActivity: (() => void) | undefined;
+};
+
+export type MediaV2Uploader = (upload: MediaV2OpaqueUpload) => Promise<unknown>;
+export type MediaV2Reader<Batch> = (read: MediaV2OpaqueRead) => Promise<Batch>;
+export type MediaV2DownloadReader<Item> = (read: MediaV2DownloadRead) => AsyncIterable<Item>;
+
+/** Fails when the secure chat that a transfer belongs to is no longer as it was. */
+export type Authorize = () => Promise<void>;
+export type NativeTransferOptions = {
+  readonly signal?: AbortSignal | undefined;
+  readonly trace?: UploadTrace | undefined;
+};
+export type DownloadOptions = { readonly signal?: AbortSignal | undefined; readonly onActivity?: () => void };
+
+const SEGMENTS = '/api/media-v2/segments';
+const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
+
+/**
+ * Streamed video whose bytes stay on the native side: the caller brings the function that does the exchange, and the client says
+ * where it goes and with which headers, and checks before and after that it may.
+ */
+export const nativeStreamingVideoOperations = {
+  /** Where an upload can go right now; nothing while the server hasn't proved who it is. */
+  readyMediaUploadEndpoint(this: ServerClient, signal?: AbortSignal): MediaV2Endpoint | undefined {
+    throwIfStopped(this, signal);
+    if (!serverServiceRoutesEnabled(this.base)) return { origin: this.base, headers: {} };
+    const origin = serverVerifiedServiceOrigin(this.base);
+    return origin === undefined ? undefined : { origin, headers: serverServiceIdentityHeaders(this.base) };
+  },
+
+  /** Waits for the proof where there is none yet. */
+  async mediaV2OpaqueEndpoint(this: ServerClient, path: string, signal?: AbortSignal): Promise<MediaV2Endpoint> {
+    if (!serverServiceRoutesEnabled(this.base)) return { origin: this.base, headers: {} };
+    const { origin } = new URL(await serverTransportURL(this.base + path, signal));
+    return { origin, headers: serverServiceIdentityHeaders(this.base) };
+  },
+
+  /** `check` runs after the wait: much may have changed meanwhile, the proof itself included. */
+  async resolveMediaUploadEndpoint(
+    this: ServerClient,
+    path: string,
+    signal: AbortSignal | undefined,
+    check: () => Promise<void>,
+  ): Promise<MediaV2Endpoint> {
+    const { origin } = await this.mediaV2OpaqueEndpoint(path, signal);
+    await check();
+    const ready = this.readyMediaUploadEndpoint(signal);
+    if (ready?.origin !== origin) throw new Error('Direct service verification superseded');
+    return ready;
+  },
+
+  mediaV2OpaqueHeaders(this: ServerClient, kind: 'upload' | 'read'): Record<string, string> {
+    return {
+      Authorization: `Bearer ${this.token}`,
+      'X-Roda-Client': clientPlatform,
+      [kind === 'upload' ? 'Content-Type' : 'Accept']: MEDIA_V2_BINARY_TYPE,
+      'X-Rivu-Version': buildInfo.version,
+      'X-Rivu-Build': buildInfo.build,
+      ...(this.instance && { 'X-Roda-Instance': this.instance }),
+    };
+  },
+
+  async putMediaV2OpaqueSegments(
+    this: ServerClient,
+    peer: string,
+    transferId: string,
+    segments: readonly MediaV2OpaqueSegment[],
+    uploader: MediaV2Uploader,
+    { signal, trace }: NativeTransferOptions = {},
+  ): Promise<MediaV2UploadReply> {
+    if (!isTransfer(peer, transferId) || !areOpaqueSegments(segments)) {
+      throw new Error('Неверный нативный пакет сегментов видео.');
+    }
+    const audience = this.rememberMediaV2Upload(transferId, peer, scopeEpoch(this, peer));
+    const check = timed(trace, 'upload-dispatch', async () => {
+      throwIfStopped(this, signal);
+      await this.guardMediaV2Dispatch(SEGMENTS, undefined, audience);
+      throwIfStopped(this, signal);
+    });
+    const upload = { path: SEGMENTS, transferId, segments, signal };
+    return parseMediaV2UploadResponse(await uploadChecked(this, upload, uploader, check));
+  },
+
+  /** The same for a secure chat, at a path of its relay. The reply is the uploader's, unread. */
+  async putSecureMediaV2OpaqueSegments(
+    this: ServerClient,
+    path: string,
+    transferId: string,
+    segments: readonly MediaV2OpaqueSegment[],
+    uploader: MediaV2Uploader,
+    authorize: Authorize,
+    { signal, trace }: NativeTransferOptions = {},
+  ): Promise<unknown> {
+    if (!isIdentifier(transferId, 32) || !areOpaqueSegments(segments)) {
+      throw new Error('Неверный нативный пакет защищённого видео.');
+    }
+    const checkedPath = checkedSecureMediaV2Path(path, transferId, { kind: 'upload' });
+    const check = timed(trace, 'upload-dispatch', secureCheck(this, authorize, signal));
+    return uploadChecked(this, { path: checkedPath, transferId, segments, signal }, uploader, check);
+  },
+
+  /** The reader's own result. `discard` gets one that may no longer be used. */
+  async mediaV2OpaqueSegments<Batch>(
+    this: ServerClient,
+    peer: string,
+    id: string,
+    indices: readonly number[],
+    reader: MediaV2Reader<Batch>,
+    discard: (batch: Batch) => unknown,
+    { signal, trace }: NativeTransferOptions = {},
+  ): Promise<Batch> {
+    if (!isTransfer(peer, id) || !areSegmentIndexes(indices)) throw new Error('Неверные фрагменты видео.');
+    const epoch = scopeEpoch(this, peer);
+    const audience = { peer, ...(epoch && { epoch }) };
+    const check = timed(trace, 'download-dispatch', async () => {
+      throwIfStopped(this, signal);
+      await this.guardMediaV2Dispatch(SEGMENTS, undefined, audience);
+      throwIfStopped(this, signal);
+    });
+    const path = `${SEGMENTS}?${new URLSearchParams({ sender: peer, id, segments: indices.join() })}`;
+    return readChecked(this, { path, transferId: id, indices, signal }, reader, check, discard);
+  },
+
+  /** The same for a secure chat, at a path of its relay. */
+  async secureMediaV2OpaqueSegments<Batch>(
+    this: ServerClient,
+    path: string,
+    transferId: string,
+    indices: readonly number[],
+    reader: MediaV2Reader<Batch>,
+    authorize: Authorize,
+    discard: (batch: Batch) => unknown,
+    { signal }: Omit<NativeTransferOptions, 'trace'> = {},
+  ): Promise<Batch> {
+    if (!isIdentifier(transferId, 32) || !areSegmentIndexes(indices)) {
+      throw new Error('Неверные фрагменты защищённого видео.');
+    }
+    const checkedPath = checkedSecureMediaV2Path(path, transferId, { kind: 'read', indexes: indices });
+    const read = { path: checkedPath, transferId, indices, signal };
+    return readChecked(this, read, reader, secureCheck(this, authorize, signal), discard);
+  },
+
+  /** One continuous download. The contact is checked now, all else when the first item is asked for. */
+  mediaV2Download<Item>(
+    this: ServerClient,
+    peer: string,
+    id: string,
+    from: number,
+    end: number,
+    reader: MediaV2DownloadReader<Item>,
+    options: DownloadOptions = {},
+  ): AsyncGenerator<Item, void> {
+    if (!isIdentifier(peer, 64) || this.pairScope?.peer !== peer) throw new Error('Неверный адрес потокового видео.');
+    const { epoch } = this.pairScope;
+    const noted = loadedIdentity();
+    const audience = { peer, ...(epoch && { epoch }) };
+    const path = `/api/media-v2/download?${new URLSearchParams({ sender: peer, id, from: String(from) })}`;
+    const check = () => {
+      requireSignedIn();
+      const identity = loadedIdentity();
+      const isSameChat = this.pairScope?.peer === peer && this.pairScope.epoch === epoch;
+      if (!identity || (noted && identity !== noted) || !isSameChat) throw new Error('Контакт или профиль изменился.');
+      assertPairWritable(identity.publicKey, peer, epoch ?? pairEpoch(identity.publicKey, peer));
+    };
+    const guard = () => this.guardMediaV2Dispatch(SEGMENTS, undefined, audience);
+    return download(this, { path, transferId: id, from, end }, reader, guard, check, options);
+  },
+
+  /** The same for a secure chat, at a path of its relay. */
+  secureMediaV2Download<Item>(
+    this: ServerClient,
+    path: string,
+    transferId: string,
+    from: number,
+    end: number,
+    reader: MediaV2DownloadReader<Item>,
+    authorize: Authorize,
+    options: DownloadOptions = {},
+  ): AsyncGenerator<Item, void> {
+    const checkedPath = checkedSecureMediaV2Path(path, transferId, { kind: 'download', from });
+    const owner = this.outboundOwner;
+    const check = () => {
+      requireSignedIn();
+      if (!owner || loadedIdentity()?.publicKey !== owner || this.outboundOwner !== owner) {
+        throw new Error(PROFILE_CHANGED);
+      }
+    };
+    return download(this, { path: checkedPath, transferId, from, end }, reader, authorize, check, options);
+  },
+};
+
+async function uploadChecked(
+  client: ServerClient,
+  upload: Omit<MediaV2OpaqueUpload, keyof MediaV2Endpoint>,
+  uploader: MediaV2Uploader,
+  check: () => Promise<void>,
+): Promise<unknown> {
+  const { path, signal } = upload;
+  await check();
+  const { origin, headers } =
+    client.readyMediaUploadEndpoint(signal) ?? (await client.resolveMediaUploadEndpoint(path, signal, check));
+  const reply = await uploader({
+    ...upload,
+    origin,
+    headers: { ...client.mediaV2OpaqueHeaders('upload'), ...headers },
+  });
+  await check();
+  return reply;
+}
+
+async function readChecked<Batch>(
+  client: ServerClient,
+  read: Omit<MediaV2OpaqueRead, keyof MediaV2Endpoint>,
+  reader: MediaV2Reader<Batch>,
+  check: () => Promise<void>,
+  discard: (batch: Batch) => unknown,
+): Promise<Batch> {
+  await check();
+  const { origin, headers } = await client.mediaV2OpaqueEndpoint(read.path, read.signal);
+  // Only then there was a wait.
+  if (serverServiceRoutesEnabled(client.base)) await check();
+  const batch = await reader({ ...read, origin, headers: { ...client.mediaV2OpaqueHeaders('read'), ...headers } });
+  try {
+    await check();
+  } catch (error) {
+    // Why the batch is refused matters more than whether it could be released.
+    await Promise.resolve(batch)
+      .then(discard)
+      .catch(() => {});
+    throw error;
+  }
+  return batch;
+}
+
+/** `guard` is the check that waits, `check` the quick one that every item passes too. */
+async function* download<Item>(
+  client: ServerClient,
+  read: { path: string; transferId: string; from: number; end: number },
+  reader: MediaV2DownloadReader<Item>,
+  guard: () => Promise<void>,
+  check: () => void,
+  { signal, onActivity }: DownloadOptions,
+): AsyncGenerator<Item, void> {
+  const { path, transferId, from, end } = read;
+  if (
+    !isIdentifier(transferId, 32) ||
+    !isIntegerWithin(end, 1, MEDIA_V2_MAX_SEGMENTS) ||
+    !isIntegerWithin(from, 0, end - 1)
+  ) {
+    throw new Error('Неверный диапазон потокового видео.');
+  }
+  const { controller, close } = serverControlReadTransport(client.abort.signal, signal);
+  const checkAll = async () => {
+    throwIfStopped(client, controller.signal);
+    await guard();
+    throwIfStopped(client, controller.signal);
+    check();
+  };
+  let stream: AsyncIterator<Item> | undefined;
+  try {
+    await checkAll();
+    const { origin, headers } = await client.mediaV2OpaqueEndpoint(path, controller.signal);
+    if (serverServiceRoutesEnabled(client.base)) await checkAll();
+    throwIfStopped(client, controller.signal);
+    const accepted = { ...client.mediaV2OpaqueHeaders('read'), ...headers, Accept: MEDIA_V2_DOWNLOAD_TYPE };
+    stream = reader({ ...read, origin, headers: accepted, signal: controller.signal, onActivity })[
+      Symbol.asyncIterator
+    ]();
+    for (let item = await stream.next(); !item.done; item = await stream.next()) {
+      throwIfStopped(client, controller.signal);
+      check();
+      yield item.value;
+    }
+  } finally {
+    try {
+      await stream?.return?.();
+    } finally {
+      close();
+      controller.abort();
+    }
+  }
+}
+
+/** The client must stay bound to the owner that it has now. */
+function secureCheck(client: ServerClient, authorize: Authorize, signal: AbortSignal | undefined) {
+  const owner = client.outboundOwner;
+  const requireOwner = async () => {
+    requireSignedIn();
+    const { publicKey } = loadedIdentity() ?? (await getIdentity());
+    if (!owner || publicKey !== owner) throw new Error(PROFILE_CHANGED);
+  };
+  return async () => {
+    throwIfStopped(client, signal);
+    await requireOwner();
+    await authorize();
+    await requireOwner();
+    throwIfStopped(client, signal);
+  };
+}
+
+function timed(trace: UploadTrace | undefined, phase: string, work: () => Promise<void>) {
+  return async () => {
+    const end = trace?.span(phase);
+    try {
+      await work();
+    } finally {
+      end?.();
+    }
+  };
+}
+
+function throwIfStopped({ abort }: ServerClient, signal: AbortSignal | undefined): void {
+  if (abort.signal.aborted || signal?.aborted) throw mediaAbort();
+}
+
+function areOpaqueSegments(segments: unknown): boolean {
+  return (
+    Array.isArray(segments) &&
+    areSegmentIndexes(segments.map(segment => segment?.index)) &&
+    segments.every(isOpaqueSegment)
+  );
+}
+
+function isOpaqueSegment(segment: unknown): boolean {
+  return (
+    isExactRecord(segment, ['index', 'sealedRef', 'wireBytes']) &&
+    isTextWithin(segment.sealedRef, 1, 4096) &&
+    !/[\0\r\n]/.test(segment.sealedRef) &&
+    isIntegerWithin(segment.wireBytes, 16, MEDIA_V2_SEGMENT_MAX_BYTES)
+  );
+}

@@ -1,0 +1,170 @@
+import { isIdentifier, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { readSecureMessagingStatus } from '@/native/secure-messaging';
+import { type AuthTrace, measureMediaAuth } from './auth-timing';
+import type { LegacyWriteContext } from './legacy-write-context';
+import { SECURE_MESSAGING_REQUIRED } from './secure-switches';
+import { type ChatRecovery, isUnusedChatRecovery, providedChatRecovery } from './unused-recovery';
+
+/** The chat has moved to the secure protocol: what was meant for it must not leave in the ordinary way. */
+export class LegacyWriteBlockedError extends Error {
+  constructor() {
+    super('Этот диалог уже защищён новым шифрованием. Старый способ отправки отключён.');
+    this.name = 'LegacyWriteBlockedError';
+  }
+}
+
+type GroupContext = Extract<LegacyWriteContext, { kind: 'group' }>;
+type PeerContext = Extract<LegacyWriteContext, { kind: 'peer' }>;
+
+/** Whether a profile that is blocked as a whole may write all the same. */
+type Release = (status: UnknownRecord) => boolean | Promise<boolean>;
+
+const MOST_RECIPIENTS = 1000;
+
+/**
+ * Decides from the secure engine's status of a profile who can still be written to in the ordinary way. A check resolves when
+ * the write may leave; it throws `LegacyWriteBlockedError` when it may not, and a code for arguments or a status that make no sense.
+ */
+export function createLegacyWriteFence(
+  readStatus: (owner: string) => Promise<unknown>,
+  required = false,
+  allowRecovery: ChatRecovery['allow'] = async () => false,
+  readRecoveryOrigin: ChatRecovery['readOrigin'] = async () => undefined,
+) {
+  async function check(owner: string, context: LegacyWriteContext, release: Release, trace?: AuthTrace): Promise<void> {
+    if (!isRecord(context) || !['peer', 'group', 'audience'].includes(context.kind)) {
+      throw new Error('INVALID_LEGACY_CONTEXT');
+    }
+    if (!isIdentifier(owner, 64)) throw new Error('INVALID_LEGACY_OWNER');
+    const status = parseStatus(await measureMediaAuth(trace, 'auth-local', () => readStatus(owner)), owner);
+    if (required) throw new LegacyWriteBlockedError();
+    if (status === null) return;
+    if (status.legacyBlocked || status.requiresVerification) {
+      const isReleased = status.unusedRecovery === true && (await release(status)) === true;
+      if (!isReleased) throw new LegacyWriteBlockedError();
+    }
+    if (isFenced(owner, context, status)) throw new LegacyWriteBlockedError();
+  }
+
+  const unusedOnly = (owner: string) => (status: UnknownRecord) => isUnusedChatRecovery(owner, status);
+
+  return {
+    /** The check of every ordinary write. `origin` is the server that it goes to. */
+    assertLegacyWrite: (owner: string, context: LegacyWriteContext, origin?: string, trace?: AuthTrace) =>
+      check(owner, context, status => allowRecovery(owner, status, origin, trace), trace),
+
+    /** For what is only kept on the device until it is sent: asks no server. */
+    assertLegacyGroupWireStaging: (owner: string, context: GroupContext) => check(owner, context, unusedOnly(owner)),
+    assertLegacyPeerTextStaging: (owner: string, context: PeerContext) => check(owner, context, unusedOnly(owner)),
+
+    /**
+     * For archived group messages, which are added inside the chat's lock, where no server can be asked. Gives back the check
+     * for inside: it holds as long as the server, and the state of the engine, are those of the first one.
+     */
+    async prepareLegacyGroupArchive(owner: string, context: GroupContext, origin?: string) {
+      let released: { origin: string | undefined; instance: unknown; revision: unknown } | undefined;
+      await check(owner, context, async status => {
+        const server = origin ?? (await readRecoveryOrigin());
+        if (!(await allowRecovery(owner, status, server))) return false;
+        released = { origin: server, instance: status.instance, revision: status.revision };
+        return true;
+      });
+      const { groupId } = context;
+      return async (current: GroupContext): Promise<void> => {
+        if (current.groupId !== groupId || (released && (await readRecoveryOrigin()) !== released.origin)) {
+          throw new LegacyWriteBlockedError();
+        }
+        await check(
+          owner,
+          current,
+          status =>
+            released !== undefined &&
+            isUnusedChatRecovery(owner, status) &&
+            status.instance === released.instance &&
+            status.revision === released.revision,
+        );
+      };
+    },
+  };
+}
+
+function parseStatus(status: unknown, owner: string): UnknownRecord | null {
+  if (status === null) return null;
+  if (isRecord(status)) {
+    const { instance, ready, legacyBlocked } = status;
+    const hasInstance = isIdentifier(instance, 32) || (instance === '' && ready === false && legacyBlocked === true);
+    if (status.owner === owner && hasInstance && isIntegerWithin(status.revision, 0) && typeof ready === 'boolean') {
+      return status;
+    }
+  }
+  throw invalidStatus();
+}
+
+function isFenced(owner: string, context: LegacyWriteContext, status: UnknownRecord): boolean {
+  const fences = contextKeys(status);
+  const peers = fencedPeers(owner, fences, status);
+  if (context.kind === 'peer') {
+    if (!isIdentifier(context.peer, 64)) throw new Error('INVALID_LEGACY_PEER');
+    return peers.has(context.peer);
+  }
+  if (context.kind === 'group') {
+    if (!isIdentifier(context.groupId, 32)) throw new Error('INVALID_LEGACY_GROUP');
+    if (fences.includes(`g:${context.groupId}`)) return true;
+  }
+  const { recipients } = context;
+  // Nobody knows who would get it, so any fence may stand in the way.
+  if (recipients === undefined) return peers.size > 0 || fences.length > 0;
+  if (
+    !Array.isArray(recipients) ||
+    recipients.length > MOST_RECIPIENTS ||
+    !recipients.every(recipient => isIdentifier(recipient, 64))
+  ) {
+    throw new Error('INVALID_LEGACY_AUDIENCE');
+  }
+  return recipients.some(recipient => recipient !== owner && peers.has(recipient));
+}
+
+/** Everybody who shares a secure chat with the owner, by any sign of it. */
+function fencedPeers(owner: string, fences: readonly string[], status: UnknownRecord): Set<unknown> {
+  const peers = new Set<unknown>(listOf(status.upgradedPeers));
+  for (const authority of listOf(status.authorities)) peers.add(isRecord(authority) ? authority.peer : undefined);
+  for (const fence of fences) {
+    if (!fence.startsWith('p:')) continue;
+    const [, first, second, epoch, ...more] = fence.split(':');
+    if (!isIdentifier(first, 64) || !isIdentifier(second, 64) || !isIdentifier(epoch, 32) || more.length > 0) {
+      throw invalidStatus();
+    }
+    for (const account of [first, second]) if (account !== owner) peers.add(account);
+  }
+  for (const peer of peers) if (!isIdentifier(peer, 64)) throw invalidStatus();
+  return peers;
+}
+
+function contextKeys(status: UnknownRecord): string[] {
+  return listOf(status.fences).map(fence => {
+    if (!isRecord(fence) || typeof fence.contextKey !== 'string') throw invalidStatus();
+    return fence.contextKey;
+  });
+}
+
+function listOf(value: unknown): readonly unknown[] {
+  if (!Array.isArray(value)) throw invalidStatus();
+  return value;
+}
+
+function invalidStatus(): Error {
+  return new Error('INVALID_SECURE_STATUS');
+}
+
+/** The fence of the app, over its one secure engine. */
+export const {
+  assertLegacyWrite,
+  assertLegacyGroupWireStaging,
+  assertLegacyPeerTextStaging,
+  prepareLegacyGroupArchive,
+} = createLegacyWriteFence(
+  readSecureMessagingStatus,
+  SECURE_MESSAGING_REQUIRED,
+  providedChatRecovery.allow,
+  providedChatRecovery.readOrigin,
+);

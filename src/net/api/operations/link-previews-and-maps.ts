@@ -1,0 +1,35 @@
+import { isRecord } from '@/basics/record-checks';
+import { serverControlReadTransport } from '@/net/route/control-read';
+import type { ServerClient } from '../client/server-client';
+import {
+  type Map2GisCapabilities,
+  type MapYandexCapabilities,
+  parseMap2GisCapabilities,
+  parseMapYandexCapabilities,
+} from '../records/map-capabilities';
+
+const PREVIEW_TIMEOUT = 8500;
+
+/** What the server fetches from elsewhere, so that no other site learns who asks. */
+export const linkPreviewAndMapOperations = {
+  /** Nothing for a page that has no preview. Whoever waits for it sees the bare link, so it may not take long. */
+  async linkPreview(this: ServerClient, url: string, signal?: AbortSignal): Promise<unknown> {
+    const { controller, close } = serverControlReadTransport(signal);
+    const timer = setTimeout(() => controller.abort(), PREVIEW_TIMEOUT);
+    try {
+      const reply = await this.request('/api/link-preview', { url }, { signal: controller.signal });
+      return (isRecord(reply) && reply.preview) || null;
+    } finally {
+      clearTimeout(timer);
+      close();
+    }
+  },
+
+  async map2gisCapabilities(this: ServerClient, signal?: AbortSignal): Promise<Map2GisCapabilities | null> {
+    return parseMap2GisCapabilities(await this.request('/api/maps/2gis', undefined, { signal }), this.origin);
+  },
+
+  async mapYandexCapabilities(this: ServerClient, signal?: AbortSignal): Promise<MapYandexCapabilities | null> {
+    return parseMapYandexCapabilities(await this.request('/api/maps/yandex', undefined, { signal }), this.origin);
+  },
+};

@@ -1,0 +1,47 @@
+import type { SecureMessagingStatus } from '@/native/secure-messaging';
+import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
+import { isUnusedChatRecovery } from '@/net/api/fence/unused-recovery';
+import { readySecureMessaging, secureMessaging } from '../engine/bridge';
+import { allowUnusedChatRecovery } from './ordinary-permit';
+import { chatFailure, fenceFor, type SecureChatTarget } from './target';
+
+/** Whether a profile that is blocked as a whole may use its ordinary chats. */
+type RecoveryTest = (owner: string, status: SecureMessagingStatus) => boolean | Promise<boolean>;
+
+export async function readEngineStatus(owner: string): Promise<SecureMessagingStatus | null> {
+  await readySecureMessaging();
+  return secureMessaging.status(owner);
+}
+
+/** True for a secure chat, false for one that stays ordinary. Fails where the message may go neither way. */
+export async function isSecureChatActiveWithRecovery(
+  owner: string,
+  target: SecureChatTarget,
+  recovery: RecoveryTest,
+  required = SECURE_MESSAGING_REQUIRED,
+): Promise<boolean> {
+  const status = await readEngineStatus(owner);
+  if (fenceFor(status, owner, target)) return true;
+  // Nothing can make the chat secure from here yet, and without that no message may leave.
+  if (required) throw chatFailure();
+  if (!status) return false;
+  if (target.kind === 'peer' && status.upgradedPeers.includes(target.peer)) throw chatFailure();
+  if (status.legacyBlocked || status.requiresVerification) {
+    if (!status.unusedRecovery || !(await recovery(owner, status))) throw chatFailure();
+  }
+  return false;
+}
+
+/** With `isLocal`, for what a personal chat can keep until it is sent, no server is asked. */
+export function checkSecureChat(owner: string, target: SecureChatTarget, isLocal: boolean): Promise<boolean> {
+  const recovery = isLocal && target.kind === 'peer' ? isUnusedChatRecovery : allowUnusedChatRecovery;
+  return isSecureChatActiveWithRecovery(owner, target, recovery);
+}
+
+export function isSecureChatActive(owner: string, target: SecureChatTarget): Promise<boolean> {
+  return checkSecureChat(owner, target, false);
+}
+
+export function isSecureGroupWireProtected(owner: string, target: SecureChatTarget): Promise<boolean> {
+  return isSecureChatActiveWithRecovery(owner, target, isUnusedChatRecovery);
+}

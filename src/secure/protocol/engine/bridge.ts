@@ -1,0 +1,135 @@
+import { isHex, isIntegerWithin } from '@/basics/record-checks';
+import {
+  readSecureMessagingStatus,
+  type SecureMessagingStatus,
+  secureMessagingModule,
+} from '@/native/secure-messaging';
+import { secureOwner } from '../records/identifiers';
+import type { SecureOutboxJob, SecurePublicState } from '../records/public-state';
+
+/** Where an operation has led. The next one names this instance and revision. */
+export type SecureEngineResult = { instance: string; revision: number; public: SecurePublicState };
+
+export type QueuedOutboxJob = SecureOutboxJob & { queueId: string };
+
+export type QueueDisposition = 'published' | 'accepted-original' | 'retired';
+
+/** Resolves when the engine can be asked, which it can from the start. */
+export async function readySecureMessaging(): Promise<void> {}
+
+/**
+ * The one road to the engine that holds the secure state of every profile. An operation on a state that has moved on fails
+ * with "REVISION_CONFLICT": read the status and try again.
+ */
+export const secureMessaging = {
+  /** With `legacyBlocked` a placeholder that keeps ordinary writes back; without it the beginning of a new device. */
+  async beginInstance(owner: string, legacyBlocked = false): Promise<SecureMessagingStatus> {
+    secureOwner(owner);
+    return JSON.parse(await secureMessagingModule().beginInstance(owner, legacyBlocked));
+  },
+
+  async status(owner: string): Promise<SecureMessagingStatus | null> {
+    secureOwner(owner);
+    return readSecureMessagingStatus(owner);
+  },
+
+  async execute(
+    owner: string,
+    instance: string,
+    revision: number,
+    operation: object,
+    trust?: object,
+    relayPosition?: { room: string; seq: number },
+    recoveryGuard?: object,
+  ): Promise<SecureEngineResult> {
+    checkInstance(owner, instance);
+    checkRevision(revision);
+    const result = await secureMessagingModule().execute(
+      owner,
+      instance,
+      revision,
+      JSON.stringify(operation),
+      jsonOrNull(trust),
+      jsonOrNull(relayPosition),
+      jsonOrNull(recoveryGuard),
+    );
+    return JSON.parse(result);
+  },
+
+  async advanceCursor(owner: string, instance: string, room: string, current: number, next: number): Promise<unknown> {
+    checkInstance(owner, instance);
+    return JSON.parse(await secureMessagingModule().advanceCursor(owner, instance, room, current, next));
+  },
+
+  async beginChallenge(
+    owner: string,
+    instance: string | undefined,
+    peer: string,
+  ): Promise<{ nonce: string; expires: number }> {
+    secureOwner(owner, instance);
+    if (!isHex(peer, 64)) throw new Error('INVALID_SECURE_DEVICE');
+    return JSON.parse(await secureMessagingModule().beginChallenge(owner, instance ?? null, peer));
+  },
+
+  /** Received messages that wait for their chats with `archive`, else protocol messages that wait for the relay: in their order. */
+  pending,
+
+  async acknowledge(
+    owner: string,
+    instance: string,
+    queueId: string,
+    archive = false,
+    disposition: QueueDisposition = 'published',
+  ): Promise<void> {
+    checkInstance(owner, instance);
+    await secureMessagingModule().acknowledge(owner, instance, queueId, archive, disposition);
+  },
+
+  async recoverable(owner: string, instance: string, room?: string): Promise<unknown[]> {
+    checkInstance(owner, instance);
+    return JSON.parse(await secureMessagingModule().recoverable(owner, instance, room ?? null));
+  },
+
+  async recoveryArchive(owner: string, instance: string): Promise<unknown[]> {
+    checkInstance(owner, instance);
+    return JSON.parse(await secureMessagingModule().recoveryArchive(owner, instance));
+  },
+
+  async acknowledgeRecoveryArchive(owner: string, instance: string, recordId: string): Promise<void> {
+    checkInstance(owner, instance);
+    await secureMessagingModule().acknowledgeRecoveryArchive(owner, instance, recordId);
+  },
+
+  async cancelRecovery(owner: string, instance: string, revision: number, cancellation: object): Promise<unknown> {
+    checkInstance(owner, instance);
+    return JSON.parse(
+      await secureMessagingModule().cancelRecovery(owner, instance, revision, JSON.stringify(cancellation)),
+    );
+  },
+
+  /** Ends the owner's device with its rooms and queues. */
+  async retire(owner: string): Promise<void> {
+    secureOwner(owner);
+    await secureMessagingModule().retire(owner);
+  },
+};
+
+async function pending(owner: string, instance: string, archive: true, room?: string): Promise<unknown[]>;
+async function pending(owner: string, instance: string, archive?: false, room?: string): Promise<QueuedOutboxJob[]>;
+async function pending(owner: string, instance: string, archive = false, room?: string): Promise<unknown[]> {
+  checkInstance(owner, instance);
+  return JSON.parse(await secureMessagingModule().pending(owner, instance, archive, room ?? null));
+}
+
+/** Unlike `secureOwner`, which lets a missing instance pass. */
+function checkInstance(owner: string, instance: string): void {
+  secureOwner(owner, instance ?? '');
+}
+
+function checkRevision(revision: number): void {
+  if (!isIntegerWithin(revision, 0)) throw new Error('INVALID_SECURE_REVISION');
+}
+
+function jsonOrNull(record: object | undefined): string | null {
+  return record === undefined ? null : JSON.stringify(record);
+}
