@@ -1,4 +1,5 @@
 import { registerRootComponent } from 'expo';
+import { galleryPage } from '@/app/gallery/gallery';
 import { App } from '@/app/start/app';
 
-registerRootComponent(App);
+registerRootComponent(galleryPage() ?? App);

@@ -40,6 +40,7 @@ export default defineConfig({
           name: 'browser',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
+          globalSetup: ['./e2e/build-app.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },

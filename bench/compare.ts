@@ -1,0 +1,59 @@
+/** `candidate` must be at least `wanted` times as fast as `baseline`. Both do one and the same piece of work. */
+export type Contest = {
+  wanted: number;
+  baseline: () => unknown;
+  candidate: () => unknown;
+};
+
+export type Outcome = {
+  name: string;
+  wanted: number;
+  /** How many times as fast the candidate is: the median over all rounds. */
+  ratio: number;
+  /** Median time of one piece of work in milliseconds. */
+  baseline: number;
+  candidate: number;
+};
+
+const ROUNDS = 21;
+const ROUND_MILLISECONDS = 15;
+
+export const outcomes: Outcome[] = [];
+
+/**
+ * Measures two ways to do the same. They take turns in short rounds, and each round has its own ratio: what else the
+ * machine does meanwhile slows both alike, so the ratio holds on any machine where the times don't.
+ */
+export async function compare(name: string, { wanted, baseline, candidate }: Contest): Promise<void> {
+  const ways = [baseline, candidate];
+  const repeats = [await repeatsPerRound(baseline), await repeatsPerRound(candidate)];
+  const times: [number[], number[]] = [[], []];
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const way of round % 2 ? [1, 0] : [0, 1]) {
+      times[way as 0 | 1].push((await time(ways[way]!, repeats[way]!)) / repeats[way]!);
+    }
+  }
+  const ratio = median(times[0].map((milliseconds, round) => milliseconds / times[1][round]!));
+  outcomes.push({ name, wanted, ratio, baseline: median(times[0]), candidate: median(times[1]) });
+}
+
+/** Also warms the code up: it runs until a whole round takes long enough. */
+async function repeatsPerRound(work: () => unknown): Promise<number> {
+  for (let repeats = 1; ; repeats *= 2) {
+    if ((await time(work, repeats)) >= ROUND_MILLISECONDS) return repeats;
+  }
+}
+
+async function time(work: () => unknown, repeats: number): Promise<number> {
+  const start = performance.now();
+  for (let done = 0; done < repeats; done++) {
+    const result = work();
+    // Waiting for what is already there would cost more than most work that is measured.
+    if (result instanceof Promise) await result;
+  }
+  return performance.now() - start;
+}
+
+function median(values: number[]): number {
+  return [...values].sort((a, b) => a - b)[values.length >> 1]!;
+}

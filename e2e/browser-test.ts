@@ -1,0 +1,72 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, test } from 'vitest';
+import { BROWSER_APP } from '../scripts/browser-app';
+import { PROJECT } from '../scripts/run-program';
+import { type RunningServer, startServer } from '../server/start';
+import { launchBrowser, openPhone, type Phone } from './phone';
+
+export type Stage = {
+  /** Opens the app on the phone of somebody new. */
+  open(person: string, phone?: Phone & { path?: string }): Promise<Page>;
+  /** Started for this test alone. */
+  server: RunningServer;
+};
+
+let browser: Promise<Browser> | undefined;
+afterAll(async () => (await browser)?.close());
+
+/**
+ * A test with people in a real browser. It also fails when one of their pages reports an error that `expected` doesn't
+ * match, and leaves a picture of every phone in `test-results`.
+ *
+ *     browserTest('a text arrives', async ({ open }) => {
+ *       const anna = await open('Anna');
+ *       const boris = await open('Boris');
+ *     });
+ */
+export function browserTest(
+  name: string,
+  play: (stage: Stage) => Promise<void>,
+  { expected = /$^/ }: { expected?: RegExp } = {},
+): void {
+  test(name, async () => {
+    browser ??= launchBrowser();
+    const server = await startServer({ site: BROWSER_APP, development: true, log: () => {} });
+    const phones = new Map<string, Page>();
+    const errors: string[] = [];
+    try {
+      await play({
+        server,
+        async open(person, { path = '/', ...phone } = {}) {
+          const page = await openPhone(await browser!, server.url, phone);
+          phones.set(person, page);
+          const note = (text: string) => void (expected.test(text) || errors.push(`${person}: ${text}`));
+          page.on('pageerror', error => note(error.stack ?? error.message));
+          page.on('console', message => message.type() === 'error' && note(message.text()));
+          await page.goto(path);
+          return page;
+        },
+      });
+      if (errors.length) throw new Error('The page reported errors.');
+    } catch (error) {
+      await takePictures(name, phones);
+      if (error instanceof Error) error.message = [error.message, ...errors].join('\n');
+      throw error;
+    } finally {
+      for (const page of phones.values()) await page.context().close();
+      await server.close();
+    }
+  });
+}
+
+async function takePictures(name: string, phones: ReadonlyMap<string, Page>): Promise<void> {
+  const folder = join(PROJECT, 'test-results');
+  mkdirSync(folder, { recursive: true });
+  for (const [person, page] of phones) {
+    const file = `${name} - ${person}.png`.replace(/[/\\:*?"<>|]/g, '_');
+    // A page that has crashed can't be drawn; the failure itself matters more.
+    await page.screenshot({ path: join(folder, file) }).catch(() => {});
+  }
+}

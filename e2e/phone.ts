@@ -1,0 +1,25 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { findChromium } from '../scripts/chromium';
+
+export type Phone = { width?: number; height?: number; language?: string };
+
+export function launchBrowser(): Promise<Browser> {
+  return chromium.launch({
+    executablePath: findChromium(),
+    args: ['--disable-quic', '--disable-background-networking', '--disable-component-update', '--disable-sync'],
+  });
+}
+
+/** A phone of its own: nothing is shared with the other pages of the browser. */
+export async function openPhone(browser: Browser, address: string, phone: Phone = {}): Promise<Page> {
+  const { width = 412, height = 915, language = 'ru' } = phone;
+  const context = await browser.newContext({
+    baseURL: address,
+    viewport: { width, height },
+    locale: language,
+    isMobile: true,
+    hasTouch: true,
+  });
+  context.setDefaultTimeout(15_000);
+  return context.newPage();
+}

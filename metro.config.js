@@ -1,0 +1,12 @@
+import { getDefaultConfig } from 'expo/metro-config.js';
+
+const config = getDefaultConfig(import.meta.dirname);
+
+// The app can't be built with what only tests and the workshop may use.
+const root = import.meta.dirname.replace(/[/\\.*+?^${}()|[\]]/g, '\\$&');
+config.resolver.blockList = [
+  /\.(memory|test)\.tsx?$/,
+  new RegExp(`^${root}[/\\\\](server|e2e|bench|art|build|test-results|\\.data)[/\\\\]`),
+];
+
+export default config;

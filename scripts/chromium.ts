@@ -1,0 +1,44 @@
+import { accessSync, constants, existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { PlainFailure } from './plain-failure';
+import { runProgram } from './run-program';
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+const MISSING = 'Chromium is missing: install it (Debian: apt install chromium), or name its program in RIVU_CHROMIUM.';
+
+/** The program of the setting RIVU_CHROMIUM, or the first one on PATH. */
+export function findChromium(): string {
+  const chosen = process.env.RIVU_CHROMIUM;
+  if (chosen && !existsSync(chosen)) throw new PlainFailure(`RIVU_CHROMIUM names no program: ${chosen}`);
+  const found = chosen ?? NAMES.map(programOnPath).find(Boolean);
+  if (!found) throw new PlainFailure(MISSING);
+  return found;
+}
+
+/** Finds Chromium, or installs Debian's package where that is allowed. */
+export async function provideChromium(): Promise<string> {
+  if (
+    !process.env.RIVU_CHROMIUM &&
+    !NAMES.some(programOnPath) &&
+    process.getuid?.() === 0 &&
+    programOnPath('apt-get')
+  ) {
+    console.log('Installing Chromium.');
+    const settings = { DEBIAN_FRONTEND: 'noninteractive' };
+    await runProgram('apt-get', ['update'], settings);
+    await runProgram('apt-get', ['install', '--yes', '--no-install-recommends', 'chromium'], settings);
+  }
+  return findChromium();
+}
+
+function programOnPath(name: string): string | undefined {
+  const places = (process.env.PATH ?? '').split(delimiter).map((folder: string) => join(folder, name));
+  return places.find((place: string) => {
+    try {
+      accessSync(place, constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}

@@ -1,0 +1,75 @@
+// npm test: every check side by side; the output of one is shown only when it fails.
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { packTexts } from './browser-app';
+import { provideChromium } from './chromium';
+import { PlainFailure, runCommand } from './plain-failure';
+import { runPackageProgram } from './run-program';
+
+type Count = { passed: number; failed: number };
+
+await runCommand(async () => {
+  await packTexts();
+  const counts = await Promise.all([
+    report('types', () => check('typescript/bin/tsc', ['--noEmit'])),
+    report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off'])),
+    report('tests', () => vitest('logic', 'interface')),
+    report('browser tests', async () => {
+      await provideChromium();
+      return vitest('browser');
+    }),
+  ]);
+  const sum = (kind: keyof Count) => counts.reduce((total, count) => total + count[kind], 0);
+  console.log(`${sum('passed')} passed, ${sum('failed')} failed`);
+  process.exitCode = sum('failed') ? 1 : 0;
+});
+
+async function report(name: string, run: () => Promise<Count & { output: string }>): Promise<Count> {
+  const start = performance.now();
+  const result = await run().catch(error => {
+    if (error instanceof PlainFailure) return { passed: 0, failed: 1, output: error.message };
+    throw error;
+  });
+  const seconds = ((performance.now() - start) / 1000).toFixed(1);
+  if (result.failed) console.log(`\n${result.output.trim()}\n`);
+  console.log(`${result.failed ? '✗' : '✓'} ${name}, ${seconds} s`);
+  return result;
+}
+
+async function check(program: string, args: string[]) {
+  const { ok, output } = await runPackageProgram(program, args);
+  return { passed: ok ? 1 : 0, failed: ok ? 0 : 1, output };
+}
+
+async function vitest(...projects: string[]) {
+  const folder = mkdtempSync(join(tmpdir(), 'rivu-tests-'));
+  try {
+    const file = join(folder, 'results.json');
+    const { ok, output } = await runPackageProgram(
+      'vitest/vitest.mjs',
+      [
+        'run',
+        '--reporter=dot',
+        '--reporter=json',
+        `--outputFile.json=${file}`,
+        ...projects.map(name => `--project=${name}`),
+      ],
+      { NO_COLOR: '1', FORCE_COLOR: undefined },
+    );
+    const { passed, failed } = readCounts(file);
+    // A file that can't be loaded, or an error outside any test, fails the run without a failed test.
+    return { passed, failed: ok ? failed : Math.max(failed, 1), output };
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+function readCounts(file: string): Count {
+  try {
+    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(file, 'utf8'));
+    return { passed: numPassedTests, failed: numFailedTests };
+  } catch {
+    return { passed: 0, failed: 1 };
+  }
+}
