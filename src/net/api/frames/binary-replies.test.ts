@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { encodeFilePartBinary } from '@/core/formats/file-part-batch';
 import { type Answer, replies } from '@/net/test-server/faulty-server';
+import { quickenTime } from '@/net/test-server/quick-time';
 import { signedInClient } from '@/net/test-server/signed-in-client';
 import { readFilePartFrame } from './file-part-frame';
 import { encodeMediaV2Segments } from './segment-batch';
@@ -46,6 +47,16 @@ test.each<[string, Record<string, string>]>([
   given.server.answer(sends('file-parts', part, headers), replies(box));
   expect(await readPart()).toEqual(box);
   expect(given.server.requests).toHaveLength(2);
+});
+
+test('a connection that breaks in the middle is worth another try', async () => {
+  quickenTime(30);
+  const breaks: Answer = response => {
+    response.writeHead(200, { 'Content-Type': 'application/vnd.rivu.media-v2-segments-v1', ...lengthOf(segment) });
+    response.write(segment.subarray(0, 40), () => response.destroy());
+  };
+  given.server.answer(breaks, sends('media-v2-segments', segment, lengthOf(segment)));
+  expect(await readSegments()).toEqual([{ index: 3, ...box }]);
 });
 
 const foreign = encodeFilePartBinary('c'.repeat(32), [{ part: 3, ...box }]);

@@ -1,9 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { isAbortError } from '@/basics/abort';
-import { resetDevice } from '@/core/crypto/profile/device.fixture';
-import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { replies } from '@/net/test-server/faulty-server';
-import { signedInClient } from '@/net/test-server/signed-in-client';
+import { signedInClient, signInSomebodyNew } from '@/net/test-server/signed-in-client';
 import type { EnvelopeOptions } from './envelopes';
 
 const given = signedInClient();
@@ -52,9 +50,7 @@ test('an acknowledgement counts only for the profile that it was made for', asyn
   expect(given.server.requests).toHaveLength(1);
   await expect(given.client.ackBatch([item], () => false)).rejects.toThrow(changed);
 
-  resetDevice();
-  await nativeProfile.initialize();
-  await getIdentity();
+  await signInSomebodyNew();
   await expect(given.client.ackBatch([item])).rejects.toThrow(changed);
   expect(given.server.requests).toHaveLength(1);
 });
@@ -66,7 +62,8 @@ test('a closed client acknowledges nothing', async () => {
 
 test('the list of contacts is sent when it changed, or when the server has forgotten it', async () => {
   const { client, server } = given;
-  const [one, other] = [peer, id.repeat(2)].map(publicKey => ({ publicKey, mode: 'vps-relay' as const, name: 'Ада' }));
+  const one = { publicKey: peer, mode: 'vps-relay', name: 'Ада' } as const;
+  const other = { ...one, publicKey: id.repeat(2) };
   const ask = (...contacts: { publicKey: string; mode: 'vps-relay' }[]) =>
     client.presence(contacts, { visible: true, busy: false, instance: id, focus: peer });
   const known = replies({ audienceVersion: 'v1' });

@@ -1,3 +1,4 @@
+import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import {
   ORDINARY_FILE_MAX_BYTES,
   ORDINARY_VIDEO_MAX_BYTES,
@@ -108,7 +109,8 @@ export function mediaCompressionPolicyForQuality(
   };
 }
 
-function soundSettings({ version, revision, photo, video }: MediaQualitySettings): MediaQualitySettings {
+function soundSettings(settings: unknown): MediaQualitySettings {
+  const { version, revision, photo, video }: UnknownRecord = isRecord(settings) ? settings : {};
   try {
     return parseMediaQualitySettings({ version, revision, photo, video });
   } catch {

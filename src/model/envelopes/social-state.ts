@@ -1,0 +1,105 @@
+import { isHex, isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
+
+/** What the server knows of the letters that two people open together, as one of them sees it. */
+export type SocialState = {
+  serverTime: number;
+  intents: SocialIntent[];
+  matches: SocialIntent[];
+  sessions: SocialSession[];
+};
+
+export type SocialIntent = { id: string; peer: string; expires: number };
+
+/** The state of one letter. A member that isn't set is absent. */
+export type SocialSession = {
+  id: string;
+  /** Who sent the letter. */
+  owner: string;
+  /** The counterpart of whoever asks: of a letter that was received it is the sender too. */
+  peer: string;
+  delivered: boolean;
+  /** Server times: a side waits at the letter while its own one lies ahead. */
+  ownReadyUntil: number;
+  peerReadyUntil: number;
+  /** When both open it. */
+  openAt?: number;
+  revoked?: boolean;
+  hidden?: boolean;
+  recipientSeenAt?: number;
+  declinedAt?: number;
+};
+
+const MOST_INTENTS = 500;
+const MOST_SESSIONS = 1000;
+
+export function parseSocialState(value: unknown): SocialState {
+  if (isRecord(value)) {
+    const { serverTime, intents, matches, sessions } = value;
+    if (
+      isTime(serverTime) &&
+      isListWithin(intents, MOST_INTENTS) &&
+      isListWithin(matches, MOST_INTENTS) &&
+      isListWithin(sessions, MOST_SESSIONS)
+    ) {
+      const parsed = sessions.map(parseSession);
+      return { serverTime, intents: intents.map(parseIntent), matches: matches.map(parseIntent), sessions: parsed };
+    }
+  }
+  throw new Error('Неверный ответ раздела «Вместе».');
+}
+
+function parseSession(value: unknown): SocialSession {
+  if (!isRecord(value)) throw invalidSession();
+  const { id, owner, peer, delivered, ownReadyUntil, peerReadyUntil } = value;
+  const { openAt, revoked, hidden, recipientSeenAt, declinedAt } = value;
+  if (
+    !isHex(id, 32) ||
+    !isIdentifier(owner, 64) ||
+    !isIdentifier(peer, 64) ||
+    typeof delivered !== 'boolean' ||
+    !isIntegerWithin(ownReadyUntil, 0) ||
+    !isIntegerWithin(peerReadyUntil, 0) ||
+    !isOptional(openAt, isTime) ||
+    !isOptional(revoked, isBoolean) ||
+    !isOptional(hidden, isBoolean) ||
+    !isOptional(recipientSeenAt, isTime) ||
+    !isOptional(declinedAt, isTime)
+  ) {
+    throw invalidSession();
+  }
+  return {
+    id,
+    owner,
+    peer,
+    delivered,
+    ownReadyUntil,
+    peerReadyUntil,
+    ...(openAt !== undefined && { openAt }),
+    ...(revoked !== undefined && { revoked }),
+    ...(hidden !== undefined && { hidden }),
+    ...(recipientSeenAt !== undefined && { recipientSeenAt }),
+    ...(declinedAt !== undefined && { declinedAt }),
+  };
+}
+
+function parseIntent(value: unknown): SocialIntent {
+  if (!isRecord(value) || !isHex(value.id, 32) || !isIdentifier(value.peer, 64) || !isTime(value.expires)) {
+    throw new Error('Неверные данные совпадения.');
+  }
+  return { id: value.id, peer: value.peer, expires: value.expires };
+}
+
+function isListWithin(value: unknown, most: number): value is unknown[] {
+  return Array.isArray(value) && value.length <= most;
+}
+
+function isOptional<Value>(value: unknown, is: (value: unknown) => value is Value): value is Value | undefined {
+  return value === undefined || is(value);
+}
+
+const isTime = (value: unknown): value is number => isIntegerWithin(value, 1);
+const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean';
+
+function invalidSession(): Error {
+  return new Error('Неверные данные совместного открытия.');
+}
