@@ -1,0 +1,87 @@
+import { isAbortError } from '@/basics/abort';
+import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { serverOrigin } from '@/net/api/access/server-access';
+import { requireSignedIn } from '@/net/api/access/session';
+import { serverControlReadTransport } from '@/net/route/control-read';
+import { serverFetch } from '@/net/route/server-route';
+
+export type AccountOperation =
+  | 'email-policy'
+  | 'availability'
+  | 'phone-request'
+  | 'phone-verify'
+  | 'email-request'
+  | 'email-verify'
+  | 'parameters'
+  | 'sign-in'
+  | 'create'
+  | 'recovery-enable-email'
+  | 'recovery-request'
+  | 'recovery-verify'
+  | 'recovery-read'
+  | 'recovery-reset'
+  | 'backup'
+  | 'delete';
+
+/** The server first has a letter or a call sent. */
+const SLOW_OPERATIONS: readonly AccountOperation[] = ['phone-request', 'email-request', 'recovery-request'];
+const SLOW_MS = 30_000;
+const TIMEOUT_MS = 15_000;
+
+const NO_ANSWER = 'Нет ответа сервера. Проверьте интернет и повторите.';
+const REFUSED = 'Не удалось войти. Попробуйте ещё раз.';
+
+/**
+ * Asks the account service. What it refuses fails with its own text for the user. The members of the reply are the
+ * caller's to check.
+ */
+export async function request(
+  origin: string,
+  operation: AccountOperation,
+  body: object,
+  { token, signal }: { token?: string; signal?: AbortSignal | undefined } = {},
+): Promise<UnknownRecord> {
+  if (operation === 'backup') requireSignedIn();
+  const { controller, close } = serverControlReadTransport(signal);
+  const timer = setTimeout(() => controller.abort(), SLOW_OPERATIONS.includes(operation) ? SLOW_MS : TIMEOUT_MS);
+  try {
+    const response = await serverFetch(`${serverOrigin(origin)}/api/accounts/${operation}`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...(token !== undefined && { Authorization: `Bearer ${token}` }) },
+      body: JSON.stringify(body),
+      redirect: 'error',
+      signal: controller.signal,
+    });
+    const reply = parseReply(await readText(response));
+    // A registration that meets a riddle or an account of the same key isn't over.
+    const isOpen =
+      operation === 'create' && response.status === 409 && ('challenge' in reply || 'accountLogin' in reply);
+    if (response.ok || isOpen) return reply;
+    throw new Error(typeof reply.error === 'string' && reply.error ? reply.error : REFUSED);
+  } catch (error) {
+    throw error instanceof TypeError || isAbortError(error) ? new Error(NO_ANSWER) : error;
+  } finally {
+    clearTimeout(timer);
+    close();
+  }
+}
+
+/** A connection that breaks within the body is named differently by each platform. */
+async function readText(response: Response): Promise<string> {
+  try {
+    return await response.text();
+  } catch {
+    throw new Error(NO_ANSWER);
+  }
+}
+
+/** The parser's own failure would quote the reply, and with it what no error may show. */
+function parseReply(text: string): UnknownRecord {
+  let reply: unknown;
+  try {
+    reply = JSON.parse(text);
+  } catch {
+    throw new Error('Неверный ответ сервера.');
+  }
+  return isRecord(reply) ? reply : {};
+}

@@ -1,0 +1,40 @@
+import { isHex } from '@/basics/record-checks';
+import { hex } from '@/core/crypto/codecs';
+import type { Identity } from '@/core/crypto/identity';
+import { getIdentity, nativeProfile, random } from '@/core/crypto/profile/native-profile';
+import { keyValueStore } from '@/platform/key-value-store';
+import { secureProfileLifecycle } from '@/secure/protocol/profile/lifecycle';
+import { request } from '../service/request';
+import { readAccount, readDeviceToken } from '../vault/account-record';
+import { derivePassword, requirePassword } from './password';
+
+const SIGN_IN_FIRST = 'Сначала войдите в аккаунт.';
+
+/** Deletes the account on the server and all that this device holds of the profile. It can be repeated when no answer came. */
+export async function deleteOwnAccount(password: string): Promise<void> {
+  const account = await readAccount();
+  const identity = await getIdentity();
+  if (!account) throw new Error(SIGN_IN_FIRST);
+  requirePassword(password);
+  const token = await readDeviceToken(identity, account.url);
+  if (token === undefined) throw new Error(SIGN_IN_FIRST);
+  const { key, proof } = await derivePassword(password, account.salt);
+  // Retiring the secure device can't be taken back: a mistyped password must not come that far.
+  if (key !== account.key) throw new Error('Не подошёл логин или пароль.');
+
+  const requestId = await deletionRequest(identity);
+  await secureProfileLifecycle.beforeClose(identity);
+  const { publicKey } = identity;
+  await request(account.url, 'delete', { publicKey, login: account.login, proof, requestId }, { token });
+  await nativeProfile.signOut(true);
+}
+
+/** By the same id the server knows a repeat, whose token has gone with the account. */
+async function deletionRequest({ publicKey }: Identity): Promise<string> {
+  const key = `roda.delete-request.v1:${publicKey}`;
+  const stored = await keyValueStore.getItem(key);
+  if (isHex(stored, 64)) return stored;
+  const id = hex(random(32));
+  await keyValueStore.setItem(key, id);
+  return id;
+}

@@ -1,0 +1,50 @@
+import { isIntegerWithin } from '@/basics/record-checks';
+import type { Identity } from '@/core/crypto/identity';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { accountCryptoModule } from '@/native/account-crypto-module';
+import { signedOutProfile } from '@/net/api/access/session';
+import { normalizeLogin } from '../service/login';
+import { nativeServerOrigin } from '../service/origin';
+import { request } from '../service/request';
+import type { AccountRecord } from '../vault/account-record';
+import { normalizeRecoveryKey } from '../vault/recovery-key';
+import { localValues, openAccountVault, readVault, unseal } from '../vault/vault';
+import { derivePassword, requirePassword } from './password';
+
+/** The rounds of `derive`. With others a right password would look wrong. */
+const ITERATIONS = 600_000;
+
+/** Brings the account's profile onto this device, which is unchanged until all of it has arrived. */
+export async function signIn(typedLogin: string, password: string): Promise<void> {
+  const login = normalizeLogin(typedLogin);
+  const server = nativeServerOrigin();
+  requirePassword(password);
+  const { iterations, salt } = await request(server, 'parameters', { login });
+  if (iterations !== ITERATIONS) throw new Error('Неизвестная версия аккаунта. Обновите приложение.');
+  const { key, proof } = await derivePassword(password, salt);
+  const reply = await request(server, 'sign-in', { login, proof });
+
+  const opened = await openAccountVault(server, origin => unseal(reply.vault, { key, url: origin, login }));
+  const vault = readVault(opened.value, reply.publicKey, opened.origin);
+  // Stored, a revision that is none would make the account unreadable.
+  if (!isIntegerWithin(reply.revision, 1)) throw new Error('Неверный ответ сервера.');
+  const record: AccountRecord = {
+    login,
+    url: opened.origin,
+    key,
+    salt: salt as string,
+    revision: reply.revision,
+    updated: isIntegerWithin(reply.updated, 0) ? reply.updated : 0,
+    digest: await accountCryptoModule().digest(JSON.stringify(vault)),
+    ...(vault.recoveryKey !== undefined && { recoveryKey: normalizeRecoveryKey(vault.recoveryKey) }),
+  };
+  const commit = (await isOwnRegistration(vault.identity)) ? nativeProfile.commitRegistration : nativeProfile.commit;
+  await commit(vault.identity, login, record.url, localValues(vault, record));
+}
+
+/** Whether this device made the account itself after a sign-out, perhaps without learning that it was made. */
+async function isOwnRegistration({ publicKey }: Identity): Promise<boolean> {
+  const closed = signedOutProfile();
+  if (!closed || closed.deleted || closed.publicKey === publicKey) return false;
+  return (await nativeProfile.registrationIdentity()).publicKey === publicKey;
+}

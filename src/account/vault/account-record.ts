@@ -1,0 +1,69 @@
+import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { inspectNativeIdentity, random } from '@/core/crypto/profile/native-profile';
+import { serverOrigin } from '@/net/api/access/server-access';
+import { isSignedOut } from '@/net/api/access/session';
+import { keyValueStore } from '@/platform/key-value-store';
+import { normalizeLogin } from '../service/login';
+
+/** The profile's copy as it travels and as the server keeps it. */
+export type SealedVault = { v: 1; iv: string; ciphertext: string };
+
+/** What the device knows of the profile's account. */
+export type AccountRecord = {
+  login: string;
+  /** The server's address under which the vault was sealed. */
+  url: string;
+  /** Of the password. */
+  salt: string;
+  /** Derived from the password; opens the vault. */
+  key: string;
+  /** Of the vault's text as the server holds it. */
+  digest: string;
+  /** The server's count of the vault's changes. */
+  revision: number;
+  /** When the server last took a vault; 0 before it has told. */
+  updated: number;
+  recoveryKey?: string;
+  /** An upload that the server may or may not have taken. */
+  pending?: { vault: SealedVault; digest: string; revision: number };
+};
+
+const accountKey = ({ publicKey }: Identity) => `roda.account.v1:${publicKey}`;
+
+/** The account of the signed-in profile; nothing when it has none. */
+export async function readAccount(): Promise<AccountRecord | undefined> {
+  if (isSignedOut()) return undefined;
+  const identity = await inspectNativeIdentity();
+  if (!identity) return undefined;
+  const stored = await keyValueStore.getItem(accountKey(identity));
+  return stored === null ? undefined : checkAccount(decryptLocal(stored, identity));
+}
+
+export async function storeAccount(record: AccountRecord, identity: Identity): Promise<void> {
+  await keyValueStore.setItem(...accountEntry(record, identity));
+}
+
+export function accountEntry(record: AccountRecord, identity: Identity): [key: string, text: string] {
+  return [accountKey(identity), encryptLocal(record, identity, random)];
+}
+
+/** The token by which the server knows the profile; nothing when the device has none for it. */
+export async function readDeviceToken(identity: Identity, url: string): Promise<string | undefined> {
+  const key = `roda.auth.v1:${identity.publicKey}:${url}`;
+  // Older apps kept it under the address with its closing slash.
+  const sealed = (await keyValueStore.getItem(key)) ?? (await keyValueStore.getItem(`${key}/`));
+  const token = sealed === null ? undefined : decryptLocal(sealed, identity);
+  return isHex(token, 64) ? token : undefined;
+}
+
+function checkAccount(value: unknown): AccountRecord {
+  if (!isRecord(value) || !isHex(value.key, 64) || !isIntegerWithin(value.revision, 1)) {
+    throw new Error('Не удалось прочитать аккаунт.');
+  }
+  const record = value as AccountRecord;
+  serverOrigin(record.url);
+  normalizeLogin(record.login);
+  return record;
+}

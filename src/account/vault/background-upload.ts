@@ -1,0 +1,67 @@
+import { createListeners } from '@/basics/listeners';
+import { t } from '@/core/i18n/language';
+import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { appState } from '@/platform/app-state';
+import { syncAccount } from './vault-sync';
+
+const SETTLE_MS = 350;
+const CHECK_MS = 15_000;
+
+const listeners = createListeners();
+let status = '';
+
+/** How the last upload of the profile ended, as a text for the user; empty before the first. */
+export function backupStatus(): string {
+  return status;
+}
+
+export function watchBackupStatus(listener: () => void): () => void {
+  return listeners.add(listener);
+}
+
+/** Keeps the account's copy of the profile current until the function that it gives back is called. */
+export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): () => void {
+  const life = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isRunning = false;
+  let isDueAgain = false;
+
+  const schedule = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void run(), SETTLE_MS);
+  };
+  const run = async () => {
+    if (isRunning) {
+      isDueAgain = true;
+      return;
+    }
+    isRunning = true;
+    const outcome = await sync(life.signal).then(
+      updated => (updated ? t('Контакты сохранены в аккаунте') : undefined),
+      (failure: Error) => t('Копия пока не обновилась. ') + t(failure.message),
+    );
+    isRunning = false;
+    if (life.signal.aborted) return;
+    if (outcome !== undefined) setStatus(outcome);
+    if (isDueAgain) schedule();
+    isDueAgain = false;
+  };
+
+  schedule();
+  const interval = setInterval(schedule, CHECK_MS);
+  const endChanges = watchAccountChanges(schedule);
+  const endAppState = appState.watch(state => state === 'active' && schedule());
+  return () => {
+    life.abort();
+    clearTimeout(timer);
+    clearInterval(interval);
+    endChanges();
+    endAppState();
+  };
+}
+
+function setStatus(text: string): void {
+  if (text === status) return;
+  status = text;
+  listeners.notify();
+}

@@ -1,0 +1,84 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { saveContact } from '@/model/contacts/contact-list';
+import { keyValueStore } from '@/platform/key-value-store.memory';
+import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
+import { signIn } from '../session/sign-in';
+import { readAccount } from './account-record';
+import { backupStatus, startBackgroundUpload } from './background-upload';
+import { syncAccount } from './vault-sync';
+
+const server = accountServerBeforeEach();
+afterEach(() => void vi.useRealTimers());
+const person = (digit: string) => ({ publicKey: digit.repeat(64), name: digit, mode: 'vps-relay' }) as const;
+const uploads = () => server.operations.filter(operation => operation === 'backup').length;
+
+test('an upload without an answer goes out again as it was, and what is newer follows it', async () => {
+  await register(server);
+  await syncAccount();
+  expect(uploads()).toBe(0);
+
+  await saveContact(person('b'));
+  server.fate = () => 'unanswered';
+  await expect(syncAccount()).rejects.toThrow('Нет ответа сервера.');
+  const stored = new Map(keyValueStore.entries);
+  await expect(syncAccount()).rejects.toThrow('Нет ответа сервера.');
+  expect(keyValueStore.entries).toEqual(stored);
+
+  await saveContact(person('c'));
+  server.fate = () => 'answered';
+  expect(await syncAccount()).toBeGreaterThan(0);
+  expect(await readAccount()).toMatchObject({ revision: 2 });
+  await syncAccount();
+  expect(await readAccount()).toMatchObject({ revision: 3 });
+  expect((await readAccount())?.pending).toBeUndefined();
+  await syncAccount();
+  expect(uploads()).toBe(4);
+});
+
+test('a copy that another phone has changed waits for a new sign-in', async () => {
+  const { login } = await register(server);
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  await saveContact(person('b'));
+  await syncAccount();
+
+  await takePhone(first);
+  await saveContact(person('c'));
+  for (let tries = 0; tries < 2; tries++) {
+    await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
+  }
+  await signIn(login, PASSWORD);
+  await syncAccount();
+  expect(await readAccount()).toMatchObject({ revision: 3 });
+});
+
+test('changes close together make one upload, and one during an upload makes one more', async () => {
+  vi.useFakeTimers();
+  let finish = (_updated?: number) => {};
+  const sync = vi.fn(
+    (_signal?: AbortSignal) =>
+      new Promise<number | undefined>(resolve => {
+        finish = resolve;
+      }),
+  );
+  const stop = startBackgroundUpload(sync);
+  const { accountChanged } = await import('@/model/contacts/account-changes');
+  accountChanged();
+  await vi.advanceTimersByTimeAsync(349);
+  expect(sync).toHaveBeenCalledTimes(0);
+  await vi.advanceTimersByTimeAsync(1);
+  for (let changes = 0; changes < 3; changes++) {
+    accountChanged();
+    await vi.advanceTimersByTimeAsync(400);
+  }
+  expect(sync).toHaveBeenCalledTimes(1);
+  finish(1);
+  await vi.advanceTimersByTimeAsync(400);
+  expect(sync).toHaveBeenCalledTimes(2);
+  expect(backupStatus()).toBe('Contacts saved in your account');
+  stop();
+  expect(sync.mock.lastCall?.[0]?.aborted).toBe(true);
+  finish(1);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(sync).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,58 @@
+import { isIntegerWithin } from '@/basics/record-checks';
+import { createSerialQueue } from '@/basics/serial-queue';
+import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { accountChanged } from '@/model/contacts/account-changes';
+import { loadSettings } from '@/model/contacts/own-profile/settings';
+import { accountCryptoModule } from '@/native/account-crypto-module';
+import { isSignedOut } from '@/net/api/access/session';
+import { request } from '../service/request';
+import { type AccountRecord, readAccount, storeAccount } from './account-record';
+import { seal, snapshot } from './vault';
+
+const uploads = createSerialQueue();
+
+/**
+ * Brings the server's copy of the profile up to date, and gives the time of that copy. An upload is stored before it is
+ * sent, and sent unchanged until the server has taken it: only so does the server know a repeat from a conflict.
+ */
+export async function syncAccount(signal?: AbortSignal): Promise<number | undefined> {
+  return isSignedOut() ? undefined : uploads.run('', () => upload(signal));
+}
+
+async function upload(signal: AbortSignal | undefined): Promise<number | undefined> {
+  const isStopped = () => signal?.aborted === true || isSignedOut();
+  const settings = await loadSettings();
+  if (!settings || isStopped()) return undefined;
+  const record = await readAccount();
+  if (!record || isStopped()) return undefined;
+  const vault = await snapshot(settings, record.url);
+  const text = JSON.stringify(vault);
+  const digest = await accountCryptoModule().digest(text);
+  if (!record.pending && digest === record.digest) return record.updated;
+
+  const pending = record.pending ?? { vault: await seal(text, record), digest, revision: record.revision };
+  const identity = await getIdentity();
+  const before = await readAccount();
+  // A sign-in meanwhile brings a newer revision, which must not be undone.
+  if (isStopped() || !isSameAccount(before, record) || before?.revision !== record.revision) return undefined;
+  // Stored again, the same upload would be sealed anew, and a backup that is being made would take that for a change.
+  if (!record.pending) await storeAccount({ ...record, pending }, identity);
+
+  const { revision, updated } = await request(
+    record.url,
+    'backup',
+    { revision: pending.revision, vault: pending.vault, ...(record.recoveryKey && { recoveryVersion: 1 }) },
+    { token: vault.token, signal },
+  );
+  // Stored, a revision that is none would make the account unreadable.
+  if (!isIntegerWithin(revision, 1) || !isIntegerWithin(updated, 0)) throw new Error('Неверный ответ сервера.');
+  if (!isSameAccount(await readAccount(), record) || isStopped()) return undefined;
+  const { pending: _, ...settled } = record;
+  await storeAccount({ ...settled, revision, updated, digest: pending.digest }, identity);
+  accountChanged();
+  return updated;
+}
+
+function isSameAccount(now: AccountRecord | undefined, before: AccountRecord): boolean {
+  return now?.key === before.key;
+}

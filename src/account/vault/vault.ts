@@ -1,0 +1,168 @@
+import { isHex, isRecord, isTextWithin } from '@/basics/record-checks';
+import { encodeUtf8 } from '@/core/crypto/codecs';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import type { ProfileValue } from '@/core/crypto/profile/import-journal';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { parseIdentity } from '@/core/crypto/profile/session-records';
+import { type AccountSettings, parseSettings } from '@/core/formats/account-settings';
+import { listContacts } from '@/model/contacts/contact-list';
+import { type Contact, checkContacts } from '@/model/contacts/contact-record';
+import { accountCryptoModule } from '@/native/account-crypto-module';
+import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
+import { keyValueStore } from '@/platform/key-value-store';
+import { type AccountRecord, accountEntry, readAccount, readDeviceToken, type SealedVault } from './account-record';
+
+/**
+ * All that a profile needs to come back on another device. The digest of its JSON text tells whether the server's copy is
+ * current, so the order of the members is part of the format.
+ */
+export type AccountVault = {
+  v: 1;
+  identity: Identity;
+  settings: AccountSettings;
+  /** Without the pictures that the user chose for them. */
+  contacts: Contact[];
+  /** Contact codes that were acted on. */
+  invitationProgress: string[];
+  url: string;
+  token: string;
+  recoveryKey?: string;
+};
+
+/** What a vault is sealed with and bound to. */
+export type VaultSeal = Pick<AccountRecord, 'key' | 'url' | 'login'>;
+
+/** 65000 bytes as base64: the server takes no more. */
+const LONGEST_SEALED = 86_668;
+const LONGEST_OPENED = 4_000_000;
+/** Leaves room for the recovery key and the seal. */
+const ROOMY_BYTES = 64_000;
+
+const FOREIGN_VAULT = 'Копия не соответствует аккаунту. Данные не заменены.';
+
+export async function seal(text: string, { key, url, login }: VaultSeal): Promise<SealedVault> {
+  const { iv, ciphertext } = await accountCryptoModule().encrypt(text, key, contextOf(url, login));
+  if (ciphertext.length > LONGEST_SEALED) {
+    throw new Error('Список слишком большой для сохранения в аккаунте. Локальные контакты не удалены.');
+  }
+  return { v: 1, iv, ciphertext };
+}
+
+export async function unseal(vault: unknown, { key, url, login }: VaultSeal): Promise<string> {
+  if (!isRecord(vault) || vault.v !== 1 || !isHex(vault.iv, 24) || !isTextWithin(vault.ciphertext, 0, LONGEST_OPENED)) {
+    throw new Error('Копия аккаунта повреждена.');
+  }
+  try {
+    return await accountCryptoModule().decrypt(vault.ciphertext, vault.iv, key, contextOf(url, login));
+  } catch {
+    throw new Error('Не удалось открыть сохранённые контакты. Данные на телефоне не изменены.');
+  }
+}
+
+function contextOf(url: string, login: string): string {
+  return `${url}:${login}:v1`;
+}
+
+/** The vault of this device as it stands now. `fallbackToken` serves a profile that the server doesn't know yet. */
+export async function snapshot(settings: AccountSettings, url: string, fallbackToken?: string): Promise<AccountVault> {
+  const identity = await getIdentity();
+  const token = (await readDeviceToken(identity, url)) ?? fallbackToken;
+  if (token === undefined) throw new Error('Сначала подключите аккаунт.');
+  const contacts = (await listContacts()).map(({ photo: _, ...contact }) => contact);
+  const progress = await keyValueStore.getItem(progressKey(identity));
+  const invitationProgress = progress === null ? [] : checkInvitationProgress(decryptLocal(progress, identity));
+  const recoveryKey = (await readAccount())?.recoveryKey;
+  const vault: AccountVault = {
+    v: 1,
+    identity,
+    settings,
+    contacts,
+    invitationProgress,
+    url,
+    token,
+    ...(recoveryKey !== undefined && { recoveryKey }),
+  };
+  if (encodeUtf8(JSON.stringify(vault)).length <= ROOMY_BYTES) return vault;
+  // Published pictures come again with the profiles. With them a few contacts could already be too much.
+  return {
+    ...vault,
+    contacts: contacts.map(({ profilePhoto: _, profilePhotoRevision: __, ...contact }) => contact),
+  };
+}
+
+/** Checks an opened vault against the account that it was kept for. */
+export function readVault(text: string, publicKey: unknown, url: string): AccountVault {
+  const vault = parseJson(text);
+  if (!isRecord(vault) || !isRecord(vault.settings)) throw new Error(FOREIGN_VAULT);
+  const identity = parseIdentity(vault.identity);
+  const settings = parseSettings(JSON.stringify(vault.settings));
+  const contacts = checkContacts(vault.contacts);
+  const invitationProgress = checkInvitationProgress(vault.invitationProgress ?? []);
+  const { token, recoveryKey } = vault;
+  if (vault.v !== 1 || identity.publicKey !== publicKey || vault.url !== url || !isHex(token, 64)) {
+    throw new Error(FOREIGN_VAULT);
+  }
+  return {
+    v: 1,
+    identity,
+    settings,
+    contacts,
+    invitationProgress,
+    url,
+    token,
+    ...(typeof recoveryKey === 'string' && { recoveryKey }),
+  };
+}
+
+/** The entries that a vault becomes on a device that takes the profile in. */
+export function localValues(vault: AccountVault, record: AccountRecord): ProfileValue[] {
+  const { identity, url, token, contacts, invitationProgress, settings } = vault;
+  const { publicKey } = identity;
+  const sealed = (value: unknown) => encryptLocal(value, identity, random);
+  return [
+    [`roda.auth.v1:${publicKey}:${url}`, sealed(token)],
+    [`roda.server-access.v1:${publicKey}`, sealed({ url })],
+    [`roda.contacts.v1:${publicKey}`, sealed(contacts)],
+    [progressKey(identity), sealed(invitationProgress)],
+    accountEntry(record, identity),
+    ['roda.preferences.v1', JSON.stringify(settings)],
+  ];
+}
+
+/** Opens what was sealed under one of the server's two addresses, whichever it was. */
+export async function openAccountVault<Value>(
+  origin: string,
+  open: (origin: string) => Promise<Value>,
+  origins: readonly string[] = RIVU_LOGICAL_ORIGINS,
+): Promise<{ origin: string; value: Value }> {
+  try {
+    return { origin, value: await open(origin) };
+  } catch (failure) {
+    const other = origins.find(known => known !== origin);
+    if (!origins.includes(origin) || other === undefined) throw failure;
+    return { origin: other, value: await open(other) };
+  }
+}
+
+export function checkInvitationProgress(list: unknown): string[] {
+  if (!Array.isArray(list) || !list.every(isProgress)) throw new Error('Не удалось прочитать приглашения.');
+  return list;
+}
+
+function isProgress(entry: unknown): boolean {
+  return typeof entry === 'string' && /^(?:done:[0-9a-f]{32}|ready:[0-9a-f]{32}:[0-9a-f]{32})$/.test(entry);
+}
+
+function progressKey({ publicKey }: Identity): string {
+  return `roda.invitation-progress.v1:${publicKey}`;
+}
+
+/** The parser's own failure would quote the text, and with it the keys of the profile. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
