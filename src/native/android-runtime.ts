@@ -187,7 +187,9 @@ type Audio = {
   beginAudio(preferred: AudioRoute): Promise<void>;
   endAudio(): Promise<void>;
   outputs(): Promise<CallAudioOutputs>;
-  select(id: string): Promise<void>;
+  /** The outputs after the switch. */
+  select(id: string): Promise<CallAudioOutputs>;
+  /** Rings until the next `ring` or `stopRinging`. Without a ringtone's address it plays the phone's own tone of that kind. */
   ring(kind: string, ringtoneUri: string, sound: boolean, vibration: boolean, preferred: AudioRoute): Promise<void>;
   stopRinging(): Promise<void>;
   /** True when the alert plays. */

@@ -3,13 +3,14 @@ import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { randomBytes } from '@/platform/random';
 import type { AndroidRuntime } from '../android-runtime';
+import { createPhoneSounds } from './phone-sounds';
 
 const listeners = new Map<string, ReturnType<typeof createListeners<[never]>>>();
 let running = false;
 
 /**
- * The runtime where there is no phone's service to talk to. Reception runs as long as the app's own process does, and
- * calls and messages show inside the app only: nothing rings, no notification is posted, no audio device is switched.
+ * The runtime where there is no phone's service to talk to. Reception runs as long as the app's own process does. Calls
+ * and messages ring and show inside the app only: no notification is posted.
  */
 export const androidRuntimeStandIn: AndroidRuntime = {
   addListener(event, listener) {
@@ -44,16 +45,7 @@ export const androidRuntimeStandIn: AndroidRuntime = {
   connectedCall: async () => {},
   finishCall: async () => {},
 
-  beginAudio: async () => {},
-  endAudio: async () => {},
-  outputs: async () => ({ supported: false, selected: '', devices: [] }),
-  select: async () => {
-    throw new Error('There is no other audio output');
-  },
-  ring: async () => {},
-  stopRinging: async () => {},
-  playAlert: async () => false,
-  stopAlert: async () => {},
+  ...createPhoneSounds(() => listeners.get('changed')?.notify(undefined as never)),
   beginRecordingAudio: async () => {},
   endRecordingAudio: async () => {},
 

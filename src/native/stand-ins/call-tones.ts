@@ -1,0 +1,66 @@
+import { toBase64 } from './base64';
+
+const RATE = 8000;
+const LEVEL = 0.25;
+const EDGE_SECONDS = 0.01;
+
+type CallTone = { notes: readonly (readonly [frequency: number, start: number, length: number])[]; silence: number };
+
+const lineBusy: CallTone = { notes: [[425, 0, 0.35]], silence: 350 };
+const tones: Readonly<Record<string, CallTone>> = {
+  incoming: {
+    notes: [
+      [587.33, 0, 0.38],
+      [739.99, 0.38, 0.38],
+      [880, 0.76, 0.62],
+    ],
+    silence: 1800,
+  },
+  outgoing: { notes: [[425, 0, 1]], silence: 3000 },
+  connecting: {
+    notes: [
+      [425, 0, 0.07],
+      [425, 0.17, 0.07],
+    ],
+    silence: 1500,
+  },
+  busy: lineBusy,
+};
+
+/** What a phone plays by itself while a call is in that state: a sound as a data address, and the milliseconds until it comes again. */
+export function callTone(kind: string): { address: string; silence: number } {
+  const { notes, silence } = (Object.hasOwn(tones, kind) && tones[kind]) || lineBusy;
+  const seconds = Math.max(...notes.map(([, start, length]) => start + length));
+  const samples = new Int16Array(Math.round(seconds * RATE));
+  for (const [frequency, start, length] of notes) {
+    for (let time = 0; time < length; time += 1 / RATE) {
+      const edge = Math.min(1, time / EDGE_SECONDS, (length - time) / EDGE_SECONDS);
+      const index = Math.round((start + time) * RATE);
+      samples[index] = 32_767 * LEVEL * edge * Math.sin(2 * Math.PI * frequency * time);
+    }
+  }
+  return { address: `data:audio/wav;base64,${toBase64(waveFile(samples))}`, silence };
+}
+
+function waveFile(samples: Int16Array): Uint8Array {
+  const file = new DataView(new ArrayBuffer(44 + samples.length * 2));
+  const text = (offset: number, value: string) => {
+    for (let index = 0; index < value.length; index++) file.setUint8(offset + index, value.charCodeAt(index));
+  };
+  text(0, 'RIFF');
+  file.setUint32(4, 36 + samples.length * 2, true);
+  text(8, 'WAVEfmt ');
+  file.setUint32(16, 16, true);
+  file.setUint16(20, 1, true);
+  file.setUint16(22, 1, true);
+  file.setUint32(24, RATE, true);
+  file.setUint32(28, RATE * 2, true);
+  file.setUint16(32, 2, true);
+  file.setUint16(34, 16, true);
+  text(36, 'data');
+  file.setUint32(40, samples.length * 2, true);
+  samples.forEach((sample, index) => {
+    file.setInt16(44 + index * 2, sample, true);
+  });
+  return new Uint8Array(file.buffer);
+}

@@ -1,0 +1,162 @@
+import { type AudioPlayer, createAudioPlayer } from '@/platform/audio-player';
+import { stopVibration, vibrate } from '@/platform/vibration';
+import type { AndroidRuntime } from '../android-runtime';
+import { callTone } from './call-tones';
+
+const RINGTONE_SILENCE = 1800;
+const VIBRATION = 600;
+const VIBRATION_PERIOD = 2000;
+/** As if held to the ear. */
+const RECEIVER_VOLUME = 0.35;
+
+type PhoneSounds = Pick<
+  AndroidRuntime,
+  | 'beginAudio'
+  | 'endAudio'
+  | 'outputs'
+  | 'select'
+  | 'ring'
+  | 'stopRinging'
+  | 'playAlert'
+  | 'playMessageAlert'
+  | 'stopAlert'
+>;
+
+/**
+ * Rings and plays alerts through the ordinary audio player, for a device that has one loudspeaker: the "receiver" is the
+ * same one, turned down. `changed` is told of each other output.
+ */
+export function createPhoneSounds(changed: () => void): PhoneSounds {
+  const devices = [
+    { id: 'receiver', kind: 'receiver' },
+    { id: 'speaker', kind: 'speaker' },
+  ];
+  let sessions = 0;
+  let selected = '';
+  let ring: { sound: RepeatedSound; kind: string; preferred: string } | undefined;
+  let vibration: ReturnType<typeof setInterval> | undefined;
+  let alert: AudioPlayer | undefined;
+
+  const outputs = () => ({ supported: true, picker: false, selected, devices });
+
+  function choose(id: string) {
+    if (id === selected) return;
+    selected = id;
+    setRingVolume();
+    changed();
+  }
+
+  function setRingVolume() {
+    if (!ring) return;
+    const isLoud = ring.kind === 'incoming' || (selected || ring.preferred) === 'speaker';
+    ring.sound.setVolume(isLoud ? 1 : RECEIVER_VOLUME);
+  }
+
+  function silence() {
+    ring?.sound.stop();
+    ring = undefined;
+    if (vibration === undefined) return;
+    clearInterval(vibration);
+    vibration = undefined;
+    stopVibration();
+  }
+
+  function endAlert() {
+    alert?.pause();
+    alert?.release();
+    alert = undefined;
+  }
+
+  async function playAlert(address: string): Promise<boolean> {
+    endAlert();
+    const player = createAudioPlayer(address);
+    alert = player;
+    player.watch(({ hasEnded }) => {
+      if (hasEnded && alert === player) endAlert();
+    });
+    try {
+      await player.play();
+    } catch {
+      // The browser refused it, or another alert came.
+      if (alert === player) endAlert();
+    }
+    return alert === player;
+  }
+
+  return {
+    async beginAudio(preferred) {
+      if (sessions++ === 0) choose(preferred);
+    },
+    async endAudio() {
+      if (sessions > 0 && --sessions === 0) choose('');
+    },
+    outputs: async () => outputs(),
+    async select(id) {
+      if (!devices.some(device => device.id === id)) {
+        throw new Error('Аудиоустройство недоступно. Проверьте подключение наушников и повторите попытку.');
+      }
+      choose(id);
+      return outputs();
+    },
+
+    async ring(kind, ringtone, sound, vibrates, preferred) {
+      silence();
+      if (sound) {
+        const start = (address: string, pause: number, failed?: () => void) => {
+          ring = { sound: repeat(address, pause, failed), kind, preferred };
+          setRingVolume();
+        };
+        const startTone = () => {
+          const tone = callTone(kind);
+          start(tone.address, tone.silence);
+        };
+        if (ringtone) start(ringtone, RINGTONE_SILENCE, startTone);
+        else startTone();
+      }
+      if (vibrates) {
+        vibrate(VIBRATION);
+        vibration = setInterval(() => vibrate(VIBRATION), VIBRATION_PERIOD);
+      }
+    },
+    stopRinging: async () => silence(),
+
+    playAlert,
+    // A page out of sight may be heard, as other messengers are.
+    playMessageAlert: playAlert,
+    stopAlert: async () => endAlert(),
+  };
+}
+
+type RepeatedSound = { setVolume(volume: number): void; stop(): void };
+
+/**
+ * Plays a file again and again, with that silence in milliseconds between. A browser refuses sound until its page is
+ * touched: then the next try is heard. `failed`: the file can't be played at all.
+ */
+function repeat(address: string, silence: number, failed?: () => void): RepeatedSound {
+  const player = createAudioPlayer(address);
+  let next: ReturnType<typeof setTimeout> | undefined;
+  let isStopped = false;
+  const playLater = () => {
+    clearTimeout(next);
+    if (!isStopped) next = setTimeout(play, silence);
+  };
+  const play = () => void player.play().catch(playLater);
+  const unwatch = player.watch(({ hasEnded, hasFailed }) => {
+    if (hasFailed && failed) {
+      stop();
+      failed();
+    } else if (hasEnded) {
+      playLater();
+    }
+  });
+  function stop() {
+    isStopped = true;
+    clearTimeout(next);
+    unwatch();
+    player.pause();
+    player.release();
+  }
+  play();
+  return { setVolume: player.setVolume, stop };
+}

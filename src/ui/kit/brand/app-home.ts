@@ -1,0 +1,19 @@
+import { createListeners } from '@/basics/listeners';
+
+/** The list of chats, or the person's own settings. */
+export type AppHomeTarget = 'chats' | 'profile';
+
+const listeners = createListeners<[AppHomeTarget]>();
+
+/** Leaves whatever is open for the list of chats. Nobody remembers the wish: it reaches those who listen now. */
+export function goToAppHome(): void {
+  listeners.notify('chats');
+}
+
+export function goToAppProfile(): void {
+  listeners.notify('profile');
+}
+
+export function watchAppHome(listener: (target: AppHomeTarget) => void): () => void {
+  return listeners.add(listener);
+}

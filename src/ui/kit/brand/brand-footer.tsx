@@ -1,0 +1,58 @@
+import { memo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { type Language, t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useThemePreference } from '../../theme/theme-preference';
+import { warmTogetherPalette } from '../../theme/warm-palette';
+import { SectionText } from '../text/section-text';
+import { uiSize } from '../text/ui-scale';
+import { BrandText } from './wordmark';
+
+type BrandFooterProps = {
+  /** As on the pages of the registration. */
+  registration?: boolean;
+  /** As large as it was designed, whatever the section and the system say. */
+  matchIos?: boolean;
+  locale?: Language;
+};
+
+/** The name of the app and what it is, at the lower end of a page whose content grows. */
+export const TogetherBrandHeader = memo(function TogetherBrandHeader({
+  registration = false,
+  matchIos = false,
+  locale,
+}: BrandFooterProps) {
+  const current = useLanguage();
+  useThemePreference();
+  const language = locale ?? current;
+  const tagline = t(
+    registration ? 'Мессенджер для уютных компаний ♡' : 'Мессенджер для уютных кампаний ♡',
+    [],
+    language,
+  );
+  // untranslated: a word of the Russian line, which breaks behind it
+  const lines = language === 'ru' ? tagline.replace(' для ', ' для\n') : tagline;
+  return (
+    <View testID="together-brand-footer" style={styles.footer}>
+      <View testID="together-brand-lockup" style={styles.lockup}>
+        <BrandText locale={locale} interactive={false} enlargeAndroid={false} matchIos={matchIos} size={44} />
+        <SectionText matchIos={matchIos} style={[styles.tagline, { color: warmTogetherPalette().muted }]}>
+          {lines}
+        </SectionText>
+      </View>
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  footer: {
+    width: '100%',
+    flexShrink: 0,
+    marginTop: 'auto',
+    paddingHorizontal: uiSize(6),
+    paddingTop: uiSize(24),
+    paddingBottom: uiSize(12),
+  },
+  lockup: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: uiSize(12) },
+  tagline: { flexShrink: 1, fontSize: uiSize(13), lineHeight: uiSize(18) },
+});

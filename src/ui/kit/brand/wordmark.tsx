@@ -1,0 +1,79 @@
+import { memo } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { Path, Svg } from 'react-native-svg';
+import type { Language } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useReducedMotion } from '../../theme/reduced-motion';
+import { useThemePreference } from '../../theme/theme-preference';
+import { uiSize } from '../text/ui-scale';
+import { useAppVisible } from '../windows/chat-cover';
+import { goToAppHome } from './app-home';
+import { FlowingLetters } from './flowing-letters';
+import { type Brand, rivuBrandArtwork, rivuBrandOrange, rivuBrandSolid } from './wordmark-artwork';
+
+const TYPE_SIZE = 112;
+const LINE = 1.2;
+/** Room at the right end, for the rays. */
+const MARGIN = 10;
+
+type BrandTextProps = {
+  size?: number;
+  /** Pressed, it leads to the list of chats. */
+  interactive?: boolean;
+  enlargeAndroid?: boolean;
+  /** Exactly as large as `size` says. */
+  matchIos?: boolean;
+  locale?: Language;
+};
+
+/** The name of the app, as it is called in the language of the interface or in `locale`. */
+export const BrandText = memo(function BrandText(props: BrandTextProps) {
+  const { size = 36, interactive = true, enlargeAndroid = true, matchIos = false, locale } = props;
+  const language = useLanguage();
+  const brand = (locale ?? language) === 'ru' ? 'Rivu' : 'Vodudi';
+  const factor = matchIos ? 1 : enlargeAndroid ? 1.13 : 1.05;
+  const wordmark = <ReferenceRivu size={size * factor} brand={brand} />;
+  if (!interactive) return wordmark;
+  return (
+    <Pressable accessibilityRole="button" accessibilityLabel={brand} onPress={goToAppHome}>
+      {wordmark}
+    </Pressable>
+  );
+});
+
+export function ReferenceRivu({ size, brand = 'Rivu' }: { size: number; brand?: Brand }) {
+  const theme = useThemePreference();
+  const isStill = useReducedMotion();
+  const isInFront = useAppVisible();
+  const { box, outline, rays } = rivuBrandArtwork(brand);
+  const [left, top, width, height] = box;
+  const unit = uiSize(size) / TYPE_SIZE;
+  const line = { width: (width + MARGIN) * unit, height: uiSize(size * LINE) };
+  const letters = { width: width * unit, height: height * unit };
+  const lineTop = top + height / 2 - (TYPE_SIZE * LINE) / 2;
+  return (
+    <View
+      accessible
+      accessibilityRole="text"
+      accessibilityLabel={brand}
+      testID="reference-rivu-brand"
+      style={[styles.line, line]}
+    >
+      {theme === 'dark' || theme === 'blue-accent' ? (
+        <Svg {...letters} viewBox={box.join(' ')}>
+          <Path d={outline} fill={rivuBrandSolid} fillRule="evenodd" />
+        </Svg>
+      ) : (
+        <FlowingLetters {...letters} box={box} outline={outline} isMoving={isInFront && !isStill} />
+      )}
+      <Svg {...line} viewBox={`${left} ${lineTop} ${width + MARGIN} ${TYPE_SIZE * LINE}`} style={styles.rays}>
+        <Path d={rays} fill="none" stroke={rivuBrandOrange} strokeWidth={3.5} strokeLinecap="round" />
+      </Svg>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  line: { justifyContent: 'center' },
+  rays: { position: 'absolute', top: 0, left: 0, pointerEvents: 'none' },
+});
