@@ -1,7 +1,18 @@
 import { defineConfig } from 'vitest/config';
 
 // Modules that stand for the device have three files: x.ts (Android), x.web.ts (browser), x.memory.ts (tests).
-const deviceInMemory = ['.memory.tsx', '.memory.ts', '.web.tsx', '.web.ts', '.tsx', '.ts', '.mjs', '.web.js', '.js', '.json'];
+const deviceInMemory = [
+  '.memory.tsx',
+  '.memory.ts',
+  '.web.tsx',
+  '.web.ts',
+  '.tsx',
+  '.ts',
+  '.mjs',
+  '.web.js',
+  '.js',
+  '.json',
+];
 
 export default defineConfig({
   resolve: { tsconfigPaths: true },

@@ -42,6 +42,16 @@ await compare('one new message into a long history', {
   },
 });
 
+// The chat hands its whole list back at every commit.
+let committed = growing;
+await compare('a long history with one new message into itself', {
+  wanted: 1 / 15,
+  baseline: () => pass(history),
+  candidate: () => {
+    committed = mergeHistories([committed], committed.concat(nextMessage()));
+  },
+});
+
 const groupHistory = mergeGroupMessages(many(nextGroupMessage), [nextGroupMessage()]);
 let growingGroup = groupHistory;
 await compare('one new message into a long group history', {

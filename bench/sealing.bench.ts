@@ -12,6 +12,33 @@ const historyKey = hexToBytes(identity.historyKey);
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
+const peer = makeIdentity(randomBytes).publicKey;
+const packets = Array.from(
+  { length: 1000 },
+  (_, index): PeerPacket => ({
+    v: 1,
+    id: index.toString(16).padStart(32, '0'),
+    from: identity.publicKey,
+    to: peer,
+    mode: 'vps-relay',
+    time: 1_760_000_000_000 + index,
+    type: 'text',
+    data: { text: `Сообщение ${index}` },
+  }),
+);
+
+// At most 1.5 times as long as the boxes alone, of bytes that are ready: the key that both share is derived once.
+const clear = packets.map(packet => encoder.encode(JSON.stringify(packet)));
+await compare('sealing 1,000 short packets to one contact', {
+  wanted: 1 / 1.5,
+  baseline: () => {
+    for (const bytes of clear) xsalsa20poly1305(historyKey, randomBytes(24)).encrypt(bytes);
+  },
+  candidate: () => {
+    for (const packet of packets) seal(packet, identity, randomBytes);
+  },
+});
+
 for (const [size, length] of [
   ['4 KB', 4096],
   ['1 MB', 1 << 20],
@@ -45,31 +72,3 @@ for (const [size, length] of [
   await compare(`hex of ${size}`, { wanted: 1, baseline: () => bytesToHex(bytes), candidate: () => hex(bytes) });
   await compare(`${size} from hex`, { wanted: 1, baseline: () => hexToBytes(text), candidate: () => unhex(text) });
 }
-
-const peer = makeIdentity(randomBytes).publicKey;
-const packets = Array.from(
-  { length: 1000 },
-  (_, index): PeerPacket => ({
-    v: 1,
-    id: index.toString(16).padStart(32, '0'),
-    from: identity.publicKey,
-    to: peer,
-    mode: 'vps-relay',
-    time: 1_760_000_000_000 + index,
-    type: 'text',
-    data: { text: `Сообщение ${index}` },
-  }),
-);
-
-// At most 1.5 times as long as the boxes alone: the key that both share is derived once.
-await compare('sealing 1,000 short packets to one contact', {
-  wanted: 1 / 1.5,
-  baseline: () => {
-    for (const packet of packets) {
-      xsalsa20poly1305(historyKey, randomBytes(24)).encrypt(encoder.encode(JSON.stringify(packet)));
-    }
-  },
-  candidate: () => {
-    for (const packet of packets) seal(packet, identity, randomBytes);
-  },
-});

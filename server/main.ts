@@ -4,7 +4,8 @@ import { startServer } from './start';
 /**
  * The server as a program of its own. Settings are environment variables:
  * RIVU_PORT (8080), RIVU_HOST (this machine alone), RIVU_DATA (folder `data`), RIVU_SITE (folder of the built browser
- * app), RIVU_SERVER_ID, RIVU_INVITES (tokens, separated by commas), RIVU_EMAIL_RECOVERY=1, RIVU_DEVELOPMENT=1.
+ * app), RIVU_SERVER_ID, RIVU_INVITES (tokens, separated by commas), RIVU_EMAIL_RECOVERY=1, RIVU_CONSENT=1,
+ * RIVU_DEVELOPMENT=1.
  */
 const { env } = process;
 const port = Number(env.RIVU_PORT ?? 8080);
@@ -45,6 +46,7 @@ try {
     invites: env.RIVU_INVITES?.split(',') ?? [],
     emailOnlyRecovery: env.RIVU_EMAIL_RECOVERY === '1',
     development: env.RIVU_DEVELOPMENT === '1',
+    ...(env.RIVU_CONSENT && { asksConsent: env.RIVU_CONSENT === '1' }),
   });
   console.log(`Rivu listens on ${server.url}`);
   const end = () => void server.close().then(() => process.exit(0));

@@ -34,6 +34,8 @@ export interface ServerSettings {
   readonly serverId?: string;
   readonly invites?: readonly string[];
   readonly emailOnlyRecovery?: boolean;
+  /** Shows the sample documents to people who register. In development it does unless told otherwise. */
+  readonly asksConsent?: boolean;
   readonly now?: () => number;
   readonly log?: (line: string) => void;
 }
@@ -130,6 +132,7 @@ function openWork(folder: string, settings: ServerSettings) {
       serverId: settings.serverId ?? keptServerId(sql),
       invites: settings.invites ?? [],
       emailOnlyRecovery: settings.emailOnlyRecovery ?? false,
+      asksConsent: settings.asksConsent ?? development,
     },
   };
   const works = areas.map(area => area.open(server));

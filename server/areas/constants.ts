@@ -3,6 +3,7 @@ import { invalid, readId, readKey, readList } from '../ground/fields';
 import { digest } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, type Route } from '../ground/server';
 import { FILE_PARTS_OFFER } from '../records/file-part-frames';
+import { legalEdition } from '../records/legal-documents';
 
 /** An answer that is the same for everybody. */
 const always = (answer: object): Route => forPeople(() => answer);
@@ -22,7 +23,7 @@ export const constants: Area = {
         const region = query.get('region');
         const language = query.get('language');
         if ((region !== 'ru' && region !== 'eu') || (language !== 'ru' && language !== 'en')) throw invalid();
-        return { version: '1', digest: digest('[]'), region, language, enabled: false, ready: true, documents: [] };
+        return legalEdition(region, language, server.settings.asksConsent);
       }),
 
       // Contacts: no support account, no links to an app store.

@@ -29,6 +29,8 @@ export interface AreaSettings {
   readonly invites: readonly string[];
   /** The server keeps recovery keys, so that a code from a letter alone is enough for a new password. */
   readonly emailOnlyRecovery: boolean;
+  /** People read and accept the legal documents before they register. */
+  readonly asksConsent: boolean;
 }
 
 export interface Events {

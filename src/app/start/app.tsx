@@ -1,14 +1,66 @@
-import { StyleSheet, Text, View } from 'react-native';
+import { ActivityIndicator, StatusBar, StyleSheet, View } from 'react-native';
+import { useLanguage } from '@/core/i18n/use-language';
+import { InsetsProvider, useInsets } from '@/platform/window-frame';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { provideCallOverlay } from '@/ui/kit/windows/sequenced-modal';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { callOverlay } from '../calls/call-overlay';
+import { EntryGate } from '../entry-lock/entry-gate';
+import { LockableWindow } from '../entry-lock/lockable-window';
+import { MessengerRuntime } from '../messenger/messenger-runtime';
+import { Content } from '../router/screen-router';
+import { AccountSession } from './account-session';
+import { useNativeBackgroundTap } from './background-tap';
+import { SingleTabGate } from './single-tab-gate';
+import { useStoredLook } from './stored-look';
+import { Waiting } from './waiting';
 
+provideCallOverlay(callOverlay);
+
+/** The frame around everything that the user sees. */
 export function App() {
   return (
-    <View style={styles.page}>
-      <Text style={styles.name}>Rivu</Text>
+    <InsetsProvider>
+      <Frame />
+    </InsetsProvider>
+  );
+}
+
+function Frame() {
+  useLanguage();
+  const theme = useThemePreference();
+  const isLanguageReady = useStoredLook();
+  const insets = useInsets();
+  const tap = useNativeBackgroundTap();
+  const edges = { paddingTop: insets.top, paddingLeft: insets.left, paddingRight: insets.right };
+  return (
+    <View style={[styles.window, edges, { backgroundColor: colors.header }]}>
+      <StatusBar barStyle={theme === 'dark' || theme === 'blue-accent' ? 'light-content' : 'dark-content'} />
+      <View style={[styles.frame, { backgroundColor: colors.background }]} {...tap}>
+        <LockableWindow>
+          <SingleTabGate>
+            <AccountSession>
+              <MessengerRuntime>
+                {isLanguageReady ? (
+                  <EntryGate>
+                    <Content />
+                  </EntryGate>
+                ) : (
+                  <Waiting>
+                    <ActivityIndicator style={styles.window} color={colors.blue} />
+                  </Waiting>
+                )}
+              </MessengerRuntime>
+            </AccountSession>
+          </SingleTabGate>
+        </LockableWindow>
+      </View>
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  page: { flex: 1, alignItems: 'center', justifyContent: 'center' },
-  name: { fontSize: 32, fontWeight: '600' },
+  window: { flex: 1 },
+  frame: { flex: 1, width: '100%', maxWidth: uiSize(1180), alignSelf: 'center' },
 });

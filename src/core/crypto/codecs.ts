@@ -11,6 +11,10 @@ const BYTE_DIGITS = Uint16Array.from({ length: 256 }, (_, byte) => {
   const text = byte.toString(16).padStart(2, '0');
   return text.charCodeAt(0) | (text.charCodeAt(1) << 8);
 });
+// Most texts are short, and making an array costs as much as filling it.
+const SHORT = 1024;
+const SHORT_DIGITS = new Uint16Array(SHORT);
+const SHORT_UTF8 = new Uint8Array(3 * SHORT);
 const HEX_VALUES = valuesByCode('0123456789abcdef');
 const BASE64_VALUES = valuesByCode('ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/');
 
@@ -27,7 +31,8 @@ function valuesByCode(alphabet: string): Uint8Array {
 /** Lower-case hex text. */
 export function hex(bytes: Uint8Array): string {
   if (typeof bytes.toHex === 'function') return bytes.toHex();
-  const digits = new Uint16Array(bytes.length);
+  const { length } = bytes;
+  const digits = length <= SHORT ? SHORT_DIGITS.subarray(0, length) : new Uint16Array(length);
   for (let index = 0; index < bytes.length; index++) digits[index] = BYTE_DIGITS[bytes[index]!]!;
   return decoder.decode(digits);
 }
@@ -129,6 +134,12 @@ export function decodeBase64(text: string): Uint8Array {
 
 export function encodeUtf8(text: string): Uint8Array {
   return encoder.encode(text);
+}
+
+/** `encodeUtf8` for bytes that are used up at once: the next call may write over them. */
+export function encodeUtf8Briefly(text: string): Uint8Array {
+  if (text.length > SHORT) return encoder.encode(text);
+  return SHORT_UTF8.subarray(0, encoder.encodeInto(text, SHORT_UTF8).written);
 }
 
 /** Malformed bytes become U+FFFD: a text is always given. */

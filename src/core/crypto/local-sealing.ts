@@ -1,6 +1,6 @@
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import type { RandomSource } from '@/platform/random';
-import { decodeUtf8, encodeUtf8, hex, unhex } from './codecs';
+import { decodeUtf8, encodeUtf8Briefly, hex, unhex } from './codecs';
 import type { Identity } from './identity';
 
 export type CryptoTraceKind = 'packet-seal' | 'packet-open' | 'local-seal' | 'local-open';
@@ -57,6 +57,6 @@ export function decryptLocal(text: string, identity: Identity): unknown {
 
 function sealText(text: string, identity: Identity, random: RandomSource): string {
   const nonce = random(24);
-  const ciphertext = xsalsa20poly1305(unhex(identity.historyKey), nonce).encrypt(encodeUtf8(text));
+  const ciphertext = xsalsa20poly1305(unhex(identity.historyKey), nonce).encrypt(encodeUtf8Briefly(text));
   return `{"nonce":"${hex(nonce)}","ciphertext":"${hex(ciphertext)}"}`;
 }

@@ -1,10 +1,10 @@
-import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
-import { x25519 } from '@noble/curves/ed25519.js';
+import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
+import { deriveBoxKey } from '@/basics/box-key';
 import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
 import { VOICE_MAX_CIPHER_HEX } from '@/core/formats/voice-message';
 import type { RandomSource } from '@/platform/random';
-import { decodeUtf8, encodeUtf8, hex, unhex } from './codecs';
+import { decodeUtf8, encodeUtf8Briefly, hex, unhex } from './codecs';
 import { type Identity, INVALID_PUBLIC_KEY, validatePublicKey } from './identity';
 import { beginSyncCryptoTrace } from './local-sealing';
 
@@ -54,8 +54,8 @@ export function seal(packet: PeerPacket, identity: Identity, random: RandomSourc
   try {
     if (packet.from !== identity.publicKey) throw new Error('Неверный отправитель.');
     const nonce = random(24);
-    const clear = encodeUtf8(JSON.stringify(packet));
-    const ciphertext = xsalsa20poly1305(sharedKey(identity, validatePublicKey(packet.to)), nonce).encrypt(clear);
+    const key = sharedKey(identity, validatePublicKey(packet.to));
+    const ciphertext = xsalsa20poly1305(key, nonce).encrypt(encodeUtf8Briefly(JSON.stringify(packet)));
     return { nonce: hex(nonce), ciphertext: hex(ciphertext) };
   } finally {
     end();
@@ -125,8 +125,6 @@ function openBox(box: SealedBox, identity: Identity, peer: string): string {
   return decodeUtf8(clear);
 }
 
-const SIGMA = words(encodeUtf8('expand 32-byte k'));
-const NO_INPUT = new Uint32Array(4);
 const MOST_SHARED_KEYS = 1024;
 
 /** Deriving a key costs as much as sealing 40 KB. They go with the identity object they were derived for. */
@@ -140,29 +138,15 @@ function sharedKey(identity: Identity, peer: string): Uint8Array {
   }
   let key = held.byPeer.get(peer);
   if (!key) {
-    key = deriveSharedKey(unhex(identity.secretKey), unhex(peer));
+    const secretKey = unhex(identity.secretKey);
+    try {
+      key = deriveBoxKey(secretKey, unhex(peer));
+    } catch {
+      throw new Error(INVALID_PUBLIC_KEY);
+    }
     // Strangers can make the device open packets under ever new keys.
     if (held.byPeer.size >= MOST_SHARED_KEYS) held.byPeer.clear();
     held.byPeer.set(peer, key);
   }
   return key;
-}
-
-/** The key of a NaCl box between two key pairs. */
-function deriveSharedKey(secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array {
-  let secret: Uint8Array;
-  try {
-    secret = x25519.getSharedSecret(secretKey, publicKey);
-  } catch {
-    // One of the few keys that give everybody the same secret: nothing sealed with it would be private.
-    throw new Error(INVALID_PUBLIC_KEY);
-  }
-  const key = new Uint32Array(8);
-  hsalsa(SIGMA, words(secret), NO_INPUT, key);
-  secret.fill(0);
-  return new Uint8Array(key.buffer);
-}
-
-function words(bytes: Uint8Array): Uint32Array {
-  return new Uint32Array(bytes.slice().buffer);
 }

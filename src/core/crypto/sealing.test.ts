@@ -122,7 +122,7 @@ test.each([
 });
 
 test('local values come back for their own profile only', () => {
-  const value = { text: 'Письмо', list: [1, null], '': '\ud800' };
+  const value = { text: 'Письмо', list: [1, null], '': '\ud800', price: '€'.repeat(900) };
   const sealed = encryptLocal(value, anna, randomBytes);
   expect(sealed).toMatch(/^\{"nonce":"[0-9a-f]{48}","ciphertext":"[0-9a-f]+"\}$/);
   expect(decryptLocal(sealed, anna)).toEqual(value);

@@ -9,7 +9,7 @@ import {
   encodeAgreement,
   parseAgreement,
 } from './agreement';
-import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat } from './challenge/played-chat';
+import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat } from './played-chat.fixture';
 
 const members = asMembers(boris, anna);
 

@@ -11,7 +11,7 @@ import {
   type Step,
   stepAuthor,
   stepKey,
-} from './challenge/chat-steps';
+} from './chat-steps';
 import {
   carriesPacket,
   createPacketText,

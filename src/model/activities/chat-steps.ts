@@ -1,4 +1,4 @@
-import type { MessageRef } from '../../messages/message-records';
+import type { MessageRef } from '../messages/message-records';
 import {
   type DeletionReply,
   entryKey,
@@ -8,7 +8,7 @@ import {
   refKey,
   separateRepeated,
   type ToolEntry,
-} from '../packet-text';
+} from './packet-text';
 
 /** A message of an activity and what it says. */
 export type Step<Packet> = { entry: ToolEntry; packet: Packet };

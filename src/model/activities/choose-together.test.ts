@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat } from './challenge/played-chat';
 import {
   advanceChooseTogether,
   buildChooseTogetherIndex,
@@ -10,6 +9,7 @@ import {
   createChooseTogether,
   encodeChooseTogether,
 } from './choose-together';
+import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat } from './played-chat.fixture';
 
 const members = asMembers(boris, anna);
 

@@ -10,9 +10,8 @@ import {
   type Step,
   stepAuthor,
   stepKey,
-} from './challenge/chat-steps';
+} from './chat-steps';
 import { chooseTogetherWords } from './choose-together.words';
-import { isDistinctTexts } from './experiment/distinct-texts';
 import {
   carriesPacket,
   createPacketText,
@@ -20,6 +19,7 @@ import {
   entryRef,
   followChain,
   isCleanText,
+  isDistinctTexts,
   isMessageRef,
   isParticipantList,
   membersDiffer,

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { anna, boris, expectSameInAnyOrder, PlayedChat, vera } from './challenge/played-chat';
 import {
   buildHandoffs,
   encodeHandoff,
@@ -9,6 +8,7 @@ import {
   handoffResponse,
   parseHandoff,
 } from './handoff';
+import { anna, boris, expectSameInAnyOrder, PlayedChat, vera } from './played-chat.fixture';
 
 class PlayedHandoff extends PlayedChat {
   readonly item = this.say(anna, 'Ключи у соседа');

@@ -1,14 +1,6 @@
 import { isExactRecord } from '@/basics/record-checks';
 import type { MessageRef } from '../messages/message-records';
-import {
-  collectSteps,
-  findById,
-  groupBy,
-  readSteps,
-  rememberPackets,
-  type Step,
-  stepAuthor,
-} from './challenge/chat-steps';
+import { collectSteps, findById, groupBy, readSteps, rememberPackets, type Step, stepAuthor } from './chat-steps';
 import { handoffWords } from './handoff.words';
 import {
   carriesPacket,

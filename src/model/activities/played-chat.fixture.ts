@@ -1,8 +1,8 @@
 import { expect } from 'vitest';
-import type { ChatMessage } from '../../messages/message-records';
-import { createSeededRandom } from '../../messages/seeded-random';
-import { messageTombstone } from '../../messages/tombstones';
-import type { ToolEntry } from '../packet-text';
+import type { ChatMessage } from '../messages/message-records';
+import { createSeededRandom } from '../messages/seeded-random.fixture';
+import { messageTombstone } from '../messages/tombstones';
+import type { ToolEntry } from './packet-text';
 
 /** For tests: people in the order of their keys. */
 export const [anna, boris, vera, gleb] = ['a', 'b', 'c', 'd'].map(letter => letter.repeat(64)) as [

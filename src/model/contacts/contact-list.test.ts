@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Identity } from '@/core/crypto/identity';
-import { setPairState } from '@/core/storage/history/pair-state';
+import { pairStateKey, setPairState } from '@/core/storage/history/pair-state';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { watchAccountChanges } from './account-changes';
 import {
@@ -61,6 +61,14 @@ test('a pasted key is stored in its one form, and a bad contact not at all', asy
   }
   await expect(saveContact(person('b', { pairEpoch: epoch }))).rejects.toThrow('Обновите список контактов');
   expect(await names()).toEqual(['a']);
+});
+
+test('a contact can be edited before the server was asked for the pairings', async () => {
+  const contact = person('7', { pairEpoch: epoch });
+  await storeContacts(me, [contact]);
+  keyValueStore.entries.set(pairStateKey(me.publicKey, contact.publicKey), JSON.stringify(pair(true, true)));
+  await saveContact({ ...contact, name: 'Mum' });
+  expect(await names()).toEqual(['Mum']);
 });
 
 const photo = (name: string) => `data:image/png;base64,${name}`;

@@ -3,7 +3,7 @@ import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { isMode } from '@/core/formats/connection-mode';
-import { assertPairWritable, pairState } from '@/core/storage/history/pair-state';
+import { assertPairWritable, loadPairState, pairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { keyValueStore } from '@/platform/key-value-store';
 import { accountChanged } from './account-changes';
@@ -16,6 +16,7 @@ import {
   validBirthday,
 } from './contact-record';
 import { updatedContact } from './contact-update';
+import { requireOpenProfile } from './open-profile';
 import { createProfileReadCache, type ProfileReadCache } from './profile-read-cache';
 import { rememberTestingContactKeys, TESTING_KEYS_AT_ONCE } from './unshareable-contacts';
 
@@ -59,6 +60,8 @@ export function openContacts(identity: Identity, stored: string | null): Contact
 export async function changeContacts(identity: Identity, edit: (contacts: Contact[]) => Contact[]): Promise<void> {
   let isChanged = false;
   await socialLetterStorage.change(contactsKey(identity.publicKey), stored => {
+    // A list that came back after its account was deleted would keep the next person from registering here.
+    requireOpenProfile(identity);
     const contacts = openContacts(identity, stored);
     const next = edit(contacts);
     isChanged = next !== contacts;
@@ -119,6 +122,8 @@ export function saveContact(contact: Contact): Promise<void> {
       throw new Error(INVALID_CONTACT);
     }
     const identity = await getIdentity();
+    // Until the server was asked once, the state is only stored: without it nobody could be renamed offline.
+    await loadPairState(identity.publicKey, publicKey);
     await changeContacts(identity, contacts => {
       assertPairWritable(identity.publicKey, publicKey, contact.pairEpoch);
       const known = contacts.find(entry => entry.publicKey === publicKey);

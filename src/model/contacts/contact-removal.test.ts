@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
-import { device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
+import { device, resetDevice, somebody, withFailingWrite } from '@/core/crypto/profile/device.fixture';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { assertPairWritable, pairState, setPairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
@@ -11,7 +12,7 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { watchAccountChanges } from './account-changes';
 import { composerDrafts } from './composer/drafts';
-import { changeContacts, contactsKey, listContacts, openContacts } from './contact-list';
+import { changeContacts, contactsKey, listContacts, openContacts, saveSharedContact } from './contact-list';
 import { reconcileContactRemovals, removeContact } from './contact-removal';
 import { openProfile, person } from './contacts.fixture';
 import { readCover, writeCover } from './own-profile/cover';
@@ -188,6 +189,27 @@ test('a bad item of the server’s list stops there', async () => {
   await expect(reconcileContactRemovals(items)).rejects.toThrow('Неверный ответ сервера.');
   await expect(reconcileContactRemovals(undefined)).rejects.toThrow('Неверный ответ сервера.');
   expect((await listContacts()).map(contact => contact.publicKey)).toEqual([last]);
+});
+
+test('an account’s list of contacts does not come back after the account was deleted', async () => {
+  const ada = somebody('ada');
+  await nativeProfile.commitRegistration(ada.identity, ada.login, ada.url, []);
+  let release = () => {};
+  const slow = new Promise<void>(resolve => {
+    release = resolve;
+  });
+  const writes = Promise.allSettled([
+    socialLetterStorage.changeAsync('other', () => slow.then(() => null)),
+    saveSharedContact(person('b')),
+    reconcileContactRemovals([ended(nextPeer()), ended(nextPeer())]),
+  ]);
+  await new Promise(resolve => setTimeout(resolve, 5));
+  await nativeProfile.signOut(true);
+  await nativeProfile.finishDeletedProfile();
+  release();
+  expect((await writes).map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected']);
+  // It would fail while another profile's list is there, and with it every registration.
+  expect(await listContacts()).toEqual([]);
 });
 
 test('a contact can be removed on this device alone', async () => {

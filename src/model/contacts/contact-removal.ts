@@ -7,6 +7,7 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { accountChanged, watchAccountChanges } from './account-changes';
 import { contactsKey, openContacts, queueContactWrite } from './contact-list';
 import type { Contact } from './contact-record';
+import { requireOpenProfile } from './open-profile';
 import { purgePeer } from './peer-purge';
 
 /** What the server says of one pairing: whether it is in force, and the count of its changes. */
@@ -21,16 +22,20 @@ const removals = createSerialQueue();
  * before anything of a new one can be written. `onRemoved` lets go of the contact's chat, and is awaited before its data
  * goes. An interrupted purge is taken up again by the next call with the same list.
  */
-export function reconcileContactRemovals(
+export async function reconcileContactRemovals(
   items: unknown,
   onRemoved: (peer: string) => Promise<void> = async () => {},
 ): Promise<void> {
-  return removals.run('', async () => {
-    const identity = await getIdentity();
+  const identity = await getIdentity();
+  await removals.run('', async () => {
     if (!Array.isArray(items)) throw invalidReply();
     const contacts = openEntrySearch(identity);
     try {
-      for (const item of items) await reconcile(identity, parsePairing(item), contacts, onRemoved);
+      for (const item of items) {
+        // Another profile that was opened meanwhile would lose its chats with the same people.
+        requireOpenProfile(identity);
+        await reconcile(identity, parsePairing(item), contacts, onRemoved);
+      }
     } finally {
       contacts.close();
     }

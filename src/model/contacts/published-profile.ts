@@ -4,6 +4,7 @@ import { MOST_PREVIOUS_NAMES } from '@/core/formats/account-settings';
 import { assertPairWritable } from '@/core/storage/history/pair-state';
 import { changeContacts, mapContacts, queueContactWrite } from './contact-list';
 import { type Contact, INVALID_CONTACT, isContactPhoto } from './contact-record';
+import { PROFILE_CHANGED } from './open-profile';
 
 /** What people tell their contacts about themselves. The revision is the time of the last change. */
 export type ContactProfile = {
@@ -15,7 +16,6 @@ export type ContactProfile = {
   previousNames: string[];
 };
 
-export const PROFILE_CHANGED = 'Профиль изменился. Откройте его снова.';
 /** How far a clock may run ahead before its times count as wrong. */
 const CLOCK_TOLERANCE_MS = 300_000;
 
@@ -39,7 +39,8 @@ export function parseContactProfile(value: unknown, now = Date.now()): ContactPr
   return { ...(photo !== undefined && { photo }), name, revision, previousNames: [...new Set(previousNames)] };
 }
 
-function isProfileName(value: unknown): value is string {
+/** Shorter than an own name may be, which is counted in characters: one of many emoji is too long for contacts. */
+export function isProfileName(value: unknown): value is string {
   return isTextWithin(value, 1, 40) && value.trim() === value && !/[\0-\x1f\x7f]/.test(value);
 }
 

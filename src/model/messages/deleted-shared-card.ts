@@ -1,4 +1,6 @@
-import { isExactRecord, isHex, isIdentifier, isTextWithin } from '@/basics/record-checks';
+import { isHex, isIdentifier } from '@/basics/record-checks';
+import { carriesPacket } from '../activities/packet-text';
+import { parseTogetherSharedCard, type SharedTool } from '../activities/shared-cards/card-text';
 import type { ChatMessage, GroupMessage, MessageRef } from './message-records';
 
 /** A shared card that this chat once held: it must not be delivered again. */
@@ -7,11 +9,9 @@ export type DeletedTogetherCard = {
   cardId: string;
   creator: string;
   root: MessageRef;
-  tool: 'point' | 'surprise';
+  tool: SharedTool;
 };
 
-const CARD_MARKER = '\n[rivu.together.shared.v1:';
-const cardTitles = { point: 'Покажи где', surprise: 'Сговорились' };
 const deletedMarker =
   /^\[rivu\.together\.shared\.deleted\.v1:([0-9a-f]{32}):([0-9a-f]{32}):([0-9a-f]{32}):(point|surprise)\]$/;
 
@@ -23,21 +23,7 @@ export function togetherCardDeletionReply(
     const { id, author, text } = message.replyTo!;
     return { id, author, text };
   }
-  if (
-    message.deleted ||
-    !isHex(message.id, 32) ||
-    message.forwarded ||
-    message.voice ||
-    message.attachment ||
-    message.location ||
-    message.sharedContact ||
-    message.statusStory ||
-    message.profileCover ||
-    message.frame
-  ) {
-    return undefined;
-  }
-  const card = readCard(message.text);
+  const card = isHex(message.id, 32) && carriesPacket(message) ? parseTogetherSharedCard(message.text) : null;
   if (!card) return undefined;
   const { roomId, cardId, creator, root, tool } = card;
   return {
@@ -59,40 +45,6 @@ export function deletedTogetherCard(message: ChatMessage | GroupMessage): Delete
     cardId,
     creator: reply.author,
     root: { author: reply.author, id: rootId },
-    tool: tool as DeletedTogetherCard['tool'],
+    tool: tool as SharedTool,
   };
-}
-
-/** Reads only a text that says exactly what it would be written as. */
-function readCard(text: string): DeletedTogetherCard | undefined {
-  if (text.length > 1000 || !text.endsWith(']')) return undefined;
-  const at = text.lastIndexOf(CARD_MARKER);
-  if (at < 0) return undefined;
-  let card: unknown;
-  try {
-    card = JSON.parse(text.slice(at + CARD_MARKER.length, -1));
-  } catch {
-    return undefined;
-  }
-  if (
-    !isExactRecord(card, ['v', 'roomId', 'cardId', 'tool', 'creator', 'root', 'title']) ||
-    card.v !== 1 ||
-    !isHex(card.roomId, 32) ||
-    !isHex(card.cardId, 32) ||
-    (card.tool !== 'point' && card.tool !== 'surprise') ||
-    !isIdentifier(card.creator, 64) ||
-    !isExactRecord(card.root, ['author', 'id']) ||
-    card.root.author !== card.creator ||
-    !isHex(card.root.id, 32) ||
-    !isTextWithin(card.title, 1, 120) ||
-    card.title.trim() !== card.title ||
-    /[\u0000-\u001f\u007f]/.test(card.title)
-  ) {
-    return undefined;
-  }
-  const { roomId, cardId, tool, creator, title } = card;
-  const root = { author: creator, id: card.root.id };
-  const written = JSON.stringify({ v: 1, roomId, cardId, tool, creator, root, title });
-  if (text !== `${cardTitles[tool]} · ${title}${CARD_MARKER}${written}]`) return undefined;
-  return { roomId, cardId, creator, root, tool };
 }

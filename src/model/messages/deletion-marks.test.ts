@@ -51,6 +51,12 @@ test('a chat with thousands of deleted messages still opens', async () => {
 test('a mark that was moved, damaged or lost fails the load', async () => {
   const store = await marked();
   const mark = store.entries.get(`${path}:deleted:me:${id(1)}`)!;
+  // What was read before is not taken for what is there now.
+  await loadHistoryDeletions(store, path, identity);
+  store.entries.set(`${path}:deleted:peer:${id(1)}`, mark);
+  await expect(loadHistoryDeletions(store, path, identity)).rejects.toThrow(
+    'Метка удаления повреждена; история не изменена.',
+  );
   const moved = createMemoryStore(new Map([[`${path}:deleted:me:${id(5)}`, mark]]));
   await expect(loadHistoryDeletions(moved, path, identity)).rejects.toThrow(
     'Метка удаления повреждена; история не изменена.',

@@ -131,11 +131,8 @@ export async function loadHistoryDeletions(
       if (pause && seen++ % PAUSE_EVERY === 0) await pause();
       if (sealed === null && refs) continue;
       if (!sealed) throw new Error('Не удалось прочитать метку удаления.');
-      const mark = decryptLocal(sealed, identity);
-      const ref = key.startsWith(commands)
-        ? parsePersonalDeletionCommand(mark, key.slice(commands.length))
-        : parseMark(mark, key, marks);
-      deleted.set(historyKey(ref), { id: ref.id, from: ref.from });
+      const ref = openDeletionMark(historyPath, key, sealed, identity);
+      deleted.set(historyKey(ref), { ...ref });
     }
   }
   if (pause) {
@@ -146,6 +143,28 @@ export async function loadHistoryDeletions(
     }
   }
   return [...deleted.values()];
+}
+
+// A chat reads all of its marks again at nearly every message, while hardly one of them has changed.
+const opened = new WeakMap<Identity, { historyKey: string; marks: Map<string, { sealed: string; ref: HistoryRef }> }>();
+
+/** The message that the mark or command stored under `key` deletes. */
+export function openDeletionMark(historyPath: string, key: string, sealed: string, identity: Identity): HistoryRef {
+  let known = opened.get(identity);
+  if (known?.historyKey !== identity.historyKey) {
+    known = { historyKey: identity.historyKey, marks: new Map() };
+    opened.set(identity, known);
+  }
+  const held = known.marks.get(key);
+  if (held?.sealed === sealed) return held.ref;
+  const commands = `${historyPath}:delete-all:me:`;
+  const mark = decryptLocal(sealed, identity);
+  const { id, from } = key.startsWith(commands)
+    ? parsePersonalDeletionCommand(mark, key.slice(commands.length))
+    : parseMark(mark, key, `${historyPath}:deleted:`);
+  const ref = { id, from };
+  known.marks.set(key, { sealed, ref });
+  return ref;
 }
 
 /** A mark must name the message of its own key, or a moved one would delete another message. */

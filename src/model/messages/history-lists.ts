@@ -5,9 +5,9 @@
  */
 export type HistoryLists<Message> = {
   /**
-   * Takes the lists in turn. `combine` gets each message with the one kept so far, and gives the one to keep: `kept`
-   * itself when nothing changed. For a message of a first list that is remembered it isn't asked. Gives back the first
-   * list itself when it already is the result.
+   * Takes the lists in turn. `combine` gets each message with another copy that was kept so far, and gives the one to
+   * keep: `kept` itself when nothing changed. For a message of a first list that is remembered it isn't asked. Gives back
+   * the first list itself when it already is the result.
    */
   merge(
     lists: readonly (readonly Message[])[],
@@ -36,9 +36,17 @@ export function createHistoryLists<Message extends { id: string }>(
       const changes = new MessageIndex<Message>(side);
       const changed: Message[] = [];
       for (const list of filled.slice(1)) {
+        // Most often this is the first list again with few changes: then nearly nothing has to be looked up.
+        let place = 0;
         for (const message of list) {
-          const kept = changes.get(message) ?? index.get(message);
-          const next = combine(message, kept);
+          const change = changed.length ? changes.get(message) : undefined;
+          if (message === first[place] && !change) {
+            place++;
+            continue;
+          }
+          const kept = change ?? index.get(message);
+          if (kept) place++;
+          const next = message === kept ? kept : combine(message, kept);
           if (next === kept) continue;
           if (!changes.get(message)) changed.push(message);
           changes.set(next);
@@ -73,7 +81,7 @@ export function createHistoryLists<Message extends { id: string }>(
     for (const list of lists) {
       for (const message of list) {
         const kept = index.get(message);
-        const next = combine(message, kept);
+        const next = message === kept ? kept : combine(message, kept);
         if (next !== kept) index.set(next);
       }
     }

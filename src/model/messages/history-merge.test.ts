@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { compareChatMessages, mergeHistories } from './history-merge';
 import type { ChatMessage } from './message-records';
-import { createSeededRandom } from './seeded-random';
+import { createSeededRandom } from './seeded-random.fixture';
 import { deleteLocalMessages } from './tombstones';
 
 const id = (seed: number) => seed.toString(16).padStart(32, '0');
@@ -79,8 +79,15 @@ test('a long list takes changes one by one and all at once', () => {
   const all = Array.from({ length: 300 }, (_, seed) => message(seed, { time: (seed * 7919) % 211 }));
   const atOnce = mergeHistories([], all);
   let oneByOne = mergeHistories([], all.slice(0, 100));
-  for (const one of all.slice(100)) oneByOne = mergeHistories([oneByOne], [one]);
+  let asWholes = oneByOne;
+  for (const one of all.slice(100)) {
+    oneByOne = mergeHistories([oneByOne], [one]);
+    asWholes = mergeHistories([asWholes], [...asWholes, one]);
+  }
   expect(oneByOne).toEqual(atOnce);
+  expect(asWholes).toEqual(atOnce);
+  const edited = { ...asWholes[7]!, text: 'Новый' };
+  expect(mergeHistories([asWholes], asWholes.with(7, edited))).toEqual(atOnce.with(7, edited));
   // A message may move, and an older list may be merged again after a newer one came of it.
   const moved = mergeHistories([oneByOne], [{ ...all[150]!, time: 5000 }]);
   expect(moved.at(-1)!.id).toBe(id(150));

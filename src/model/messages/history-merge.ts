@@ -1,6 +1,7 @@
 import { isHex, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { parseAttachment } from '@/core/formats/attachment';
 import { parseMediaDownload } from '@/core/formats/progressive-preview';
+import { parseSecureChatCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseSecureMedia } from '@/core/formats/secure-media';
 import { compareTexts, createHistoryLists, sameRecord } from './history-lists';
 import { parsePendingLocation, parseSharedLocation } from './live-location';
@@ -15,7 +16,6 @@ import {
   type SecureFailure,
 } from './message-records';
 import { parseReactions } from './reactions';
-import { parseSecureChatCheckpoint } from './secure-checkpoint';
 import { parseMediaV2History } from './streaming-video-card';
 import { messageTombstone } from './tombstones';
 
@@ -39,9 +39,8 @@ const checked = new WeakSet<object>();
  * the first list comes back itself when it already says it all.
  */
 export function mergeHistories(earlier: readonly unknown[], latest: unknown): readonly ChatMessage[] {
-  const lists = [...earlier, latest].map(checkedList);
+  const lists = checkedLists([...earlier, latest]);
   return histories.merge(lists, (message, kept) => {
-    if (message === kept) return kept;
     const known = checked.has(message);
     if (known && !kept) return message;
     const copy = known ? message : parseStoredMessage(message);
@@ -52,12 +51,22 @@ export function mergeHistories(earlier: readonly unknown[], latest: unknown): re
   });
 }
 
-function checkedList(list: unknown): readonly ChatMessage[] {
-  if (!Array.isArray(list)) throw new Error(DAMAGED);
-  if (!histories.remembers(list) && !list.every(message => checked.has(message) || isMessage(message))) {
-    throw new Error(DAMAGED);
-  }
-  return list;
+function checkedLists(lists: readonly unknown[]): (readonly ChatMessage[])[] {
+  let known: readonly unknown[] = [];
+  return lists.map(list => {
+    if (!Array.isArray(list)) throw new Error(DAMAGED);
+    if (histories.remembers(list)) {
+      known = list;
+      return list;
+    }
+    // Bare, for `every` takes five times as long.
+    for (let place = 0; place < list.length; place++) {
+      const message: unknown = list[place];
+      if (place < known.length && message === known[place]) continue;
+      if (!checked.has(message as object) && !isMessage(message)) throw new Error(DAMAGED);
+    }
+    return list;
+  });
 }
 
 function isMessage(value: unknown): value is ChatMessage {

@@ -1,11 +1,11 @@
 import type { Attachment } from '@/core/formats/attachment';
 import type { MediaDownload } from '@/core/formats/progressive-preview';
+import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import type { SecureMedia } from '@/core/formats/secure-media';
 import type { ProfileCover, StatusStory } from '@/core/formats/special-content';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { PendingLocationChange, SharedLocation } from './live-location';
 import type { GroupReactions, MessageReactions } from './reactions';
-import type { SecureCheckpoint } from './secure-checkpoint';
 import type { MediaV2History } from './streaming-video-card';
 
 /** UTF-16 code units of a message's text. */

@@ -1,7 +1,7 @@
 import { poly1305 } from '@noble/ciphers/_poly1305.js';
-import { hsalsa, xsalsa20, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
+import { xsalsa20, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { bytesToHex, equalBytes, hexToBytes, randomBytes } from '@noble/ciphers/utils.js';
-import { x25519 } from '@noble/curves/ed25519.js';
+import { deriveBoxKey } from '@/basics/box-key';
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 
 /** A whole number of 64-byte cipher blocks, so that each piece can be opened by itself. */
@@ -94,18 +94,12 @@ export function createSealingJobs() {
   };
 }
 
-/** The key that two pairs share: the same from both sides. */
 function boxKey(secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array {
-  const words = (bytes: Uint8Array) => new Uint32Array(bytes.slice().buffer);
-  let secret: Uint8Array;
   try {
-    secret = x25519.getSharedSecret(secretKey, publicKey);
+    return deriveBoxKey(secretKey, publicKey);
   } catch {
     throw new Error(INVALID);
   }
-  const key = new Uint32Array(8);
-  hsalsa(words(new TextEncoder().encode('expand 32-byte k')), words(secret), new Uint32Array(4), key);
-  return new Uint8Array(key.buffer);
 }
 
 function sealWith(key: Uint8Array, text: string): string {

@@ -167,6 +167,8 @@ describe('without service endpoints', () => {
 
   test('one who gives up waiting leaves the others waiting', async () => {
     const route = create();
+    await expect(route.request(url, { signal: AbortSignal.abort() })).rejects.toThrow('Request aborted');
+    expect(paths(RIVU_IP_ORIGIN)).toEqual([]);
     const control = new AbortController();
     const both = [route.request(url, { signal: control.signal }), route.request(url)];
     control.abort();

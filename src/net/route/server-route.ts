@@ -126,6 +126,8 @@ export function createServerRoute({
       const asked = new URL(url);
       if (direct.active(asked.origin)) return direct.request(url, options, onRoute, send);
       const { signal } = options;
+      // Nobody would wait for the selection that this one might begin.
+      throwIfAborted(signal ?? undefined, REQUEST_ABORTED);
       const origin = await waitRoute(isRouted(asked) ? resolveOrigin(asked.origin) : asked.origin, signal);
       throwIfAborted(signal ?? undefined, REQUEST_ABORTED);
       const resolved = origin === asked.origin ? url : withOrigin(origin, asked);

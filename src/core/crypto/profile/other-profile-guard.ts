@@ -1,9 +1,10 @@
 import { isHex, isRecord } from '@/basics/record-checks';
+import { t } from '@/core/i18n/language';
 import { isLocalHistoryKey, readLocalHistory } from '@/core/storage/history/history-envelope';
 import type { Identity } from '../identity';
 import { decryptLocal } from '../local-sealing';
 import type { ProfileState } from './profile-state';
-import { namesOwner, OTHER_PROFILE } from './session-records';
+import { namesOwner } from './session-records';
 
 type Reason = 'server-origin' | 'active-session' | 'draft-data';
 
@@ -45,7 +46,7 @@ const EMPTY_VALUES: ReadonlyMap<string, (value: unknown) => boolean> = new Map([
 /** Refuses a sign-in to another server than that of the active profile. */
 export function refuseOtherServer(): never {
   warn({ reason: 'server-origin' });
-  throw new Error(`${OTHER_PROFILE} [N1]`);
+  throw otherProfile('N1');
 }
 
 /**
@@ -65,9 +66,14 @@ export async function refuseOtherProfile(state: ProfileState, current: Identity)
   if (active || !(await allEmpty(state, keys, current))) {
     warn({ reason: active ? 'active-session' : 'draft-data', categories });
     const letters = [...AREA_LETTERS].map(([area, letter]) => (categories[area] ? letter : '')).join('');
-    throw new Error(`${OTHER_PROFILE} [${active ? 'N2' : 'N3'}-${letters}]`);
+    throw otherProfile(`${active ? 'N2' : 'N3'}-${letters}`);
   }
   return { archive: keys.length > 0 };
+}
+
+/** `code` lets support tell from a picture of the screen what stood in the way. */
+function otherProfile(code: string): Error {
+  return new Error(t('На устройстве уже есть другой профиль. Данные не заменены. [{0}]', [code]));
 }
 
 async function allEmpty(state: ProfileState, keys: string[], identity: Identity): Promise<boolean> {

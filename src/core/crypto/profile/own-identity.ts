@@ -15,9 +15,9 @@ export async function inspectIdentity(state: ProfileState): Promise<Identity | n
   const known = loadedIdentity(state);
   if (known) return known;
   const text = await state.device.secrets.getItem(nativeSessionKeys.legacy);
-  state.requireOpen();
-  // A profile may have become active during the wait; what was read before that is gone.
-  if (state.session?.state === 'active') return state.session.identity;
+  // A profile may have become active during the wait, or an identity been made: what was read before that is old.
+  const now = loadedIdentity(state);
+  if (now) return now;
   state.legacy = text === null ? null : readIdentity(text);
   return state.legacy;
 }

@@ -1,4 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { applyLanguage } from '@/core/i18n/language';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { device, mediaOf, resetDevice, SERVER, sealed, somebody, startApp } from './device.fixture';
 import { provideProfileServices } from './native-profile';
@@ -15,6 +16,8 @@ const DAMAGED_BACKUP = 'Файл резервной копии повреждё�
 
 const signIn = (store: ProfileStore, { identity, login, url, values }: typeof ada) =>
   store.commit(identity, login, url, values);
+
+beforeAll(() => applyLanguage('ru'));
 
 beforeEach(() => {
   resetDevice();

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Attachment } from '@/core/formats/attachment';
 import type { ChatMessage, MessageRef } from '../../messages/message-records';
 import type { ToolEntry } from '../packet-text';
+import { anna, asMembers, boris, expectSameInAnyOrder, gleb, PlayedChat, vera } from '../played-chat.fixture';
 import {
   CHALLENGE_ROSTER_CHUNK,
   CHALLENGE_SNAPSHOT_CHUNK,
@@ -13,7 +14,6 @@ import {
   parseChallenge,
   sameChallengePacket,
 } from './packet';
-import { anna, asMembers, boris, expectSameInAnyOrder, gleb, PlayedChat, vera } from './played-chat';
 import { challengeNotificationKey, challengePresentation, challengeSummary } from './presentation';
 import {
   canContributeChallenge,

@@ -1,6 +1,7 @@
 import { isExactRecord, isHex, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { parseAttachment } from '@/core/formats/attachment';
 import type { MessageRef } from '../../messages/message-records';
+import { messageKey, rememberPackets } from '../chat-steps';
 import {
   carriesPacket,
   createPacketText,
@@ -13,7 +14,6 @@ import {
   packetDeletionReply,
   refKey,
 } from '../packet-text';
-import { messageKey, rememberPackets } from './chat-steps';
 import { challengeWords } from './packet.words';
 
 export const CHALLENGE_TITLE_LIMIT = 120;

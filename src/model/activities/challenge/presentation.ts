@@ -1,6 +1,6 @@
 import { t } from '@/core/i18n/language';
+import { readSteps, type Step, stepAuthor, stepKey } from '../chat-steps';
 import { type PacketMessage, refKey, sameRef, type ToolEntry } from '../packet-text';
-import { readSteps, type Step, stepAuthor, stepKey } from './chat-steps';
 import { type ChallengePacket, challengeKey, challengeMessage } from './packet';
 import {
   type ChallengeChat,

@@ -1,6 +1,6 @@
 import type { MessageRef } from '../../messages/message-records';
+import { stepAuthor } from '../chat-steps';
 import { type DeletionReply, entryRef, isMessageRef, isPersonKey } from '../packet-text';
-import { stepAuthor } from './chat-steps';
 import {
   CHALLENGE_TITLE_LIMIT,
   type ChallengeEntry,

@@ -1,6 +1,5 @@
 import { isHex } from '@/basics/record-checks';
 import type { MessageRef } from '../../messages/message-records';
-import { entryRef, isPersonKey, refKey, sameRef, type ToolEntry } from '../packet-text';
 import {
   type ChatSteps,
   collectSteps,
@@ -10,7 +9,8 @@ import {
   type Step,
   stepAuthor,
   stepKey,
-} from './chat-steps';
+} from '../chat-steps';
+import { entryRef, isPersonKey, refKey, sameRef, type ToolEntry } from '../packet-text';
 import {
   CHALLENGE_ROSTER_CHUNK,
   CHALLENGE_SNAPSHOT_CHUNK,

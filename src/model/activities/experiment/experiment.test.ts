@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat, vera } from '../challenge/played-chat';
 import type { ToolEntry } from '../packet-text';
+import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat, vera } from '../played-chat.fixture';
 import {
   type ExperimentAction,
   type ExperimentPacket,

@@ -1,18 +1,18 @@
 import { isExactRecord, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import type { MessageRef } from '../../messages/message-records';
-import { messageKey, rememberPackets } from '../challenge/chat-steps';
+import { messageKey, rememberPackets } from '../chat-steps';
 import {
   carriesPacket,
   createPacketText,
   type DeletionReply,
   entryRef,
   isCleanText,
+  isDistinctTexts,
   isMessageRef,
   isParticipantList,
   type PacketMessage,
   packetDeletionReply,
 } from '../packet-text';
-import { isDistinctTexts } from './distinct-texts';
 import { experimentWords } from './packet.words';
 
 export const EXPERIMENT_TITLE_LIMIT = 120;

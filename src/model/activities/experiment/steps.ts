@@ -1,5 +1,5 @@
 import type { MessageRef } from '../../messages/message-records';
-import { stepKey } from '../challenge/chat-steps';
+import { stepKey } from '../chat-steps';
 import { type DeletionReply, entryRef, sameRef } from '../packet-text';
 import {
   EXPERIMENT_MAX_ACTIONS,

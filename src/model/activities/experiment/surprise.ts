@@ -1,4 +1,4 @@
-import { stepKey } from '../challenge/chat-steps';
+import { stepKey } from '../chat-steps';
 import { entryRef, type PacketMessage, sameRef, type ToolEntry } from '../packet-text';
 import { experimentMessage } from './packet';
 import { buildExperimentIndex, type ExperimentIndex, type ExperimentMember, type ExperimentThread } from './threads';

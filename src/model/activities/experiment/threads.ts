@@ -1,13 +1,5 @@
 import type { MessageRef } from '../../messages/message-records';
-import {
-  collectSteps,
-  groupBy,
-  linkToPrevious,
-  readSteps,
-  type Step,
-  stepAuthor,
-  stepKey,
-} from '../challenge/chat-steps';
+import { collectSteps, groupBy, linkToPrevious, readSteps, type Step, stepAuthor, stepKey } from '../chat-steps';
 import { entryRef, followChain, membersDiffer, refKey, sameRef, type ToolEntry } from '../packet-text';
 import {
   EXPERIMENT_MAX_ACTIONS,

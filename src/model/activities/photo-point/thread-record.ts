@@ -1,6 +1,6 @@
 import type { PhotoPoint } from '@/core/formats/photo-point';
-import type { MessageRef } from '../../messages/message-records';
-import { entryKey, refKey, type ToolEntry } from '../packet-text';
+import { messageKey } from '../chat-steps';
+import { entryKey, type ToolEntry } from '../packet-text';
 import type { PhotoPointAction } from './texts';
 
 /** A photo that people ask and answer about, as its chat's messages tell it. */
@@ -39,9 +39,7 @@ export type PhotoPointResponse = {
 /** The message that chose a question, and the key of that question. */
 export type PhotoPointChoice = { entry: ToolEntry; questionKey: string };
 
-export function photoPointKey(message: ToolEntry | MessageRef): string {
-  return 'message' in message ? entryKey(message) : refKey(message);
-}
+export const photoPointKey = messageKey;
 
 /** Who may finish the thread and add a second photo, and may not agree. */
 export function photoPointCardAuthor(thread: PhotoPointThread): string {

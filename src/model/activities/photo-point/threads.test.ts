@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createSeededRandom } from '../../messages/seeded-random';
+import { createSeededRandom } from '../../messages/seeded-random.fixture';
 import { entryKey, type ToolEntry } from '../packet-text';
 import { anna, boris, createPhotoChat, start, vera } from './chat.fixture';
 import { photoPointActionReply, photoPointDoneReply } from './replies';

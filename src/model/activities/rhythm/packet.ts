@@ -1,6 +1,6 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
 import type { MessageRef } from '../../messages/message-records';
-import { messageKey, rememberPackets } from '../challenge/chat-steps';
+import { messageKey, rememberPackets } from '../chat-steps';
 import {
   carriesPacket,
   createPacketText,

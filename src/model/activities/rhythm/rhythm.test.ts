@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { anna, asMembers, boris, expectSameInAnyOrder, gleb, PlayedChat, vera } from '../challenge/played-chat';
+import { anna, asMembers, boris, expectSameInAnyOrder, gleb, PlayedChat, vera } from '../played-chat.fixture';
 import {
   canonicalRhythmHits,
   encodeSharedRhythm,

@@ -1,4 +1,4 @@
-import { collectSteps, groupBy, readSteps, type Step, stepAuthor, stepKey } from '../challenge/chat-steps';
+import { collectSteps, groupBy, readSteps, type Step, stepAuthor, stepKey } from '../chat-steps';
 import {
   type DeletionReply,
   entryRef,

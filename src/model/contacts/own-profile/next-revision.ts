@@ -5,5 +5,6 @@ import { isProfileRevision } from '../published-profile';
  * clock was wrong: others refuse times from the future, so it no longer counts.
  */
 export function nextRevision(previous: unknown, now: number): number {
-  return isProfileRevision(previous, now) ? Math.max(now, previous + 1) : now;
+  const next = Number(previous) + 1;
+  return isProfileRevision(next, now) ? Math.max(now, next) : now;
 }

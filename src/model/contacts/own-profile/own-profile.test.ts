@@ -3,6 +3,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { openProfile } from '../contacts.fixture';
 import { createProfileReadCache } from '../profile-read-cache';
+import { parseContactProfile } from '../published-profile';
 import { groupProfileCover, loadProfileCover, parseProfileCoverImage, readCover, writeCover } from './cover';
 import { loadOwnProfilePhoto, saveOwnProfilePhoto } from './photo';
 import { loadSettings, saveSettings } from './settings';
@@ -42,6 +43,14 @@ test('a new name raises the revision; earlier names stay known', async () => {
   expect(settings?.profileRevision).toBe(now + 34);
   expect(settings?.profilePreviousNames).toHaveLength(32);
   expect(settings?.profilePreviousNames?.at(-1)).toBe('Ada 32');
+});
+
+test('after a name too long for contacts they take the next one', async () => {
+  await rename('Ada');
+  await rename('🦉'.repeat(40));
+  await rename('Eve');
+  const { displayName: name, profileRevision: revision, profilePreviousNames: previousNames } = (await loadSettings())!;
+  expect(parseContactProfile({ name, revision, previousNames }).previousNames).toEqual(['Ada']);
 });
 
 test('settings of an older app are stored anew, damaged ones stay', async () => {

@@ -1,12 +1,13 @@
 import { isRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
-import { getIdentity, loadedIdentity, random } from '@/core/crypto/profile/native-profile';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { accountChanged } from '../account-changes';
 import { INVALID_CONTACT, isContactPhoto } from '../contact-record';
+import { PROFILE_CHANGED, requireOpenProfile } from '../open-profile';
 import { createProfileReadCache } from '../profile-read-cache';
-import { isProfileRevision, PROFILE_CHANGED } from '../published-profile';
+import { isProfileRevision } from '../published-profile';
 import { nextRevision } from './next-revision';
 
 /** The empty text stands for no picture. */
@@ -30,8 +31,9 @@ export async function loadOwnProfilePhoto(identity: Identity): Promise<OwnProfil
 /** `owner` is the profile for which the picture was chosen: once another one is open, nothing is stored. */
 export async function saveOwnProfilePhoto(photo: string, owner: string): Promise<void> {
   const identity = await getIdentity();
+  if (identity.publicKey !== owner) throw new Error(PROFILE_CHANGED);
   await socialLetterStorage.change(photoKey(owner), stored => {
-    if (identity.publicKey !== owner || loadedIdentity()?.publicKey !== owner) throw new Error(PROFILE_CHANGED);
+    requireOpenProfile(identity);
     const previous = stored === null ? undefined : decryptLocal(stored, identity);
     const revision = nextRevision(isRecord(previous) ? previous.revision : undefined, Date.now());
     return encryptLocal(checkPhoto({ photo, revision }), identity, random);

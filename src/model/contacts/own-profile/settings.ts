@@ -7,7 +7,7 @@ import {
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { keyValueStore } from '@/platform/key-value-store';
 import { accountChanged } from '../account-changes';
-import { isProfileRevision } from '../published-profile';
+import { isProfileName, isProfileRevision } from '../published-profile';
 import { nextRevision } from './next-revision';
 
 const KEY = 'roda.preferences.v1';
@@ -32,10 +32,12 @@ export async function saveSettings({
   await socialLetterStorage.change(KEY, stored => {
     const previous = stored === null ? null : parseSettings(stored);
     const names = previous ? [...(previous.profilePreviousNames ?? []), previous.displayName] : [];
+    // No contact ever took a name that isn't one to them, and with it in the list they would refuse all later ones.
+    const published = names.filter(isProfileName);
     return JSON.stringify({
       ...settings,
       profileRevision: revisionAfter(previous, settings.displayName),
-      profilePreviousNames: [...new Set(names)].slice(-MOST_PREVIOUS_NAMES),
+      profilePreviousNames: [...new Set(published)].slice(-MOST_PREVIOUS_NAMES),
     } satisfies AccountSettings);
   });
   accountChanged();

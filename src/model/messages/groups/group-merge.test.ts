@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { GroupMessage } from '../message-records';
 import { REACTIONS } from '../reactions';
-import { createSeededRandom } from '../seeded-random';
+import { createSeededRandom } from '../seeded-random.fixture';
 import { mergeGroupMessages } from './group-merge';
 import { compareGroupMessages, deleteGroupMessage, groupMessageBelongsTo, parseGroupMessages } from './group-messages';
 

@@ -15,7 +15,7 @@ export function mergeGroupMessages(
   incoming: readonly GroupMessage[],
 ): readonly GroupMessage[] {
   return histories.merge([current, incoming], (message, kept) => {
-    if (!kept || message === kept) return message;
+    if (!kept) return message;
     const next = mergeCopies(kept, message);
     return sameRecord(kept, next) ? kept : next;
   });

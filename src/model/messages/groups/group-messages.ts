@@ -9,6 +9,7 @@ import {
 } from '@/basics/record-checks';
 import { parseAttachment } from '@/core/formats/attachment';
 import { parseMediaDownload } from '@/core/formats/progressive-preview';
+import { parseSecureChatCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseSecureMedia } from '@/core/formats/secure-media';
 import { activityDeletionReply } from '../deletion-replies';
 import { compareTexts } from '../history-lists';
@@ -23,9 +24,7 @@ import {
   SECURE_FAILURES,
   type SecureFailure,
 } from '../message-records';
-
 import { isReaction } from '../reactions';
-import { parseSecureChatCheckpoint } from '../secure-checkpoint';
 import { groupId, groupKey } from './group-record';
 
 const DAMAGED = 'История общего чата повреждена.';

@@ -1,7 +1,9 @@
+import { raceAbort } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
 import { FILE_PART_BINARY_TYPE } from '@/core/formats/file-part-batch';
 import {
   InvalidServerControlResponse,
+  REQUEST_ABORTED,
   readServerControlJSON,
   serverControlReadDeadline,
   serverControlReadLimit,
@@ -79,7 +81,8 @@ export async function exchange(
     trace.headers(response.status);
     const reply =
       limit === undefined
-        ? await readReply(response, path, asksForJSON)
+        ? // An abort must end the wait also where the platform forgets a body that it had begun to hand over.
+          await raceAbort(readReply(response, path, asksForJSON), controller.signal, REQUEST_ABORTED)
         : await readServerControlJSON(response, controller, limit, bytes => {
             deadline?.progress(bytes);
             trace.progress(bytes);
@@ -145,7 +148,7 @@ function acceptedType(path: string, body: RequestBody | undefined, asksForJSON: 
 
 async function readReply(response: Response, path: string, asksForJSON: boolean): Promise<unknown> {
   const frame = response.ok ? frameRead(path) : undefined;
-  if (!frame) return response.json();
+  if (!frame) return readJSON(response);
   const type = response.headers.get('content-type')?.split(';')[0]?.trim();
   const query = new URLSearchParams(path.slice(path.indexOf('?')));
   const id = query.get('id') ?? '';
@@ -161,7 +164,16 @@ async function readReply(response: Response, path: string, asksForJSON: boolean)
     return frame === 'secure file part' ? { index, ...decoded } : decoded;
   }
   if (frame === 'file parts') throw refuseBody(response, new InvalidFilePartFrame());
-  return response.json();
+  return readJSON(response);
+}
+
+/** The page of a gateway, say, is a syntax error. Some platforms quote the reply in its text, which people get to see. */
+async function readJSON(response: Response): Promise<unknown> {
+  try {
+    return await response.json();
+  } catch (error) {
+    throw error instanceof SyntaxError ? new SyntaxError('Неверный ответ сервера.') : error;
+  }
 }
 
 function numbers(list: string | null): number[] {

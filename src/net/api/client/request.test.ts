@@ -67,6 +67,10 @@ test('a call says who asks, and gives back what the server says', async () => {
 test.each([
   [replies({ error: 'Занято.' }, 409), { message: 'Занято.', status: 409 }],
   [replies(null, 500), { message: 'Сервер недоступен.', status: 500 }],
+  [
+    (response => response.writeHead(502).end('<html>')) as Answer,
+    { name: 'SyntaxError', message: 'Неверный ответ сервера.' },
+  ],
   [cutsTheConnection, { name: 'TypeError' }],
   [stalls('{"ok":'), { message: 'Сервер не ответил вовремя. Повторите попытку.' }],
 ])('a refusal or a failure reaches the caller at once (%#)', async (answer, failure) => {
@@ -188,4 +192,15 @@ test('a closed client ends what is under way and sends nothing more', async () =
     await expect(reply).rejects.toSatisfy(isAbortError);
   }
   expect(server.requests).toHaveLength(2);
+});
+
+test('a body that the platform never ends holds nobody back', async () => {
+  const headers = { 'Content-Type': 'application/vnd.rivu.file-parts-v1', 'Content-Length': '72' };
+  const platform = vi.fn(async () => new Response(new ReadableStream(), { headers }));
+  vi.stubGlobal('fetch', platform);
+  const control = new AbortController();
+  const reply = client.request(PART, undefined, { signal: control.signal });
+  await vi.waitFor(() => expect(platform).toHaveBeenCalled());
+  control.abort();
+  await expect(reply).rejects.toSatisfy(isAbortError);
 });

@@ -17,6 +17,9 @@ import type { ServerClient } from './server-client';
 
 export type UploadTrace = { span(name: string): () => void };
 
+/** What every operation takes that carries media. */
+export type TransferOptions = { readonly signal?: AbortSignal | undefined; readonly trace?: UploadTrace | undefined };
+
 /** A record goes out as JSON; bytes leave as the very same object, since the guards know them by identity. */
 export type RequestBody = object | Uint8Array<ArrayBuffer>;
 

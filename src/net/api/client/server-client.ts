@@ -15,49 +15,38 @@ import { envelopeOperations } from '../operations/envelopes';
 import { fileTransferOperations } from '../operations/file-transfer';
 import { groupAndStoryOperations } from '../operations/groups-and-stories';
 import { linkPreviewAndMapOperations } from '../operations/link-previews-and-maps';
-import type { MediaV2Audience } from '../operations/media-v2-audience';
 import { type PresenceAudience, presenceOperations } from '../operations/presence';
 import { secureRelayOperations } from '../operations/secure-relay';
-import { streamingVideoOperations } from '../operations/streaming-video';
-import { nativeStreamingVideoOperations } from '../operations/streaming-video-native';
+import type { MediaV2Audience } from '../operations/streaming-video/media-v2-audience';
+import { streamingVideoOperations } from '../operations/streaming-video/streaming-video';
+import { nativeStreamingVideoOperations } from '../operations/streaming-video/streaming-video-native';
 import { invalidateTurn } from '../records/relay-credentials';
 import { requestOperations } from './request';
 
-type DispatchGuardOperations = typeof dispatchGuardOperations;
-type RequestOperations = typeof requestOperations;
-type AdministrationOperations = typeof administrationOperations;
-type CallOperations = typeof callOperations;
-type ConnectionSpeedOperations = typeof connectionSpeedOperations;
-type ContactAndDeviceOperations = typeof contactAndDeviceOperations;
-type EnvelopeSessionOperations = typeof envelopeSessionOperations;
-type EnvelopeOperations = typeof envelopeOperations;
-type FileTransferOperations = typeof fileTransferOperations;
-type GroupAndStoryOperations = typeof groupAndStoryOperations;
-type LinkPreviewAndMapOperations = typeof linkPreviewAndMapOperations;
-type PresenceOperations = typeof presenceOperations;
-type SecureRelayOperations = typeof secureRelayOperations;
-type StreamingVideoOperations = typeof streamingVideoOperations;
-type NativeStreamingVideoOperations = typeof nativeStreamingVideoOperations;
+/** Every operation of the server, by area: each file holds its methods, written with `this: ServerClient`. */
+const operations = {
+  ...requestOperations,
+  ...dispatchGuardOperations,
+  ...administrationOperations,
+  ...callOperations,
+  ...connectionSpeedOperations,
+  ...contactAndDeviceOperations,
+  ...envelopeSessionOperations,
+  ...envelopeOperations,
+  ...fileTransferOperations,
+  ...groupAndStoryOperations,
+  ...linkPreviewAndMapOperations,
+  ...presenceOperations,
+  ...secureRelayOperations,
+  ...streamingVideoOperations,
+  ...nativeStreamingVideoOperations,
+};
+type Operations = typeof operations;
 
-/** Every operation of the server, by area: merged into the prototype below. Each file holds its methods, written with `this: ServerClient`. */
-export interface ServerClient
-  extends RequestOperations,
-    DispatchGuardOperations,
-    AdministrationOperations,
-    CallOperations,
-    ConnectionSpeedOperations,
-    ContactAndDeviceOperations,
-    EnvelopeSessionOperations,
-    EnvelopeOperations,
-    FileTransferOperations,
-    GroupAndStoryOperations,
-    LinkPreviewAndMapOperations,
-    PresenceOperations,
-    SecureRelayOperations,
-    StreamingVideoOperations,
-    NativeStreamingVideoOperations {}
+export interface ServerClient extends Operations {}
 
 /** One profile's client of one server. Every call goes through `request`. */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
 export class ServerClient {
   readonly token: string;
   readonly mode: ConnectionMode;
@@ -124,21 +113,4 @@ export class ServerClient {
   }
 }
 
-Object.assign(
-  ServerClient.prototype,
-  requestOperations,
-  dispatchGuardOperations,
-  administrationOperations,
-  callOperations,
-  connectionSpeedOperations,
-  contactAndDeviceOperations,
-  envelopeSessionOperations,
-  envelopeOperations,
-  fileTransferOperations,
-  groupAndStoryOperations,
-  linkPreviewAndMapOperations,
-  presenceOperations,
-  secureRelayOperations,
-  streamingVideoOperations,
-  nativeStreamingVideoOperations,
-);
+Object.assign(ServerClient.prototype, operations);

@@ -2,16 +2,14 @@ import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { assertLargeVideoPolicy, ORDINARY_FILE_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { encodeFilePartBinary, type SealedFilePart } from '@/core/formats/file-part-batch';
-import type { RequestBody, UploadTrace } from '../client/request';
+import type { RequestBody, TransferOptions } from '../client/request';
 import type { ServerClient } from '../client/server-client';
 
-/** How several parts travel at once. */
-export type PartUploadOptions = {
-  signal?: AbortSignal | undefined;
-  /** As bytes instead of hex: only where the server offers it. */
-  binary?: boolean;
-  trace?: UploadTrace | undefined;
-};
+/** `binary`: as bytes instead of hex, only where the server offers it. */
+export type PartUploadOptions = TransferOptions & { readonly binary?: boolean };
+
+/** `progressive`: of a file that may still be growing. */
+export type PartReadOptions = { readonly signal?: AbortSignal | undefined; readonly progressive?: boolean };
 
 const MOST_PARTS = 2;
 const HIGHEST_PART = 0xffff_ffff;
@@ -51,8 +49,7 @@ export const fileTransferOperations = {
     this: ServerClient,
     sender: string,
     id: string,
-    signal?: AbortSignal,
-    includeParts = false,
+    { signal, includeParts = false }: { signal?: AbortSignal | undefined; includeParts?: boolean } = {},
   ): Promise<unknown> {
     const query = new URLSearchParams({ sender, id, ...(includeParts && { includeParts: '1' }) });
     return this.request(`/api/files/status?${query}`, undefined, { signal });
@@ -84,14 +81,13 @@ export const fileTransferOperations = {
     return this.request('/api/files/parts', batch, options);
   },
 
-  /** The sealed part. `progressive`: of a file that may still be growing. */
+  /** The sealed part. */
   async filePart(
     this: ServerClient,
     sender: string,
     id: string,
     part: number,
-    signal?: AbortSignal,
-    progressive = false,
+    { signal, progressive = false }: PartReadOptions = {},
   ): Promise<unknown> {
     const query = new URLSearchParams({ sender, id, part: String(part), ...(progressive && { progressive: '1' }) });
     return this.request(`/api/files/part?${query}`, undefined, { signal });
@@ -103,8 +99,7 @@ export const fileTransferOperations = {
     sender: string,
     id: string,
     parts: readonly number[],
-    signal?: AbortSignal,
-    progressive = false,
+    { signal, progressive = false }: PartReadOptions = {},
   ): Promise<SealedFilePart[]> {
     if (!arePartNumbers(parts, HIGHEST_PART)) throw new Error('Неверные фрагменты файла.');
     const query = new URLSearchParams({ sender, id, parts: parts.join(), ...(progressive && { progressive: '1' }) });

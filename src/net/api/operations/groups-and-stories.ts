@@ -1,6 +1,6 @@
 import { isHex } from '@/basics/record-checks';
 import { encodeFilePartBinary, type SealedFilePart } from '@/core/formats/file-part-batch';
-import type { RequestBody } from '../client/request';
+import type { RequestBody, TransferOptions } from '../client/request';
 import type { ServerClient } from '../client/server-client';
 import {
   type ModerationReceipt,
@@ -9,7 +9,6 @@ import {
   parseModerationRequest,
 } from '../records/moderation';
 import { parseStoryQuality, type StoryQuality } from '../records/story-quality';
-import type { PartUploadOptions } from './file-transfer';
 
 const GROUP_PARTS = '/api/groups/history/files/parts';
 const UPLOAD_STARTS = new Set(['/api/groups/files/start', '/api/groups/history/files/start']);
@@ -47,7 +46,7 @@ export const groupAndStoryOperations = {
     groupId: string,
     id: string,
     parts: readonly SealedFilePart[],
-    { signal, trace }: Omit<PartUploadOptions, 'binary'> = {},
+    { signal, trace }: TransferOptions = {},
   ): Promise<unknown> {
     if (!isHex(groupId, 32)) throw new Error('Неверный адрес общего файла.');
     const batch = encodeFilePartBinary(id, parts, 4);

@@ -74,7 +74,10 @@ test.each([true, false])('files arrive as they were sent, with bytes on the way:
 
   await boris.post('/api/files/start', { recipient: anna.key, pairEpoch: pairEpoch(anna.key, boris.key), ...file });
   await boris.post('/api/files/parts', { id: file.id, parts });
-  expect(await client.fileStatus(boris.key, file.id, undefined, true)).toMatchObject({ ready: true, uploaded: [0, 1] });
+  expect(await client.fileStatus(boris.key, file.id, { includeParts: true })).toMatchObject({
+    ready: true,
+    uploaded: [0, 1],
+  });
   expect(await client.filePart(boris.key, file.id, 1)).toEqual({ nonce, ciphertext });
   expect(await client.fileParts(boris.key, file.id, [1, 0])).toEqual([parts[1], parts[0]]);
 });

@@ -63,6 +63,14 @@ test('credentials that were withdrawn, or are for other hosts, are asked for aga
   expect(await cachedTurn('other', host, fetch)).toEqual([relay]);
 });
 
+test('a clock that goes back does not make credentials last longer', async () => {
+  const fetch = vi.fn(async () => reply);
+  await cachedTurn('clock', host, fetch, () => 10_000_000);
+  await cachedTurn('clock', host, fetch, () => 5_000_000);
+  await cachedTurn('clock', host, fetch, () => 5_000_001);
+  expect(fetch).toHaveBeenCalledTimes(2);
+});
+
 test('sixteen clients are remembered: the next one takes the place of the first', async () => {
   const fetch = vi.fn(async () => reply);
   const read = (index: number) => cachedTurn(`client ${index}`, host, fetch, () => 0);

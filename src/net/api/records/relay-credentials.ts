@@ -9,7 +9,8 @@ type Entry = {
   /** The hosts that the servers were accepted for. */
   readonly trust: string;
   servers: readonly TurnServer[];
-  /** Until when `servers` may be handed out. */
+  /** From when to when `servers` may be handed out. */
+  since: number;
   until: number;
   pending?: Promise<TurnServer[]>;
 };
@@ -36,13 +37,15 @@ export function cachedTurn(
 ): Promise<TurnServer[]> {
   const trust = trustedHosts.join('\n');
   const held = entries.get(key);
-  const entry: Entry = held?.trust === trust ? held : { trust, servers: [], until: 0 };
-  if (entry.until > now()) return Promise.resolve(copyOf(entry.servers));
+  const entry: Entry = held?.trust === trust ? held : { trust, servers: [], since: 0, until: 0 };
+  const start = now();
+  // A clock that went back would keep them long after they have expired.
+  if (start >= entry.since && start < entry.until) return Promise.resolve(copyOf(entry.servers));
   if (entry.pending !== undefined) return entry.pending;
   if (!held && entries.size >= MOST_ENTRIES) entries.delete(entries.keys().next().value!);
   entries.set(key, entry);
 
-  const pending = renew(entry, now(), async () => {
+  const pending = renew(entry, start, async () => {
     const reply = await fetch();
     return { reply, servers: serviceTurnServers(reply, host, trustedHosts) };
   }).finally(() => {
@@ -66,6 +69,7 @@ async function renew(
   const lifetime = lifetimeOf(reply as UnknownRecord, servers, start);
   if (lifetime !== undefined && lifetime <= 0) throw new Error('Истёк срок доступа TURN.');
   entry.servers = servers;
+  entry.since = start;
   entry.until = lifetime === undefined ? 0 : start + Math.max(0, Math.min(lifetime, LONGEST_LIFETIME) - RESERVE);
   return copyOf(servers);
 }

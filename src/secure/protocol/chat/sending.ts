@@ -1,4 +1,4 @@
-import type { SecureCheckpoint } from '@/model/messages/secure-checkpoint';
+import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { checkSecureChat, isSecureGroupWireProtected } from './active-rule';
 import { chatFailure, type SecureChatTarget } from './target';
 

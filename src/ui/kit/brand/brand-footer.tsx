@@ -30,8 +30,10 @@ export const TogetherBrandHeader = memo(function TogetherBrandHeader({
     [],
     language,
   );
+  // The heart never stands alone in a line.
+  const line = tagline.replace(' ♡', '\u00a0♡');
   // untranslated: a word of the Russian line, which breaks behind it
-  const lines = language === 'ru' ? tagline.replace(' для ', ' для\n') : tagline;
+  const lines = language === 'ru' ? line.replace(' для ', ' для\n') : line;
   return (
     <View testID="together-brand-footer" style={styles.footer}>
       <View testID="together-brand-lockup" style={styles.lockup}>

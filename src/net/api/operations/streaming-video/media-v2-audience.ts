@@ -1,10 +1,10 @@
 import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import { getIdentity, loadedIdentity } from '@/core/crypto/profile/native-profile';
 import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
-import { requireSignedIn } from '../access/session';
-import type { RequestBody } from '../client/request';
-import type { ServerClient } from '../client/server-client';
-import { assertLegacyWrite } from '../fence/legacy-write-fence';
+import { requireSignedIn } from '../../access/session';
+import type { RequestBody } from '../../client/request';
+import type { ServerClient } from '../../client/server-client';
+import { assertLegacyWrite } from '../../fence/legacy-write-fence';
 
 /** Whom a streamed video is for. Two audiences are equal when their JSON texts are: `peer` first, an empty epoch left out. */
 export type MediaV2Audience = { readonly peer: string; readonly epoch?: string };

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { RIVU_IP_ORIGIN } from '@/net/deployment';
 import { serverTransportFailed } from '@/net/route/server-route';
 import { signedInClient } from '@/net/test-server/signed-in-client';
-import { startServer } from '../../../../server/start';
-import { ServerClient } from '../client/server-client';
+import { startServer } from '../../../../../server/start';
+import { ServerClient } from '../../client/server-client';
 
 const serverId = 'a0000000-0000-4000-8000-000000000001';
 

@@ -3,7 +3,7 @@ import { setPairState } from '@/core/storage/history/pair-state';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { replies } from '@/net/test-server/faulty-server';
 import { signedInClient } from '@/net/test-server/signed-in-client';
-import { MediaV2UpdateRequiredError, ServerRequestError } from '../client/request-errors';
+import { MediaV2UpdateRequiredError, ServerRequestError } from '../../client/request-errors';
 
 const given = signedInClient();
 const [peer, other] = ['a'.repeat(64), 'b'.repeat(64)];
@@ -83,13 +83,13 @@ test('the state of a transfer is read from any segment on', async () => {
   const none = { contiguousSegments: 0, segmentCount: 0, wireBytes: 0, available: [], more: false, segmentBatch };
   server.answer(replies({ ...open, ...none }));
   await client.mediaV2Status(peer, id);
-  await client.mediaV2Status(peer, id, 4096, undefined, true);
+  await client.mediaV2Status(peer, id, { after: 4096, withSizes: true });
   expect(server.requests.map(({ path }) => path)).toEqual([
     `/api/media-v2/status?sender=${peer}&id=${id}`,
     `/api/media-v2/status?sender=${peer}&id=${id}&after=4096`,
   ]);
   expect(server.requests[1]!.headers.accept).toBe('application/json; rivu-media-v2-segment-sizes=1');
-  await expect(client.mediaV2Status(peer, id, 4097)).rejects.toThrow('Неверная передача видео.');
+  await expect(client.mediaV2Status(peer, id, { after: 4097 })).rejects.toThrow('Неверная передача видео.');
 });
 
 test('one announcement that succeeds is enough', async () => {

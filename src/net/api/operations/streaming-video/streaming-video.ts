@@ -5,9 +5,9 @@ import {
   MEDIA_V2_SOURCE_MAX_BYTES,
   MEDIA_V2_STORED_MAX_BYTES,
 } from '@/model/messages/streaming-video-card';
-import type { UploadTrace } from '../client/request';
-import { MediaV2UpdateRequiredError, ServerRequestError } from '../client/request-errors';
-import type { ServerClient } from '../client/server-client';
+import type { TransferOptions } from '../../client/request';
+import { MediaV2UpdateRequiredError, ServerRequestError } from '../../client/request-errors';
+import type { ServerClient } from '../../client/server-client';
 import {
   isSealedHex,
   MEDIA_V2_PROTOCOL,
@@ -24,14 +24,22 @@ import {
   parseMediaV2StartResponse,
   parseMediaV2Status,
   parseMediaV2UploadResponse,
-} from '../frames/media-v2-records';
-import { areSegmentIndexes, encodeMediaV2Segments } from '../frames/segment-batch';
+} from '../../frames/media-v2-records';
+import { areSegmentIndexes, encodeMediaV2Segments } from '../../frames/segment-batch';
 import { mediaV2AudienceOperations, scopeEpoch } from './media-v2-audience';
 
 /** The room that a video takes at most: it is still being encoded when it starts. */
 export type MediaV2Reservation = { sourceBytes: number; reservedBytes: number; maxSegments: number };
 /** What it became. */
 export type MediaV2Totals = { actualBytes: number; actualSegments: number };
+
+export type MediaV2StatusOptions = {
+  /** Lists only the segments above this one. */
+  after?: number;
+  signal?: AbortSignal | undefined;
+  /** Also how large each listed segment is. */
+  withSizes?: boolean;
+};
 
 const LONGEST_HEADER = 80_000;
 const INVALID_TRANSFER = 'Неверная передача видео.';
@@ -134,14 +142,12 @@ export const streamingVideoOperations = {
     return parseMediaV2OkResponse(await this.request('/api/media-v2/header-ack', body, { signal }));
   },
 
-  /** Which segments above `after` there are. */
+  /** Which segments there are. */
   async mediaV2Status(
     this: ServerClient,
     sender: string,
     id: string,
-    after = -1,
-    signal?: AbortSignal,
-    withSizes = false,
+    { after = -1, signal, withSizes = false }: MediaV2StatusOptions = {},
   ): Promise<MediaV2StatusReply> {
     if (!isTransfer(sender, id) || !isIntegerWithin(after, -1, MEDIA_V2_MAX_SEGMENTS)) {
       throw new Error(INVALID_TRANSFER);
@@ -156,8 +162,7 @@ export const streamingVideoOperations = {
     peer: string,
     id: string,
     segments: readonly MediaV2Segment[],
-    signal?: AbortSignal,
-    trace?: UploadTrace,
+    { signal, trace }: TransferOptions = {},
   ): Promise<MediaV2UploadReply> {
     if (!isTransfer(peer, id)) throw new Error('Неверный адрес потоковой передачи видео.');
     const audience = this.rememberMediaV2Upload(id, peer, scopeEpoch(this, peer));

@@ -7,18 +7,18 @@ import {
   serverTransportURL,
   serverVerifiedServiceOrigin,
 } from '@/net/route/server-route';
-import { clientPlatform } from '../access/connection-modes';
-import { requireSignedIn } from '../access/session';
-import { buildInfo } from '../client/build-info';
-import type { UploadTrace } from '../client/request';
-import type { ServerClient } from '../client/server-client';
+import { clientPlatform } from '../../access/connection-modes';
+import { requireSignedIn } from '../../access/session';
+import { buildInfo } from '../../client/build-info';
+import type { TransferOptions, UploadTrace } from '../../client/request';
+import type { ServerClient } from '../../client/server-client';
 import {
   MEDIA_V2_BINARY_TYPE,
   MEDIA_V2_SEGMENT_MAX_BYTES,
   type MediaV2UploadReply,
   parseMediaV2UploadResponse,
-} from '../frames/media-v2-records';
-import { areSegmentIndexes } from '../frames/segment-batch';
+} from '../../frames/media-v2-records';
+import { areSegmentIndexes } from '../../frames/segment-batch';
 import { scopeEpoch } from './media-v2-audience';
 import {
   type Authorize,
@@ -28,7 +28,6 @@ import {
   type MediaV2OpaqueSegment,
   type MediaV2Reader,
   type MediaV2Uploader,
-  type NativeTransferOptions,
   readChecked,
   readMediaV2Download,
   throwIfStopped,
@@ -91,7 +90,7 @@ export const nativeStreamingVideoOperations = {
     transferId: string,
     segments: readonly MediaV2OpaqueSegment[],
     uploader: MediaV2Uploader,
-    { signal, trace }: NativeTransferOptions = {},
+    { signal, trace }: TransferOptions = {},
   ): Promise<MediaV2UploadReply> {
     if (!isTransfer(peer, transferId) || !areOpaqueSegments(segments)) {
       throw new Error('Неверный нативный пакет сегментов видео.');
@@ -114,7 +113,7 @@ export const nativeStreamingVideoOperations = {
     segments: readonly MediaV2OpaqueSegment[],
     uploader: MediaV2Uploader,
     authorize: Authorize,
-    { signal, trace }: NativeTransferOptions = {},
+    { signal, trace }: TransferOptions = {},
   ): Promise<unknown> {
     if (!isIdentifier(transferId, 32) || !areOpaqueSegments(segments)) {
       throw new Error('Неверный нативный пакет защищённого видео.');
@@ -132,7 +131,7 @@ export const nativeStreamingVideoOperations = {
     indices: readonly number[],
     reader: MediaV2Reader<Batch>,
     discard: (batch: Batch) => unknown,
-    { signal, trace }: NativeTransferOptions = {},
+    { signal, trace }: TransferOptions = {},
   ): Promise<Batch> {
     if (!isTransfer(peer, id) || !areSegmentIndexes(indices)) throw new Error('Неверные фрагменты видео.');
     const epoch = scopeEpoch(this, peer);
@@ -155,7 +154,7 @@ export const nativeStreamingVideoOperations = {
     reader: MediaV2Reader<Batch>,
     authorize: Authorize,
     discard: (batch: Batch) => unknown,
-    { signal }: Omit<NativeTransferOptions, 'trace'> = {},
+    { signal }: Omit<TransferOptions, 'trace'> = {},
   ): Promise<Batch> {
     if (!isIdentifier(transferId, 32) || !areSegmentIndexes(indices)) {
       throw new Error('Неверные фрагменты защищённого видео.');

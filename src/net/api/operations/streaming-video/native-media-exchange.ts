@@ -2,10 +2,9 @@ import { isIdentifier, isIntegerWithin } from '@/basics/record-checks';
 import { MEDIA_V2_MAX_SEGMENTS } from '@/model/messages/streaming-video-card';
 import { serverControlReadTransport } from '@/net/route/control-read';
 import { serverServiceRoutesEnabled } from '@/net/route/server-route';
-import { mediaAbort } from '../client/media-slots';
-import type { UploadTrace } from '../client/request';
-import type { ServerClient } from '../client/server-client';
-import { MEDIA_V2_DOWNLOAD_TYPE } from '../frames/media-v2-records';
+import { mediaAbort } from '../../client/media-slots';
+import type { ServerClient } from '../../client/server-client';
+import { MEDIA_V2_DOWNLOAD_TYPE } from '../../frames/media-v2-records';
 
 /** Where a native exchange goes. */
 export type MediaV2Endpoint = { readonly origin: string; readonly headers: Readonly<Record<string, string>> };
@@ -37,10 +36,6 @@ export type MediaV2DownloadReader<Item> = (read: MediaV2DownloadRead) => AsyncIt
 
 /** Fails when the secure chat that a transfer belongs to is no longer as it was. */
 export type Authorize = () => Promise<void>;
-export type NativeTransferOptions = {
-  readonly signal?: AbortSignal | undefined;
-  readonly trace?: UploadTrace | undefined;
-};
 export type DownloadOptions = { readonly signal?: AbortSignal | undefined; readonly onActivity?: () => void };
 
 /** Sends a batch through the caller's uploader, between two checks that it may leave. */

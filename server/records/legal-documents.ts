@@ -1,0 +1,82 @@
+import { digest } from '../ground/secret';
+
+type Language = 'ru' | 'en';
+type Region = 'ru' | 'eu';
+type LegalDocument = { id: 'terms' | 'privacy' | 'data-consent'; title: string; paragraphs: string[] };
+
+/** The edition that people agree to. Whoever runs a server for others puts their own documents here, and a new version. */
+const VERSION = '2026-1';
+
+// untranslated: each document stands here in both of its languages
+const documents: Readonly<Record<Language, readonly LegalDocument[]>> = {
+  en: [
+    {
+      id: 'terms',
+      title: 'Terms of use',
+      paragraphs: [
+        'This is a sample for a server on your own machine. It binds nobody: whoever runs a server for other people writes their own terms.',
+        'You may use the app to write to and call the people you know. Keep your password and your recovery key to yourself: the server can’t read your chats, and it can’t restore them for you either.',
+        'You can delete your account at any time in the app.',
+      ],
+    },
+    {
+      id: 'privacy',
+      title: 'Privacy notice',
+      paragraphs: [
+        'This is a sample for a server on your own machine.',
+        'The server stores your login, your e-mail address or phone number, which accounts are connected, and a copy of your profile that only your password opens. Messages, calls and files pass through it encrypted; it forgets them once they have arrived.',
+        'With your account all of this is deleted.',
+      ],
+    },
+    {
+      id: 'data-consent',
+      title: 'Consent to the processing of personal data',
+      paragraphs: [
+        'This is a sample for a server on your own machine.',
+        'You agree that the server stores your login, e-mail address and phone number for as long as your account exists, so that you can sign in and get a new password.',
+      ],
+    },
+  ],
+  ru: [
+    {
+      id: 'terms',
+      title: 'Пользовательское соглашение',
+      paragraphs: [
+        'Это образец для сервера на вашем собственном компьютере. Он никого ни к чему не обязывает: тот, кто открывает сервер для других людей, пишет свои условия.',
+        'В приложении можно переписываться и созваниваться с теми, кого вы знаете. Никому не передавайте пароль и ключ восстановления: сервер не может прочитать вашу переписку, но и восстановить её за вас не может.',
+        'Удалить аккаунт можно в приложении в любое время.',
+      ],
+    },
+    {
+      id: 'privacy',
+      title: 'Политика конфиденциальности',
+      paragraphs: [
+        'Это образец для сервера на вашем собственном компьютере.',
+        'Сервер хранит логин, e-mail или номер телефона, список связанных аккаунтов и копию профиля, которую открывает только ваш пароль. Сообщения, звонки и файлы проходят через него зашифрованными; после доставки он их забывает.',
+        'Вместе с аккаунтом всё это удаляется.',
+      ],
+    },
+    {
+      id: 'data-consent',
+      title: 'Согласие на обработку персональных данных',
+      paragraphs: [
+        'Это образец для сервера на вашем собственном компьютере.',
+        'Вы соглашаетесь, что сервер хранит ваш логин, e-mail и номер телефона, пока существует аккаунт: они нужны, чтобы войти и получить новый пароль.',
+      ],
+    },
+  ],
+};
+
+/** What somebody reads and agrees to before they register; nothing where no consent is asked. */
+export function legalEdition(region: Region, language: Language, isAsked: boolean): object {
+  const shown = isAsked ? documents[language].filter(({ id }) => region === 'ru' || id !== 'data-consent') : [];
+  return {
+    version: VERSION,
+    digest: digest(JSON.stringify(shown)),
+    region,
+    language,
+    enabled: isAsked,
+    ready: true,
+    documents: shown,
+  };
+}

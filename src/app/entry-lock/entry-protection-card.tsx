@@ -1,0 +1,19 @@
+import { useSyncExternalStore } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SwitchCard } from '../switch-card';
+import { entryProtectionEnabled, setEntryProtection, watchEntryProtection } from './entry-protection';
+
+/** The switch of the lock, for the settings. */
+export function EntryProtectionPreference() {
+  useLanguage();
+  const isOn = useSyncExternalStore(watchEntryProtection, entryProtectionEnabled, entryProtectionEnabled);
+  return (
+    <SwitchCard
+      title={t('Защита входа')}
+      note={t('Face ID, отпечаток или код устройства. По умолчанию выключено.')}
+      isOn={isOn}
+      save={setEntryProtection}
+    />
+  );
+}

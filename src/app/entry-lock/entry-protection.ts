@@ -1,0 +1,49 @@
+import { createListeners } from '@/basics/listeners';
+import { t } from '@/core/i18n/language';
+import { secrets } from '@/platform/secrets';
+import { deviceAuthentication } from './device-authentication';
+
+const KEY = 'rivu.entry-protection.v1';
+
+const listeners = createListeners();
+let isOn = false;
+let changes = 0;
+
+/** Whether the app locks itself, as it was last read or set. */
+export function entryProtectionEnabled(): boolean {
+  return isOn;
+}
+
+/** Calls `listener` after every reading and change, also when the switch stayed as it was. */
+export function watchEntryProtection(listener: () => void): () => void {
+  return listeners.add(listener);
+}
+
+export async function loadEntryProtection(): Promise<boolean> {
+  const before = changes;
+  const stored = await secrets.get(KEY);
+  // A change made meanwhile is newer than what was read.
+  if (changes === before) {
+    isOn = stored === 'enabled';
+    listeners.notify();
+  }
+  return isOn;
+}
+
+/** Both directions ask the person first; false when they don't pass, and then nothing changes. */
+export async function setEntryProtection(on: boolean): Promise<boolean> {
+  if (on && !(await deviceAuthentication.isEnrolled())) {
+    throw new Error(t('Сначала настройте код устройства или биометрию в системных настройках.'));
+  }
+  if (!(await authenticateEntry())) return false;
+  // A push on a locked phone asks whether its notice may show the message.
+  await secrets.set(KEY, on ? 'enabled' : 'disabled', 'after-first-unlock');
+  changes++;
+  isOn = on;
+  listeners.notify();
+  return true;
+}
+
+export function authenticateEntry(): Promise<boolean> {
+  return deviceAuthentication.ask({ title: t('Открыть Rivu'), cancel: t('Отмена'), code: t('Код устройства') });
+}

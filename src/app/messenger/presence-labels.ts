@@ -1,0 +1,45 @@
+import { locale, t } from '@/core/i18n/language';
+import type { PeerPresence, ServerState } from './messenger-context';
+
+const MINUTE = 60_000;
+const HOUR = 3_600_000;
+const LAST_DATE = 8.64e15;
+
+/** What a chat says of the other person. */
+export function presenceLabel(presence: PeerPresence | undefined, server: ServerState | undefined): string {
+  if (server !== 'online') return t('Статус собеседника неизвестен');
+  if (presence?.state === 'online') return t('на связи');
+  if (presence?.state === 'busy') return t('Занят · сервер доступен');
+  const lastSeen = lastSeenLabel(presence);
+  return lastSeen === '-' ? t('Не в сети') : lastSeen;
+}
+
+/** "-" when nobody knows. The time that passed is measured by the server's clock where it is known: the phone's may be wrong. */
+export function lastSeenLabel(presence: PeerPresence | undefined, now = Date.now()): string {
+  const { lastSeenAt, serverTime, observedAt } = presence ?? {};
+  if (typeof lastSeenAt !== 'number' || !(lastSeenAt > 0 && lastSeenAt <= LAST_DATE)) return '-';
+  const elapsed =
+    isFiniteNumber(serverTime) && isFiniteNumber(observedAt)
+      ? Math.max(0, serverTime - lastSeenAt) + Math.max(0, now - observedAt)
+      : Math.max(0, now - lastSeenAt);
+  if (elapsed < MINUTE) return t('был(а) только что');
+  if (elapsed < HOUR) return t('был(а) {0} мин назад', [Math.floor(elapsed / MINUTE)]);
+
+  const seen = new Date(lastSeenAt);
+  const today = new Date(lastSeenAt + elapsed);
+  const time = seen.toLocaleTimeString(locale(), { hour: '2-digit', minute: '2-digit' });
+  if (isSameDay(seen, today)) return t('был(а) сегодня в {0}', [time]);
+  // By the calendar: a day may have 23 or 25 hours.
+  const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
+  if (isSameDay(seen, yesterday)) return t('был(а) вчера в {0}', [time]);
+  const date = seen.toLocaleDateString(locale(), { day: '2-digit', month: '2-digit', year: 'numeric' });
+  return t('был(а) ') + date;
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
+function isSameDay(one: Date, other: Date): boolean {
+  return one.toDateString() === other.toDateString();
+}

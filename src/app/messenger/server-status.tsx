@@ -1,0 +1,53 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { type ServerState, useMessenger } from './messenger-context';
+
+const REFUSED = '#ce5465';
+
+const dots: { [state in ServerState]?: string } = { online: '#269b75', offline: REFUSED };
+const texts: { [state in ServerState]?: string } = {
+  online: 'Сервер доступен',
+  unconfigured: 'Этот телефон ещё не подключён',
+  offline: 'Нет связи с сервером · пробуем снова',
+};
+
+type ServerStatusProps = { compact?: boolean; onHeader?: boolean; textSize?: number };
+
+/** A line that tells whether the server answers. */
+export function ServerStatus({ compact = false, onHeader = false, textSize = 13 }: ServerStatusProps) {
+  useLanguage();
+  useThemePreference();
+  const state = useMessenger().hub?.server ?? 'checking';
+  const fontSize = uiSize(textSize);
+  const paddingVertical = uiSize(onHeader || compact ? 1 : 3);
+  if (state === 'unauthorized') {
+    return (
+      <TransientNotice style={{ fontSize, paddingVertical, color: REFUSED }}>
+        {t('Сервер ответил, но доступ профиля не подтверждён')}
+      </TransientNotice>
+    );
+  }
+  return (
+    <View style={[styles.row, { paddingVertical }]}>
+      <View style={[styles.dot, { backgroundColor: dots[state] ?? '#aaa1b5' }]} />
+      <SectionText
+        accessibilityLiveRegion="polite"
+        style={[styles.text, { fontSize, color: onHeader ? colors.headerMuted : colors.muted }]}
+      >
+        {t(texts[state] ?? 'Проверяем связь с сервером…')}
+      </SectionText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(7) },
+  dot: { width: uiSize(8), height: uiSize(8), borderRadius: uiSize(4) },
+  text: { flexShrink: 1 },
+});

@@ -1,0 +1,50 @@
+import type { ComponentType } from 'react';
+import type { AccountSettings } from '@/core/formats/account-settings';
+import type { ContactSection } from '@/model/contacts/contact-order';
+import type { Contact } from '@/model/contacts/contact-record';
+
+/** The tabs of the home screen, which translates their names. */
+export const homeTabs = ['Чаты', 'Звонки', 'Общие чаты', 'Настройки'] as const;
+export type HomeTab = (typeof homeTabs)[number];
+
+export type ContactActions = {
+  onUpdate: (contact: Contact) => Promise<void>;
+  onFavorite: (contact: Contact, favorite: boolean) => Promise<void>;
+  onSound: (contact: Contact, sound: boolean) => Promise<void>;
+  onDelete: (contact: Contact) => Promise<void>;
+};
+
+export type HomeScreenProps = ContactActions & {
+  settings: AccountSettings;
+  contacts: readonly Contact[];
+  tab: HomeTab;
+  onTabChange: (tab: HomeTab) => void;
+  onOpen: (contact: Contact) => void;
+  onOpenGroup: (id: string) => void;
+  /** Leads to the screen on which two people connect. */
+  onAdd: () => void;
+  onReorder: (section: ContactSection, keys: readonly string[]) => Promise<void>;
+  onSaveProfile: (name: string) => Promise<void>;
+  onHome: () => void;
+  /** What went wrong outside of the screen, translated; or the empty text. */
+  externalError: string;
+  /** The own profile is to be opened in the settings. */
+  profileSettingsRequest: boolean;
+  onProfileSettingsOpened: () => void;
+};
+
+export type NetworkChatProps = ContactActions & { contact: Contact; onBack: () => void };
+export type GroupChatProps = { groupId: string; onBack: () => void };
+export type ConnectScreenProps = {
+  settings: AccountSettings;
+  onBack: () => void;
+  onReady: (contact: Contact) => void;
+};
+
+/** The screens that the router shows. One that is missing can't be reached yet. */
+export type Screens = {
+  HomeScreen: ComponentType<HomeScreenProps>;
+  NetworkChat?: ComponentType<NetworkChatProps>;
+  GroupChat?: ComponentType<GroupChatProps>;
+  ConnectScreen?: ComponentType<ConnectScreenProps>;
+};

@@ -1,0 +1,66 @@
+import { Fragment, type ReactNode } from 'react';
+import { ActivityIndicator } from 'react-native';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { AccountPanel } from '@/screens/account/entry/account-panel';
+import { HomeLogo } from '@/screens/account/look/home-logo';
+import { BrandText } from '@/ui/kit/brand/wordmark';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { Page } from '@/ui/kit/pages/page';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+import { useCacheUpkeep, useEmailOnlyRecovery, useProfileSession } from './profile-session';
+import { Waiting } from './waiting';
+
+/** Draws its children while a profile is open, anew for each session, and otherwise what leads there. */
+export function AccountSession({ children }: { children: ReactNode }) {
+  useLanguage();
+  const session = useProfileSession();
+  useCacheUpkeep();
+  useEmailOnlyRecovery(session);
+
+  if (session.error) {
+    return (
+      <Page screen="session">
+        <BrandText size={34} />
+        <TransientNotice accessibilityRole="alert" style={g.error}>
+          {t(session.error)}
+        </TransientNotice>
+        <Button onPress={session.retry}>{t('Попробовать снова')}</Button>
+      </Page>
+    );
+  }
+  if (!session.isReady) {
+    return (
+      <Waiting>
+        <Page screen="session">
+          <BrandText size={34} />
+          <ActivityIndicator color={colors.blue} />
+          <SectionText style={g.body}>{t('Открываем профиль…')}</SectionText>
+        </Page>
+      </Waiting>
+    );
+  }
+  if (!nativeProfile.isSignedOut()) return <Fragment key={session.generation}>{children}</Fragment>;
+  return (
+    <Page screen="signed-out">
+      <HomeLogo onPress={() => {}} />
+      {nativeProfile.signedOutProfile()?.deleted ? (
+        <>
+          <SectionText accessibilityRole="header" style={g.title}>
+            {t('Аккаунт удалён')}
+          </SectionText>
+          <SectionText style={g.body}>
+            {t('Данные этого аккаунта удалены с устройства. Восстановить аккаунт нельзя.')}
+          </SectionText>
+          <Button onPress={() => void session.finishDeletedProfile()}>{t('На страницу входа')}</Button>
+        </>
+      ) : (
+        <AccountPanel signedOut />
+      )}
+    </Page>
+  );
+}

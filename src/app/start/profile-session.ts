@@ -1,0 +1,108 @@
+import { useEffect, useState } from 'react';
+import { prepareEmailOnlyRecovery } from '@/account/session/email-only-recovery';
+import { clearRecoveryExports } from '@/account/vault/recovery-export';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { trimTemporaryCache } from '@/core/storage/cache/temporary-cache';
+import { failureText } from './failure-text';
+
+const FIRST_TRIM_MS = 1500;
+const TRIM_EVERY_MS = 60_000;
+const RECOVERY_DELAY_MS = 5000;
+
+export type ProfileSession = {
+  isReady: boolean;
+  /** A Russian text, or the empty one. */
+  error: string;
+  /** Rises with every change of the session: what belongs to one session is built anew for the next. */
+  generation: number;
+  retry(): void;
+  finishDeletedProfile(): Promise<void>;
+};
+
+/** Opens the profile that the device holds, and follows its session from then on. */
+export function useProfileSession(): ProfileSession {
+  const [isReady, setReady] = useState(false);
+  const [error, setError] = useState('');
+  const [attempt, setAttempt] = useState(0);
+  const [generation, setGeneration] = useState(0);
+
+  useEffect(
+    () =>
+      nativeProfile.watch(() => {
+        setReady(nativeProfile.ready());
+        if (!nativeProfile.ready()) setError('Не удалось закончить сохранение профиля. Данные сохранены.');
+        setGeneration(number => number + 1);
+      }),
+    [],
+  );
+
+  useEffect(() => {
+    let isLatest = true;
+    setError('');
+    setReady(false);
+    open(attempt > 0).then(
+      () => isLatest && setReady(true),
+      failure => isLatest && setError(failureText(failure)),
+    );
+    return () => {
+      isLatest = false;
+    };
+  }, [attempt]);
+
+  return {
+    isReady,
+    error,
+    generation,
+    retry: () => setAttempt(number => number + 1),
+    async finishDeletedProfile() {
+      try {
+        await nativeProfile.finishDeletedProfile();
+      } catch (failure) {
+        setError(failureText(failure));
+      }
+    },
+  };
+}
+
+async function open(isRetry: boolean): Promise<void> {
+  await clearRecoveryExports();
+  // Work in the background may have opened it already in this process.
+  if (isRetry || !nativeProfile.ready()) await nativeProfile.initialize();
+}
+
+/** Keeps the temporary cache within its limits, whatever the state of the profile. */
+export function useCacheUpkeep(): void {
+  useEffect(() => {
+    let isRunning = false;
+    const trim = async () => {
+      if (isRunning) return;
+      isRunning = true;
+      // The next run tries again.
+      await trimTemporaryCache().catch(() => {});
+      isRunning = false;
+    };
+    const first = setTimeout(trim, FIRST_TRIM_MS);
+    const others = setInterval(trim, TRIM_EVERY_MS);
+    return () => {
+      clearTimeout(first);
+      clearInterval(others);
+    };
+  }, []);
+}
+
+/** Some time after each change of the session, lets the server prepare the way back by a letter alone. */
+export function useEmailOnlyRecovery({ isReady, generation }: ProfileSession): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each session has its own preparation
+  useEffect(() => {
+    if (!isReady || nativeProfile.isSignedOut()) return;
+    const control = new AbortController();
+    const timer = setTimeout(() => {
+      // Nobody waits for it, and the next start tries again.
+      prepareEmailOnlyRecovery(control.signal).catch(() => {});
+    }, RECOVERY_DELAY_MS);
+    return () => {
+      clearTimeout(timer);
+      control.abort();
+    };
+  }, [isReady, generation]);
+}

@@ -1,0 +1,29 @@
+import { provideProfileServices } from '@/core/crypto/profile/native-profile';
+import { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
+import { provideChatRecovery } from '@/net/api/fence/unused-recovery';
+
+// Loaded when they are first needed: few starts change the profile or find it blocked, and with these two comes the
+// whole engine of secure chats.
+const secureProfile = () =>
+  (require('@/secure/protocol/profile/lifecycle') as typeof import('@/secure/protocol/profile/lifecycle'))
+    .secureProfileLifecycle;
+const ordinaryPermit = () =>
+  require('@/secure/protocol/chat/ordinary-permit') as typeof import('@/secure/protocol/chat/ordinary-permit');
+
+/**
+ * Hands the lower floors what they need of higher ones. Called once in every process, before anything reads the profile;
+ * a start without an interface needs it too, so nothing that is drawn belongs here.
+ */
+export function provideServices(): void {
+  provideProfileServices({
+    lifecycle: {
+      beforeActivate: (...change) => secureProfile().beforeActivate(...change),
+      beforeClose: identity => secureProfile().beforeClose(identity),
+    },
+    clearPreparedMediaOwner,
+  });
+  provideChatRecovery({
+    allow: (...question) => ordinaryPermit().allowUnusedChatRecovery(...question),
+    readOrigin: () => ordinaryPermit().readOrdinaryChatRecoveryOrigin(),
+  });
+}

@@ -1,0 +1,61 @@
+import { type ReactNode, useState } from 'react';
+import { StyleSheet, Switch, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+
+export const SETTING_NOT_SAVED = 'Не удалось сохранить настройку. Попробуйте ещё раз.';
+
+type SwitchCardProps = {
+  /** Title and note, translated. */
+  title: string;
+  note: string;
+  isOn: boolean;
+  /** The switch moves with `isOn` alone; a failure is shown under it. */
+  save: (on: boolean) => Promise<unknown>;
+};
+
+/** A setting that is on or off. */
+export function SwitchCard({ title, note, isOn, save }: SwitchCardProps): ReactNode {
+  useLanguage();
+  useThemePreference();
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const change = async (on: boolean) => {
+    if (isSaving) return;
+    setSaving(true);
+    setError('');
+    try {
+      await save(on);
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || SETTING_NOT_SAVED);
+    }
+    setSaving(false);
+  };
+  return (
+    <View style={g.card}>
+      <View style={g.row}>
+        <SectionText style={[g.heading, styles.title]}>{title}</SectionText>
+        <Switch
+          accessibilityLabel={title}
+          value={isOn}
+          disabled={isSaving}
+          onValueChange={on => void change(on)}
+          trackColor={{ true: colors.blue, false: colors.line }}
+          thumbColor={colors.white}
+        />
+      </View>
+      <SectionText style={g.small}>{note}</SectionText>
+      {error !== '' && (
+        <SectionText accessibilityRole="alert" style={g.error}>
+          {t(error)}
+        </SectionText>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ title: { flex: 1 } });

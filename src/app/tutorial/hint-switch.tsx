@@ -1,0 +1,34 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SETTING_NOT_SAVED, SwitchCard } from '../switch-card';
+import {
+  hintsEnabled,
+  loadTutorialPreference,
+  replayingHints,
+  setHintsEnabled,
+  tutorialSnapshot,
+  watchTutorial,
+} from './tutorial-store';
+
+/** The switch of the hints, for the settings; with `replay` it offers to see them again. */
+export function HintPreference({ replay = false }: { replay?: boolean }) {
+  useLanguage();
+  useSyncExternalStore(watchTutorial, tutorialSnapshot, tutorialSnapshot);
+  useEffect(() => {
+    // Unread, the switch shows "off"; its use reads again.
+    loadTutorialPreference().catch(() => {});
+  }, []);
+  return (
+    <SwitchCard
+      title={t(replay ? 'Пару раз показать подсказки' : 'Подсказки')}
+      note={t('Короткие подсказки по управлению приложением')}
+      isOn={replay ? replayingHints() : hintsEnabled()}
+      save={async on => {
+        await setHintsEnabled(on).catch(() => {
+          throw new Error(SETTING_NOT_SAVED);
+        });
+      }}
+    />
+  );
+}

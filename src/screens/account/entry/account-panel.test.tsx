@@ -1,0 +1,131 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { ExistingAccountError } from '@/account/session/registration';
+import { displayRecoveryKey } from '@/account/vault/recovery-key';
+import { applyLanguage } from '@/core/i18n/language';
+import { CallInProgress } from '../call-in-progress';
+import { AccountPanel } from './account-panel';
+
+const engine = vi.hoisted(() => ({ createAccount: vi.fn(), sessionChanged: vi.fn(), emailOnlyRecovery: false }));
+vi.mock('@/account/session/registration', async original => ({
+  ...(await original<object>()),
+  createAccount: engine.createAccount,
+}));
+vi.mock('@/account/vault/account-record', async original => ({
+  ...(await original<object>()),
+  readAccount: async () => undefined,
+}));
+vi.mock('@/net/api/access/session', async original => ({
+  ...(await original<object>()),
+  sessionChanged: engine.sessionChanged,
+}));
+vi.mock('@/account/service/confirmation', async original => ({
+  ...(await original<object>()),
+  registrationEmailPolicy: async () => ({
+    required: true,
+    emailOnlyRecovery: engine.emailOnlyRecovery,
+    callVerification: { enabled: false, countries: [] },
+  }),
+  requestRegistrationEmail: async () => ({ id: '1', retryAfter: 60 }),
+  verifyRegistrationEmail: async () => 'read',
+  checkRegistrationAvailability: async () => ({ loginAvailable: true, emailAvailable: true }),
+}));
+vi.mock('../profile/legal-documents', () => ({
+  loadLegal: async (region: string, language: string) => ({ region, language, enabled: false, documents: [] }),
+}));
+
+const OWN_KEY = 'ab'.repeat(32);
+
+beforeEach(() => {
+  applyLanguage('en');
+  engine.createAccount.mockReset();
+  engine.sessionChanged.mockReset();
+  engine.emailOnlyRecovery = false;
+});
+
+const press = (name: string) => act(async () => fireEvent.click(screen.getByRole('button', { name })));
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+
+async function fillForm() {
+  const view = render(<AccountPanel />);
+  await act(async () => {});
+  await press('Create account');
+  for (const [label, text] of [
+    ['Your name', 'Anna'],
+    ['Login', 'anna'],
+    ['Email', 'anna@example.org'],
+    ['Password', 'three quiet words'],
+    ['Password again', 'three quiet words'],
+  ] as const) {
+    type(label, text);
+  }
+  await press('Email me a code');
+  type('Code from the email', '12 34-56 7');
+  await press('Confirm code');
+  await press('Create account');
+  return view;
+}
+
+async function finish() {
+  fireEvent.click(screen.getByRole('checkbox'));
+  await press('Finish signing up');
+}
+
+test('an account that was there already shows its own key, and is then entered without another registration', async () => {
+  engine.createAccount.mockResolvedValue(OWN_KEY);
+  const view = await fillForm();
+  await finish();
+  screen.getByText(displayRecoveryKey(OWN_KEY));
+  expect(engine.sessionChanged).not.toHaveBeenCalled();
+  await finish();
+  expect([engine.createAccount.mock.calls.length, engine.sessionChanged.mock.calls.length]).toEqual([1, 1]);
+  view.unmount();
+});
+
+test.each([
+  ['another password', () => Promise.reject(new ExistingAccountError('old-anna')), 'old-anna', /already exists/],
+  ['no recovery key', () => Promise.resolve(undefined), 'anna', /already had this account/],
+])('an account that was there already with %s leads to the sign-in', async (_, create, login, notice) => {
+  engine.createAccount.mockImplementation(create);
+  const view = await fillForm();
+  await finish();
+  screen.getByText(notice);
+  expect((screen.getByLabelText('Login') as HTMLInputElement).value).toBe(login);
+  expect((screen.getByLabelText('Password') as HTMLInputElement).value).toBe('');
+  view.unmount();
+});
+
+test('where the server keeps the key, a repeated registration comes with the same one and shows none', async () => {
+  engine.emailOnlyRecovery = true;
+  engine.createAccount.mockRejectedValueOnce(new Error('Нет ответа сервера.')).mockResolvedValue(OWN_KEY);
+  const view = await fillForm();
+  await press('Create account');
+  const [first, second] = engine.createAccount.mock.calls.map(([registration]) => registration);
+  expect(second).toEqual(first);
+  expect(first).toMatchObject({ login: 'anna', emailToken: 'read', emailOnlyRecovery: true, language: 'en' });
+  expect(engine.sessionChanged).toHaveBeenCalledOnce();
+  view.unmount();
+});
+
+test('another address needs another code', async () => {
+  engine.createAccount.mockResolvedValue(OWN_KEY);
+  const view = await fillForm();
+  await press('Back');
+  screen.getByText('Your email is confirmed.');
+  type('Email', 'anna@example.com');
+  expect(screen.queryByText('Your email is confirmed.')).toBeNull();
+  view.unmount();
+});
+
+test('on the phone nobody signs in', async () => {
+  const view = render(
+    <CallInProgress.Provider value={true}>
+      <AccountPanel signedOut />
+    </CallInProgress.Provider>,
+  );
+  await press('Sign in');
+  screen.getByText('Finish your call first.');
+  expect(screen.getByRole('button', { name: 'Sign in' }).getAttribute('aria-disabled')).toBe('true');
+  expect(screen.queryByRole('button', { name: 'I don’t have an account yet' })).toBeNull();
+  view.unmount();
+});

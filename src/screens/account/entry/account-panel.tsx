@@ -1,0 +1,87 @@
+import { useEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { useContactEntryTheme } from '../look/entry-look';
+import { NoticeLine } from '../look/notices';
+import { RegistrationFlourish } from '../look/warm-entry';
+import { AccountCard } from '../profile/account-card';
+import { PasswordRecovery } from '../profile/password-recovery';
+import { RecoveryKeyStep } from './recovery-key-step';
+import { RegistrationForm } from './registration-form';
+import { SignInForm } from './sign-in-form';
+import { AccountStartMenu } from './start-menu';
+import { useAccountEntry } from './use-account-entry';
+import { useAccountRecord } from './use-account-record';
+
+type AccountPanelProps = {
+  /** The way of the profile's connection; a new one makes the panel look for the account again. */
+  mode?: string | undefined;
+  /** Somebody signed out here: their login stands in the form, and it offers no registration. */
+  signedOut?: boolean;
+  compact?: boolean;
+  hideBrandFooter?: boolean;
+  /** Told whether the registration form is open. */
+  onRegistrationScreen?: (isOpen: boolean) => void;
+};
+
+/** The way into the app: registration, sign-in and a forgotten password. With an account signed in it is the account's card. */
+export function AccountPanel(props: AccountPanelProps) {
+  const { mode, signedOut = false, compact = false, hideBrandFooter = false, onRegistrationScreen } = props;
+  useLanguage();
+  useContactEntryTheme();
+  const account = useAccountRecord(mode, signedOut);
+  const entry = useAccountEntry(signedOut);
+  const isRegistering = entry.mode === 'create';
+  const tell = useSteadyHandler(onRegistrationScreen ?? (() => {}));
+  useEffect(() => {
+    tell(isRegistering);
+    return () => tell(false);
+  }, [isRegistering, tell]);
+
+  if (account === 'unread') return null;
+  if (entry.mode === 'recovery-key') return <RecoveryKeyStep entry={entry} compact={compact} />;
+  // While somebody signs in, the account is there a moment before the app shows it.
+  if (account && !entry.isBusy) return <AccountCard account={account} compact={compact} />;
+  return (
+    <View style={[styles.column, isRegistering && looks.registration, entry.mode === 'choose' && styles.whole]}>
+      {isRegistering && <RegistrationFlourish />}
+      <NoticeLine notice={entry.notice} />
+      {entry.mode === 'choose' && (
+        <AccountStartMenu
+          compact={compact}
+          onCreate={() => entry.choose('create')}
+          onLogin={() => entry.choose('login')}
+        />
+      )}
+      {entry.mode === 'login' && <SignInForm entry={entry} compact={compact} canRegister={!signedOut} />}
+      {isRegistering && <RegistrationForm entry={entry} compact={compact} hideBrandFooter={hideBrandFooter} />}
+      {entry.mode === 'forgot' && (
+        <>
+          <SectionText accessibilityRole="header" style={g.title}>
+            {t('Забыли пароль?')}
+          </SectionText>
+          <PasswordRecovery disabled={entry.isOnCall} />
+          <Button compact secondary onPress={() => entry.choose('login')}>
+            {t('Вернуться ко входу')}
+          </Button>
+        </>
+      )}
+      {entry.isOnCall && <SectionText style={g.small}>{t('Сначала завершите разговор.')}</SectionText>}
+    </View>
+  );
+}
+
+const looks = themedStyles(() => ({ registration: registrationAppearance(uiSize, colors).surface }));
+
+const styles = StyleSheet.create({
+  column: { gap: uiSize(18) },
+  whole: { flexGrow: 1 },
+});

@@ -1,0 +1,49 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { CodeField } from '../look/code-field';
+import { FieldIssue } from '../look/notices';
+import type { AccountEntry } from './use-account-entry';
+
+/** Proves the address of the registration form by the code of a letter. */
+export function EmailCodeStep({ entry, compact }: { entry: AccountEntry; compact: boolean }) {
+  const { letter, isBusy, notice, issues } = entry;
+  const { secondsLeft, isSent, token } = letter;
+  const ask = isSent ? t('Отправить код повторно') : t('Получить код на e-mail');
+  return (
+    <View style={styles.step}>
+      <Button secondary compact={compact} disabled={isBusy || secondsLeft > 0} onPress={entry.sendCode}>
+        {secondsLeft ? t('Повторить через {0} с', [secondsLeft]) : ask}
+      </Button>
+      <FieldIssue text={notice?.text} />
+      {isSent && (
+        <>
+          <SectionText accessibilityLiveRegion="polite" style={g.small}>
+            {t('Код отправлен на e-mail. Он действует 10 минут. Проверьте также папку «Спам».')}
+          </SectionText>
+          <CodeField code={letter.code} onChange={letter.type} disabled={isBusy || token !== ''} />
+          <FieldIssue text={issues.emailCode} />
+          <View style={styles.start}>
+            <Button secondary compact disabled={isBusy || !letter.canAccept} onPress={entry.acceptCode}>
+              {t(token ? 'Код принят' : 'Принять код')}
+            </Button>
+          </View>
+          <FieldIssue text={letter.failure} />
+          {token !== '' && (
+            <SectionText accessibilityLiveRegion="polite" style={g.good}>
+              {t('E-mail подтверждён.')}
+            </SectionText>
+          )}
+        </>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  step: { gap: uiSize(10) },
+  start: { alignItems: 'flex-start' },
+});

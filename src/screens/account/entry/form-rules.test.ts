@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { type AccountFormValues, accountFormIssues, type FormScope } from './form-rules';
+
+const complete: AccountFormValues = {
+  login: ' Vera ',
+  password: 'three quiet words',
+  passwordAgain: 'three quiet words',
+  displayName: 'Вера',
+  email: ' vera@example.org ',
+  phone: '+7 (999) 123-45-67',
+  legalReady: true,
+  emailRequired: true,
+  callRequired: true,
+  phoneRequired: true,
+  phoneToken: 'called',
+  emailToken: '',
+  phoneEligible: true,
+};
+const byLetter = { callRequired: false, phoneRequired: false, phone: '', phoneToken: '', emailToken: 'read' };
+
+test.each<[FormScope, Partial<AccountFormValues>, string[]]>([
+  ['create', {}, []],
+  ['create', byLetter, []],
+  ['create', { ...byLetter, emailToken: '' }, ['emailCode']],
+  ['create', { phoneToken: '' }, ['phoneCode']],
+  ['create', { emailRequired: null, phoneToken: '' }, ['policy']],
+  ['create', { phoneEligible: false }, ['phone']],
+  ['create', { phoneEligible: undefined }, []],
+  ['create', { phone: '+7 (999) 123' }, ['phone']],
+  ['create', { password: 'short', passwordAgain: 'shorts' }, ['password', 'passwordAgain']],
+  ['create', { displayName: ' ', legalReady: false, email: 'vera@example' }, ['displayName', 'email', 'legal']],
+  ['email', { password: '', displayName: '', email: 've ra@example.org' }, ['email']],
+  ['login', { legalReady: false, email: '', password: 'x' }, []],
+  ['login', { login: '-vera', password: '' }, ['login', 'password']],
+])('to %s with %j', (scope, changes, fields) => {
+  expect(Object.keys(accountFormIssues({ ...complete, ...changes }, scope)).sort()).toEqual(fields);
+});

@@ -1,0 +1,85 @@
+import { normalizeLogin } from '@/account/service/login';
+import { normalizedRegistrationPhone } from './phone-number';
+
+/** What people type. */
+export type FormText = 'displayName' | 'login' | 'email' | 'phone' | 'password' | 'passwordAgain';
+
+export type AccountFormValues = Record<FormText, string> & {
+  legalReady: boolean;
+  /** Null while the conditions of the registration aren't known. */
+  emailRequired: true | null;
+  callRequired: boolean;
+  phoneRequired: boolean;
+  /** What proves the phone and the address; empty until they are confirmed. */
+  phoneToken: string;
+  emailToken: string;
+  /** Absent while nobody is called at all. */
+  phoneEligible?: boolean | undefined;
+};
+
+/** What the person is about to do: sign in, get a code by e-mail, or create the account. */
+export type FormScope = 'login' | 'email' | 'create';
+
+export type AccountFormIssues = Partial<Record<FormText | 'legal' | 'policy' | 'phoneCode' | 'emailCode', string>>;
+
+const SHORTEST_PASSWORD = 12;
+
+/** What is still missing, by field, in texts to be translated. Nothing when the form is complete. */
+export function accountFormIssues(form: AccountFormValues, scope: FormScope): AccountFormIssues {
+  const issues: AccountFormIssues = {};
+  if (!form.login.trim()) issues.login = 'Укажите логин.';
+  else issues.login = failureOf(() => normalizeLogin(form.login));
+
+  if (scope === 'login') {
+    if (!form.password) issues.password = 'Введите пароль.';
+    return found(issues);
+  }
+
+  if (!form.legalReady) issues.legal = 'Ознакомьтесь с документами и отметьте необходимые согласия.';
+  if (scope === 'email' || form.emailRequired) {
+    if (!form.email.trim()) issues.email = 'Укажите e-mail.';
+    else if (!isEmail(form.email)) issues.email = 'Проверьте адрес e-mail.';
+  }
+  if (scope === 'email') return found(issues);
+
+  if (!form.displayName.trim()) issues.displayName = 'Укажите имя, которое увидят собеседники.';
+  if (form.phoneRequired) {
+    if (!form.phone.trim()) issues.phone = 'Укажите номер телефона.';
+    else issues.phone = failureOf(() => normalizedRegistrationPhone(form.phone));
+    if (!issues.phone && form.phoneEligible === false) {
+      issues.phone = 'Проверка звонком для этого номера пока недоступна.';
+    }
+  }
+  if (form.password.length < SHORTEST_PASSWORD) issues.password = 'Придумайте пароль — не менее 12 символов.';
+  if (!form.passwordAgain) issues.passwordAgain = 'Повторите пароль.';
+  else if (form.passwordAgain !== form.password) issues.passwordAgain = 'Пароли не совпадают. Повторите пароль.';
+
+  if (form.emailRequired === null) issues.policy = 'Подождите, пока загрузятся условия регистрации.';
+  else if (form.callRequired) {
+    if (!form.phoneToken) issues.phoneCode = 'Подтвердите номер звонком для создания аккаунта.';
+  } else if (!form.emailToken) issues.emailCode = 'Получите код на e-mail и нажмите «Принять код».';
+  return found(issues);
+}
+
+export function isLogin(text: string): boolean {
+  return !failureOf(() => normalizeLogin(text));
+}
+
+export const LONGEST_EMAIL = 254;
+
+export function isEmail(text: string): boolean {
+  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
+}
+
+function failureOf(check: () => unknown): string | undefined {
+  try {
+    check();
+    return undefined;
+  } catch (error) {
+    return (error as Error).message;
+  }
+}
+
+function found(issues: AccountFormIssues): AccountFormIssues {
+  return Object.fromEntries(Object.entries(issues).filter(([, text]) => text));
+}

@@ -1,0 +1,91 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { colors } from '@/ui/theme/themed-styles';
+import { FieldIssue } from '../look/notices';
+import type { AccountEntry } from './use-account-entry';
+
+type SignInFormProps = {
+  entry: AccountEntry;
+  compact: boolean;
+  /** Whether somebody without an account can go on to get one. */
+  canRegister: boolean;
+};
+
+export function SignInForm({ entry, compact, canRegister }: SignInFormProps) {
+  const { texts, issues, isBusy, isPasswordShown } = entry;
+  return (
+    <>
+      <SectionText accessibilityRole="header" style={g.title}>
+        {t('Вход в аккаунт')}
+      </SectionText>
+      <SectionText style={g.body}>{t('Этот вход для тех, кто уже создал логин и пароль в «RUVI».')}</SectionText>
+      <View style={styles.field}>
+        <SectionTextInput
+          accessibilityLabel={t('Логин')}
+          placeholder={t('Ваш логин')}
+          placeholderTextColor={colors.muted}
+          value={texts.login}
+          onChangeText={text => entry.edit('login', text)}
+          editable={!isBusy}
+          autoCapitalize="none"
+          autoCorrect={false}
+          autoComplete="username"
+          maxLength={40}
+          style={g.input}
+        />
+        <FieldIssue text={issues.login} />
+      </View>
+      <View style={styles.field}>
+        <SectionTextInput
+          accessibilityLabel={t('Пароль')}
+          placeholder={t('Пароль')}
+          placeholderTextColor={colors.muted}
+          value={texts.password}
+          onChangeText={text => entry.edit('password', text)}
+          editable={!isBusy}
+          secureTextEntry={!isPasswordShown}
+          autoCapitalize="none"
+          autoCorrect={false}
+          autoComplete="current-password"
+          maxLength={128}
+          onSubmitEditing={entry.signIn}
+          style={g.input}
+        />
+        <FieldIssue text={issues.password} />
+        <Pressable accessibilityRole="button" onPress={entry.togglePassword} style={styles.toggle}>
+          <SectionText style={[g.small, { color: colors.blue }]}>
+            {t(isPasswordShown ? 'Скрыть пароль' : 'Показать пароль')}
+          </SectionText>
+        </Pressable>
+      </View>
+      <Button compact={compact} disabled={isBusy || entry.isOnCall} onPress={entry.signIn}>
+        {t(isBusy ? 'Подождите…' : 'Войти')}
+      </Button>
+      <Button compact={compact} secondary disabled={isBusy} onPress={() => entry.leaveTo('forgot')}>
+        {t('Забыли пароль')}
+      </Button>
+      {canRegister && (
+        <Button compact={compact} secondary disabled={isBusy} onPress={() => entry.leaveTo('create')}>
+          {t('У меня ещё нет аккаунта')}
+        </Button>
+      )}
+      <SectionText style={g.small}>
+        {t(
+          'Вход выполняется через наш сервер. Старые контакты вернутся, только если вы успели сохранить их в аккаунте.',
+        )}
+      </SectionText>
+      <Button compact={compact} secondary disabled={isBusy} onPress={() => entry.leaveTo('choose')}>
+        {t('Назад')}
+      </Button>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  field: { gap: uiSize(4) },
+  toggle: { alignSelf: 'flex-end', minHeight: 44, justifyContent: 'center' },
+});

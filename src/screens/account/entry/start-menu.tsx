@@ -1,0 +1,74 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { RIVU_WEBSITE } from '@/net/deployment';
+import { openLink } from '@/platform/open-link';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { colors } from '@/ui/theme/themed-styles';
+import { webApplicationLink } from '../look/invitation-texts';
+import { NoticeLine } from '../look/notices';
+import { failureText, useNotice } from '../use-task';
+
+type AccountStartMenuProps = {
+  compact?: boolean;
+  onCreate: () => void;
+  onLogin: () => void;
+};
+
+/** The first page for somebody who isn't signed in. */
+export function AccountStartMenu({ compact = false, onCreate, onLogin }: AccountStartMenuProps) {
+  const language = useLanguage();
+  const website = websiteAddress(RIVU_WEBSITE);
+  const [notice, say] = useNotice();
+  const open = (address: string) => void openLink(address).catch(error => say(failureText(error)));
+  return (
+    <View style={styles.menu}>
+      <SectionText accessibilityRole="header" style={g.title}>
+        {t('Начнём общаться')}
+      </SectionText>
+      <SectionText style={g.body}>{t('Впервые здесь? Создайте аккаунт. Уже регистрировались — войдите.')}</SectionText>
+      <Button compact={compact} onPress={onCreate}>
+        {t('Создать аккаунт')}
+      </Button>
+      <Button compact={compact} secondary onPress={onLogin}>
+        {t('Войти')}
+      </Button>
+      <Button compact={compact} secondary onPress={() => open(webApplicationLink())}>
+        {t('Вход в web-приложение')}
+      </Button>
+      <NoticeLine notice={notice} />
+      {language === 'ru' && website && (
+        <Pressable
+          accessibilityRole="link"
+          accessibilityLabel={website.host}
+          onPress={() => open(website.href)}
+          style={styles.website}
+        >
+          <SectionText style={[styles.host, { color: colors.muted }]}>{website.host}</SectionText>
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+/** The address of a public page; nothing for any that isn't safe to send people to. */
+export function websiteAddress(text: string): URL | undefined {
+  const address = URL.canParse(text) ? new URL(text) : undefined;
+  const isPublic = address?.protocol === 'https:' && !address.username && !address.password;
+  return isPublic ? address : undefined;
+}
+
+const styles = StyleSheet.create({
+  menu: { flexGrow: 1, gap: uiSize(18) },
+  website: {
+    minHeight: 44,
+    marginTop: 'auto',
+    paddingTop: uiSize(10),
+    alignItems: 'center',
+    justifyContent: 'flex-end',
+  },
+  host: { fontSize: uiSize(14), textDecorationLine: 'underline' },
+});

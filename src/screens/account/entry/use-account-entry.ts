@@ -1,0 +1,238 @@
+import { useContext, useEffect, useState } from 'react';
+import type { LegalConsent } from '@/account/service/confirmation';
+import { createAccount, ExistingAccountError } from '@/account/session/registration';
+import { signIn } from '@/account/session/sign-in';
+import { exportRecoveryKey } from '@/account/vault/recovery-export';
+import { generateRecoveryKey } from '@/account/vault/recovery-key';
+import { useLanguage } from '@/core/i18n/use-language';
+import { loadSettings } from '@/model/contacts/own-profile/settings';
+import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
+import { keyboard } from '@/platform/keyboard';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { CallInProgress } from '../call-in-progress';
+import { useNotice, useTask } from '../use-task';
+import type { Blur } from './availability';
+import { type AccountFormValues, accountFormIssues, type FormScope, type FormText } from './form-rules';
+import { formatRegistrationPhone, normalizedRegistrationPhone, usesRegistrationCall } from './phone-number';
+import { useCallVerification } from './use-call-verification';
+import { useEmailVerification } from './use-email-verification';
+import { isRegistrationOpen, useRegistrationPolicy } from './use-registration-policy';
+
+export type EntryMode = 'choose' | 'create' | 'login' | 'forgot' | 'recovery-key';
+
+const CHECK_FIELDS = 'Проверьте отмеченные поля.';
+const NO_CONDITIONS = 'Не удалось проверить условия регистрации. Вернитесь назад и повторите.';
+
+/** The way in, from the first page to the signed-in profile. Nothing of it is stored before the account is. */
+export function useAccountEntry(signedOut: boolean) {
+  const language = useLanguage();
+  const isOnCall = useContext(CallInProgress);
+  const [mode, setMode] = useState<EntryMode>('choose');
+  const [texts, setTexts] = useState<Record<FormText, string>>(() => ({
+    displayName: '',
+    login: (signedOut && signedOutProfile()?.login) || '',
+    email: '',
+    phone: '',
+    password: '',
+    passwordAgain: '',
+  }));
+  const [isPasswordShown, setPasswordShown] = useState(false);
+  const [scope, setScope] = useState<FormScope>();
+  const [blurs, setBlurs] = useState<{ login?: Blur; email?: Blur }>({});
+  const [legal, setLegal] = useState<{ isReady: boolean; consent?: LegalConsent | undefined }>({ isReady: false });
+  const [recoveryKey, setRecoveryKey] = useState('');
+  const [isKeySaved, setKeySaved] = useState(false);
+  /** The account was there already, and its key is on the screen: the person is signed in. */
+  const [isExisting, setExisting] = useState(false);
+  const [notice, say] = useNotice();
+  const { isBusy, run } = useTask();
+
+  const { login, email, phone, password } = texts;
+  const isRussian = language === 'ru';
+  const policy = useRegistrationPolicy(mode === 'create', language, () => say(NO_CONDITIONS));
+  const isOpen = isRegistrationOpen(policy, language);
+  const binding = JSON.stringify([login.trim().toLowerCase(), phone, email, language, legal.consent ?? null]);
+  const call = useCallVerification(binding);
+  const letter = useEmailVerification(login, email, language);
+  const isCallable = usesRegistrationCall(policy, language, phone);
+
+  const form: AccountFormValues = {
+    ...texts,
+    legalReady: legal.isReady,
+    emailRequired: policy ? true : null,
+    callRequired: isRussian,
+    phoneRequired: isRussian,
+    phoneToken: call.token,
+    emailToken: letter.token,
+    phoneEligible: policy?.callVerification.enabled ? isCallable : undefined,
+  };
+
+  const change = (part: Partial<typeof texts>) => setTexts(texts => ({ ...texts, ...part }));
+  const release = useSteadyHandler(call.release);
+  const isLockedNow = useSteadyHandler(call.isLockedNow);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a call is confirmed in one language
+  useEffect(() => release(), [language, release]);
+
+  useEffect(() => {
+    if (mode !== 'create') return;
+    let isCurrent = true;
+    loadSettings().then(
+      settings => {
+        if (!settings || !isCurrent || isLockedNow()) return;
+        setTexts(texts => ({ ...texts, displayName: texts.displayName || settings.displayName }));
+      },
+      // Then the person types the name.
+      () => {},
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [mode, isLockedNow]);
+
+  /** Leaves the notice, which says why the page has changed. */
+  const goToSignIn = (part: Partial<typeof texts> = {}) => {
+    change({ ...part, password: '' });
+    call.release();
+    setScope(undefined);
+    setMode('login');
+  };
+
+  const choose = (next: EntryMode) => {
+    if (next !== mode) {
+      call.release();
+      setBlurs({});
+    }
+    setMode(next);
+    setScope(undefined);
+    say('');
+  };
+
+  const passes = (scope: FormScope) => {
+    setScope(scope);
+    const isComplete = Object.keys(accountFormIssues(form, scope)).length === 0;
+    if (!isComplete) say(CHECK_FIELDS);
+    return isComplete;
+  };
+
+  const finish = () => {
+    change({ password: '' });
+    sessionChanged();
+  };
+
+  const create = async (isConfirmed: boolean) => {
+    const { consent } = legal;
+    if (!legal.isReady) throw new Error('Ознакомьтесь с документами и подтвердите согласие.');
+    if (!policy || !isOpen) throw new Error(NO_CONDITIONS);
+    const number = isRussian ? normalizedRegistrationPhone(phone) : undefined;
+    if (password.length < 12 || password.length > 128) {
+      throw new Error('Придумайте пароль от 12 до 128 символов. Можно несколько слов.');
+    }
+    const { emailOnlyRecovery } = policy;
+    if (!emailOnlyRecovery && !isConfirmed) {
+      setRecoveryKey(generateRecoveryKey());
+      setKeySaved(false);
+      setMode('recovery-key');
+      return;
+    }
+    if (!emailOnlyRecovery && !(recoveryKey && isKeySaved)) {
+      throw new Error('Сохраните ключ восстановления перед регистрацией.');
+    }
+    const sentKey = recoveryKey || generateRecoveryKey();
+    // Should the answer get lost, the next try must not come with another key.
+    setRecoveryKey(sentKey);
+    const key = await createAccount({
+      login,
+      password,
+      displayName: texts.displayName,
+      email,
+      language,
+      legal: consent,
+      recoveryKey: sentKey,
+      emailOnlyRecovery,
+      ...(isRussian ? { phone: number, phoneToken: call.token } : { emailToken: letter.token }),
+    });
+    if (!key) {
+      goToSignIn();
+      say('Этот аккаунт уже существовал. Восстановление по e-mail для него пока не настроено.');
+    } else if (!emailOnlyRecovery && key !== sentKey) {
+      setRecoveryKey(key);
+      setKeySaved(false);
+      setExisting(true);
+      change({ password: '' });
+      say('Аккаунт уже был создан. Сохраните его действующий ключ восстановления вместо предыдущего файла.');
+    } else {
+      finish();
+    }
+  };
+
+  return {
+    mode,
+    choose,
+    /** To another page, without the typed password. */
+    leaveTo(next: EntryMode) {
+      change({ password: '' });
+      setPasswordShown(false);
+      choose(next);
+    },
+    texts,
+    edit(field: FormText, text: string) {
+      if (call.isLockedNow()) return;
+      change({ [field]: field === 'phone' ? formatRegistrationPhone(text, phone) : text });
+    },
+    issues: scope ? accountFormIssues(form, scope) : {},
+    isPasswordShown,
+    togglePassword: () => setPasswordShown(!isPasswordShown),
+    blurs,
+    leaveField: (field: 'login' | 'email') => setBlurs({ ...blurs, [field]: { value: texts[field] } }),
+    changeConsent(isReady: boolean, consent?: LegalConsent) {
+      if (!call.isLockedNow()) setLegal({ isReady, consent });
+    },
+    consent: legal.consent,
+    policy,
+    isOpen,
+    binding,
+    call,
+    /** Whether nothing but the call is missing. */
+    isReadyForCall: isCallable && Object.keys(accountFormIssues(form, 'create')).every(key => key === 'phoneCode'),
+    letter,
+    sendCode() {
+      if (isBusy || !isOpen || letter.secondsLeft || !passes('email')) return;
+      keyboard.dismiss();
+      void run(() => letter.send(legal.consent), say);
+    },
+    acceptCode() {
+      if (letter.canAccept) void run(letter.accept, say);
+    },
+    signIn() {
+      if (isBusy || isOnCall || !passes('login')) return;
+      void run(async () => {
+        await signIn(login, password);
+        finish();
+      }, say);
+    },
+    /** First shows the recovery key, where the person has to keep one; with `isConfirmed` makes the account. */
+    create(isConfirmed = false) {
+      if (isBusy || isOnCall || !passes('create')) return;
+      void run(async () => {
+        try {
+          await create(isConfirmed);
+        } catch (error) {
+          if (error instanceof ExistingAccountError) goToSignIn({ login: error.login });
+          throw error;
+        }
+      }, say);
+    },
+    recoveryKey,
+    isKeySaved,
+    toggleKeySaved: () => setKeySaved(!isKeySaved),
+    saveKey: () => void run(() => exportRecoveryKey(login, recoveryKey), say),
+    isExisting,
+    enterExisting: sessionChanged,
+    notice,
+    isBusy,
+    isOnCall,
+  };
+}
+
+export type AccountEntry = ReturnType<typeof useAccountEntry>;

@@ -1,0 +1,31 @@
+import { useRef, useState } from 'react';
+
+/**
+ * The proof of a phone number. It holds for the values with which it was made, so the form is locked from the moment a
+ * number is asked for.
+ */
+export function useCallVerification(binding: string) {
+  // Read at each edit: one that comes before the form is drawn anew must not get through.
+  const lock = useRef({ isLocked: false, isIssued: false });
+  const [isLocked, setLocked] = useState(false);
+  const [proof, setProof] = useState({ binding: '', token: '' });
+  const change = (isLocked: boolean, isIssued: boolean) => {
+    lock.current = { isLocked, isIssued };
+    setLocked(isLocked);
+  };
+  return {
+    isLocked,
+    isLockedNow: () => lock.current.isLocked,
+    token: proof.binding === binding ? proof.token : '',
+    onVerified: (token: string) => setProof({ binding, token }),
+    /** A first request that failed frees the form again; once a number was given out, it stays as it is. */
+    onRequestStateChange(state: 'requesting' | 'issued' | 'failed') {
+      const isIssued = lock.current.isIssued || state === 'issued';
+      change(state !== 'failed' || isIssued, isIssued);
+    },
+    release() {
+      change(false, false);
+      setProof({ binding: '', token: '' });
+    },
+  };
+}

@@ -1,0 +1,119 @@
+import { useEffect, useRef, useState } from 'react';
+import {
+  type RegistrationCall as IssuedCall,
+  requestRegistrationCall,
+  verifyRegistrationCall,
+} from '@/account/service/confirmation';
+import { appState } from '@/platform/app-state';
+import { keyboard } from '@/platform/keyboard';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { failureText } from '../use-task';
+import type { RegistrationCallProps } from './phone-call';
+
+const POLL_MS = 3000;
+const LONGEST_PAUSE_MS = 60_000;
+
+/** Gets a number to call, and asks the server until it has been called or the number has run out. */
+export function usePhoneCall(props: RegistrationCallProps) {
+  const { login, phone, email, legal, ready, disabled, locale, onRequestStateChange } = props;
+  const onVerified = useSteadyHandler(props.onVerified);
+  const [issued, setIssued] = useState<IssuedCall & { expiry: number }>();
+  const [now, setNow] = useState(0);
+  const [isRequesting, setRequesting] = useState(false);
+  const [isConfirmed, setConfirmed] = useState(false);
+  const [failure, fail] = useState('');
+  const isRunning = useRef(false);
+  const isGone = useRef(false);
+  useEffect(() => {
+    isGone.current = false;
+    return () => {
+      isGone.current = true;
+    };
+  }, []);
+
+  const request = async () => {
+    if (isRunning.current || disabled || !ready) return;
+    isRunning.current = true;
+    keyboard.dismiss();
+    setRequesting(true);
+    fail('');
+    onRequestStateChange('requesting');
+    try {
+      const call = await requestRegistrationCall(login, phone, email, legal, locale);
+      if (isGone.current) return;
+      const now = Date.now();
+      setNow(now);
+      setIssued({ ...call, expiry: now + call.expiresIn * 1000 });
+      onRequestStateChange('issued');
+    } catch (error) {
+      if (isGone.current) return;
+      fail(failureText(error));
+      onRequestStateChange('failed');
+    } finally {
+      isRunning.current = false;
+      setRequesting(false);
+    }
+  };
+
+  useEffect(() => {
+    if (!issued) return;
+    let isCurrent = true;
+    let isAsking = false;
+    let hasFailed = false;
+    let nextAt = 0;
+    let timer: ReturnType<typeof setTimeout>;
+
+    const ask = async () => {
+      isAsking = true;
+      let pause = POLL_MS;
+      try {
+        const { confirmed, token, retryAfter } = await verifyRegistrationCall(login, issued.id);
+        pause = Math.max(POLL_MS, Math.min(LONGEST_PAUSE_MS, retryAfter * 1000));
+        if (!isCurrent || Date.now() >= issued.expiry) return;
+        if (hasFailed) fail('');
+        hasFailed = false;
+        if (!confirmed || !token) return;
+        fail('');
+        setConfirmed(true);
+        onVerified(token);
+      } catch (error) {
+        hasFailed = true;
+        if (isCurrent) fail(failureText(error));
+      } finally {
+        nextAt = Date.now() + pause;
+        isAsking = false;
+      }
+    };
+    const look = async () => {
+      const now = Date.now();
+      setNow(now);
+      if (now >= issued.expiry) {
+        if (!isConfirmed) return;
+        setConfirmed(false);
+        onVerified('');
+        return;
+      }
+      if (!isConfirmed && !isAsking && now >= nextAt && !disabled && appState.current === 'active') await ask();
+      if (!isCurrent) return;
+      clearTimeout(timer);
+      timer = setTimeout(() => void look(), POLL_MS);
+    };
+    void look();
+    const stopWatching = appState.watch(state => state === 'active' && void look());
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+      stopWatching();
+    };
+  }, [issued, login, isConfirmed, disabled, onVerified]);
+
+  return {
+    isConfirmed,
+    isRequesting,
+    failure,
+    fail,
+    /** To be called; nothing before one was asked for and after it has run out. */
+    number: issued && now < issued.expiry ? issued.numbers[0] : undefined,
+    request: () => void request(),
+  };
+}

@@ -1,0 +1,32 @@
+import { useEffect, useState } from 'react';
+import { type RegistrationPolicy, registrationEmailPolicy } from '@/account/service/confirmation';
+import type { Language } from '@/core/i18n/language';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+
+/** How people can register now. Asked for each time the form opens and when its language changes; kept after it has closed. */
+export function useRegistrationPolicy(
+  isFormOpen: boolean,
+  language: Language,
+  onFailure: () => void,
+): RegistrationPolicy | undefined {
+  const [policy, setPolicy] = useState<RegistrationPolicy>();
+  const fail = useSteadyHandler(onFailure);
+  useEffect(() => {
+    if (!isFormOpen) return;
+    let isCurrent = true;
+    setPolicy(undefined);
+    registrationEmailPolicy(language).then(
+      found => isCurrent && setPolicy(found),
+      () => isCurrent && fail(),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [isFormOpen, language, fail]);
+  return policy;
+}
+
+/** Whether anybody can register in this language of the interface. */
+export function isRegistrationOpen(policy: RegistrationPolicy | undefined, language: Language): boolean {
+  return Boolean(policy?.required && (language !== 'ru' || policy.callVerification.enabled));
+}

@@ -1,0 +1,38 @@
+import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { goToAppHome } from '@/ui/kit/brand/app-home';
+import { BrandText } from '@/ui/kit/brand/wordmark';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+
+type HomeLogoProps = {
+  /** Called before the way home. */
+  onPress: () => void;
+  style?: StyleProp<ViewStyle>;
+  compact?: boolean;
+  size?: number;
+  /** On the home page itself, where the name stands a little smaller. */
+  home?: boolean;
+};
+
+/** The app's name at the top of a page: pressed, it leads home. */
+export function HomeLogo({ onPress, style, compact = false, size = compact ? 22 : 36, home = false }: HomeLogoProps) {
+  useLanguage();
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={t('RUVI — на главный экран')}
+      onPress={() => {
+        onPress();
+        goToAppHome();
+      }}
+      style={[styles.logo, style]}
+    >
+      <BrandText interactive={false} enlargeAndroid={!home} size={size} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  logo: { minHeight: uiSize(44), justifyContent: 'center', alignItems: 'flex-start' },
+});

@@ -1,0 +1,83 @@
+import { useContext, useState } from 'react';
+import { View } from 'react-native';
+import { signOutAccount } from '@/account/session/sign-out';
+import type { AccountRecord } from '@/account/vault/account-record';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { CallInProgress } from '../call-in-progress';
+import { NoticeLine } from '../look/notices';
+import { useNotice, useTask } from '../use-task';
+import { DeleteAccount } from './delete-account';
+import { PasswordRecovery } from './password-recovery';
+
+type AccountCardProps = { account: AccountRecord; compact?: boolean };
+
+/** The signed-in account: its password, signing out, deletion. */
+export function AccountCard({ account, compact = false }: AccountCardProps) {
+  useLanguage();
+  const isOnCall = useContext(CallInProgress);
+  const [isChangingPassword, setChangingPassword] = useState(false);
+  const [isLeaving, setLeaving] = useState(false);
+  const [notice, say] = useNotice();
+  const { isBusy, run } = useTask();
+
+  if (isChangingPassword) {
+    return (
+      <View style={{ gap: uiSize(14) }}>
+        <SectionText accessibilityRole="header" style={g.heading}>
+          {t('Изменить пароль')}
+        </SectionText>
+        <PasswordRecovery disabled={isOnCall} />
+        <Button compact={compact} secondary onPress={() => setChangingPassword(false)}>
+          {t('Назад')}
+        </Button>
+      </View>
+    );
+  }
+  const heading = `${t('Ваш аккаунт:')} ${account.login}`;
+  return (
+    <View style={[g.card, compact && { padding: uiSize(16), gap: uiSize(8) }]}>
+      <SectionText accessibilityRole="header" style={g.heading}>
+        {heading}
+      </SectionText>
+      <SectionText style={g.small}>
+        {t('Для входа на этом устройстве используйте свой логин и пароль. Сохранённые в аккаунте контакты вернутся.')}
+      </SectionText>
+      <SectionText style={g.small}>{t('Фото и переписка остаются только на устройстве.')}</SectionText>
+      {account.recoveryKey !== undefined && (
+        <Button compact={compact} secondary disabled={isOnCall} onPress={() => setChangingPassword(true)}>
+          {t('Изменить пароль')}
+        </Button>
+      )}
+      <NoticeLine notice={notice} />
+      {isLeaving ? (
+        <>
+          <SectionText accessibilityRole="header" style={g.heading}>
+            {t('Выйти из профиля?')}
+          </SectionText>
+          <SectionText style={g.body}>
+            {t(
+              'Для возвращения понадобится пароль аккаунта. Контакты и переписка останутся на этом устройстве и откроются после входа в тот же аккаунт. Если забыли пароль, сначала восстановите его через e-mail и ключ восстановления.',
+            )}
+          </SectionText>
+          <Button compact={compact} danger disabled={isBusy || isOnCall} onPress={() => void run(signOutAccount, say)}>
+            {t('Выйти')}
+          </Button>
+          <Button compact={compact} secondary disabled={isBusy} onPress={() => setLeaving(false)}>
+            {t('Отмена')}
+          </Button>
+        </>
+      ) : (
+        <Button compact={compact} secondary disabled={isOnCall} onPress={() => setLeaving(true)}>
+          {t('Выйти из профиля')}
+        </Button>
+      )}
+      {isOnCall && <SectionText style={g.small}>{t('Сначала завершите разговор.')}</SectionText>}
+      <DeleteAccount disabled={isBusy || isOnCall} />
+    </View>
+  );
+}

@@ -1,0 +1,103 @@
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { deleteOwnAccount } from '@/account/session/deletion';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { colors } from '@/ui/theme/themed-styles';
+import { NoticeLine } from '../look/notices';
+import { failureText, useNotice } from '../use-task';
+
+/** Deletes the signed-in account, after two questions and its password. */
+export function DeleteAccount({ disabled = false }: { disabled?: boolean }) {
+  useLanguage();
+  const [step, setStep] = useState<'closed' | 'warned' | 'password'>('closed');
+  const [password, setPassword] = useState('');
+  const [isDeleting, setDeleting] = useState(false);
+  const [notice, say] = useNotice();
+
+  const remove = async () => {
+    if (isDeleting || disabled || !password) return;
+    setDeleting(true);
+    say('');
+    try {
+      // The app then shows its signed-out page: until it does, nothing here may be pressed.
+      await deleteOwnAccount(password);
+    } catch (error) {
+      say(failureText(error));
+      setDeleting(false);
+    }
+  };
+  const cancel = () => {
+    setStep('closed');
+    setPassword('');
+    say('');
+  };
+
+  if (step === 'closed') {
+    return (
+      <View style={[styles.block, { borderTopColor: colors.line }]}>
+        <Button compact danger disabled={disabled} onPress={() => setStep('warned')}>
+          {t('Удалить аккаунт')}
+        </Button>
+      </View>
+    );
+  }
+  return (
+    <View style={[styles.block, { borderTopColor: colors.line }]}>
+      <SectionText accessibilityRole="header" style={g.heading}>
+        {t('Удалить аккаунт навсегда?')}
+      </SectionText>
+      <SectionText style={g.body}>
+        {t(
+          'Вы потеряете аккаунт, контакты, переписку и вложения на этом устройстве. Сервер удалит данные аккаунта и ожидающий доставки контент. Ваши сообщения в общих чатах также будут удалены; участники получат обновление при подключении.',
+        )}
+      </SectionText>
+      <SectionText style={g.small}>
+        {t(
+          'Удаление не стирает скачанные файлы, снимки экрана и внешние копии. Старые устройства и резервные архивы не очищаются удалённо. Обращения, уже отправленные на почту поддержки, удаляются по запросу оператору.',
+        )}
+      </SectionText>
+      <SectionText style={g.small}>
+        {t(
+          'Подтверждения согласий хранятся отдельно 1095 дней после удаления аккаунта для защиты прав. Содержимое переписки в них не входит.',
+        )}
+      </SectionText>
+      {step === 'warned' ? (
+        <Button compact danger disabled={disabled} onPress={() => setStep('password')}>
+          {t('Продолжить удаление')}
+        </Button>
+      ) : (
+        <>
+          <SectionText style={g.body}>{t('Для подтверждения удаления текущего аккаунта введите пароль.')}</SectionText>
+          <SectionTextInput
+            accessibilityLabel={t('Пароль для удаления')}
+            value={password}
+            onChangeText={setPassword}
+            editable={!isDeleting}
+            secureTextEntry
+            autoComplete="current-password"
+            autoCapitalize="none"
+            autoCorrect={false}
+            maxLength={128}
+            style={g.input}
+          />
+          <Button compact danger disabled={isDeleting || disabled || !password} onPress={() => void remove()}>
+            {t(isDeleting ? 'Удаляем аккаунт…' : 'Удалить безвозвратно')}
+          </Button>
+        </>
+      )}
+      <NoticeLine notice={notice} />
+      <Button compact secondary disabled={isDeleting} onPress={cancel}>
+        {t('Отмена')}
+      </Button>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  block: { borderTopWidth: StyleSheet.hairlineWidth, marginTop: uiSize(6), paddingTop: uiSize(16), gap: uiSize(10) },
+});

@@ -1,0 +1,91 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { applyLanguage } from '@/core/i18n/language';
+import { LegalAgreements } from './legal-agreements';
+
+const server = vi.hoisted(() => ({ reply: vi.fn() }));
+vi.mock('@/net/route/server-route', () => ({
+  serverFetch: async (address: string) => Response.json(server.reply(new URL(address).searchParams)),
+}));
+
+const edition =
+  (changes: object = {}) =>
+  (asked: URLSearchParams) => ({
+    version: 7,
+    digest: 'd',
+    region: asked.get('region'),
+    language: asked.get('language'),
+    enabled: true,
+    ready: true,
+    documents: ['terms', 'privacy', 'data-consent'].map(id => ({ id, title: `About ${id}`, paragraphs: ['…'] })),
+    ...changes,
+  });
+
+beforeEach(() => {
+  applyLanguage('ru');
+  server.reply.mockReset().mockImplementation(edition());
+});
+
+const onChange = vi.fn();
+const show = async (element = <LegalAgreements registration onChange={onChange} />) => {
+  onChange.mockReset();
+  const view = render(element);
+  await act(async () => {});
+  return view;
+};
+const tickAll = () => {
+  for (const tick of screen.getAllByRole('checkbox')) fireEvent.click(tick);
+};
+
+test.each([
+  ['ru', 3, { region: 'ru', language: 'ru', dataConsent: true }],
+  ['de', 2, { region: 'eu', language: 'en', dataConsent: false }],
+] as const)('in “%s” %i ticks make the consent', async (language, ticks, consent) => {
+  applyLanguage(language);
+  const view = await show();
+  expect(screen.getAllByRole('checkbox')).toHaveLength(ticks);
+  fireEvent.click(screen.getAllByRole('checkbox')[0]!);
+  expect(onChange).toHaveBeenLastCalledWith(false, undefined);
+  fireEvent.click(screen.getAllByRole('checkbox')[0]!);
+  tickAll();
+  expect(onChange).toHaveBeenLastCalledWith(true, { version: 7, digest: 'd', terms: true, privacy: true, ...consent });
+  await act(async () => applyLanguage(language === 'ru' ? 'fr' : 'ru'));
+  expect(onChange).toHaveBeenLastCalledWith(false, undefined);
+  view.unmount();
+});
+
+test.each([
+  ['no consent is asked', { enabled: false }, true],
+  ['a draft can’t be accepted', { ready: false }, false],
+])('%s', async (_, changes, isReady) => {
+  server.reply.mockImplementation(edition(changes));
+  const view = await show();
+  expect(screen.queryAllByRole('checkbox')).toHaveLength(0);
+  expect(onChange).toHaveBeenLastCalledWith(isReady, undefined);
+  view.unmount();
+});
+
+test.each([
+  { region: 'eu' },
+  { language: 'en' },
+  { digest: 1 },
+  { documents: {} },
+  { documents: [{ id: 'terms', title: 'Terms' }] },
+])('an answer with %j is refused, and can be asked for again', async changes => {
+  server.reply.mockImplementation(edition(changes));
+  const view = await show();
+  screen.getByText('Не удалось загрузить документы.');
+  server.reply.mockImplementation(edition());
+  await act(async () => fireEvent.click(screen.getByRole('button', { name: 'Попробовать снова' })));
+  tickAll();
+  expect(onChange.mock.lastCall?.[0]).toBe(true);
+  view.unmount();
+});
+
+test('outside the registration people choose their region and only read', async () => {
+  const view = await show(<LegalAgreements />);
+  await act(async () => fireEvent.click(screen.getByRole('radio', { name: 'Европейский союз / ЕЭЗ' })));
+  expect(server.reply.mock.lastCall?.[0].toString()).toBe('region=eu&language=ru');
+  expect(screen.queryAllByRole('checkbox')).toHaveLength(0);
+  view.unmount();
+});

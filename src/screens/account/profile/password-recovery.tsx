@@ -1,0 +1,138 @@
+import { View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { colors } from '@/ui/theme/themed-styles';
+import { CodeField } from '../look/code-field';
+import { emailWord } from '../look/email-word';
+import { NoticeLine } from '../look/notices';
+import { usePasswordRecovery } from './use-password-recovery';
+
+/** A new password for somebody who forgot theirs or wants another one. */
+export function PasswordRecovery({ disabled = false }: { disabled?: boolean }) {
+  const language = useLanguage();
+  const recovery = usePasswordRecovery(disabled);
+  const { secondsLeft, isBusy } = recovery;
+  return (
+    <View style={{ gap: uiSize(14) }}>
+      <SectionText style={g.body}>
+        {t('Введите e-mail, указанный при регистрации. Мы отправим код для восстановления пароля.')}
+      </SectionText>
+      <SectionTextInput
+        accessibilityLabel={t('E-mail для восстановления')}
+        placeholder={emailWord[language]}
+        placeholderTextColor={colors.muted}
+        value={recovery.email}
+        onChangeText={recovery.changeEmail}
+        editable={!isBusy}
+        keyboardType="email-address"
+        autoComplete="email"
+        autoCapitalize="none"
+        autoCorrect={false}
+        maxLength={254}
+        style={g.input}
+      />
+      <Button secondary disabled={!recovery.canSend} onPress={recovery.send}>
+        {secondsLeft ? t('Повторить через {0} с', [secondsLeft]) : t('Получить код на e-mail')}
+      </Button>
+      {recovery.isCodeSent && <AfterLetter recovery={recovery} />}
+      <NoticeLine notice={recovery.notice} />
+      <SectionText style={g.small}>
+        {t(
+          'Для старых аккаунтов без подтверждённой почты и ключа восстановления этот способ пока недоступен. Сохраните открытый профиль или используйте свою резервную копию.',
+        )}
+      </SectionText>
+    </View>
+  );
+}
+
+function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordRecovery> }) {
+  const { verified, isBusy } = recovery;
+  return (
+    <>
+      <SectionText accessibilityLiveRegion="polite" style={g.small}>
+        {t(
+          'Если для этого e-mail настроено восстановление, письмо придёт в течение нескольких минут. Проверьте папку «Спам».',
+        )}
+      </SectionText>
+      <CodeField code={recovery.code} onChange={recovery.changeCode} disabled={isBusy || !!verified} />
+      <Button compact secondary disabled={!recovery.canAccept} onPress={recovery.accept}>
+        {t(verified ? 'Код принят' : 'Принять код')}
+      </Button>
+      <NoticeLine notice={recovery.codeNotice} />
+      {verified && (
+        <SectionText accessibilityLiveRegion="polite" style={g.good}>
+          {t('E-mail подтверждён.')}
+        </SectionText>
+      )}
+      <RecoveryKeyField recovery={recovery} />
+      <SectionTextInput
+        accessibilityLabel={t('Новый пароль')}
+        placeholder={t('Пароль: не меньше 12 символов')}
+        placeholderTextColor={colors.muted}
+        value={recovery.password}
+        onChangeText={recovery.setPassword}
+        editable={!isBusy}
+        secureTextEntry
+        autoComplete="new-password"
+        autoCapitalize="none"
+        autoCorrect={false}
+        maxLength={128}
+        style={g.input}
+      />
+      <SectionText style={g.small}>
+        {t(
+          'На других устройствах потребуется войти с новым паролем. Переписка, которой нет на этом устройстве или в вашей копии, не восстановится.',
+        )}
+      </SectionText>
+      <Button disabled={!recovery.canSave} onPress={recovery.save}>
+        {t(isBusy ? 'Подождите…' : 'Сохранить новый пароль')}
+      </Button>
+    </>
+  );
+}
+
+/** Asked for only when neither the server nor this device holds the key. */
+function RecoveryKeyField({ recovery }: { recovery: ReturnType<typeof usePasswordRecovery> }) {
+  const { verified, hasDeviceKey } = recovery;
+  if (verified?.emailRecoveryRoot) {
+    return (
+      <SectionText style={g.small}>
+        {t('Для восстановления достаточно кода из e-mail. Придумайте новый пароль.')}
+      </SectionText>
+    );
+  }
+  if (hasDeviceKey) {
+    return (
+      <SectionText style={g.small}>
+        {t('Ключи этого аккаунта сохранены на устройстве. Отдельный ключ восстановления вводить не нужно.')}
+      </SectionText>
+    );
+  }
+  if (!verified) return null;
+  return (
+    <>
+      <SectionTextInput
+        accessibilityLabel={t('Ключ восстановления')}
+        placeholder="RIVU-…"
+        placeholderTextColor={colors.muted}
+        value={recovery.recoveryKey}
+        onChangeText={recovery.setRecoveryKey}
+        editable={!recovery.isBusy}
+        secureTextEntry
+        autoCapitalize="none"
+        autoCorrect={false}
+        maxLength={120}
+        style={g.input}
+      />
+      <SectionText style={g.small}>
+        {t(
+          'Введите ключ, сохранённый при регистрации. Без него и открытого аккаунта прежние зашифрованные данные восстановить нельзя.',
+        )}
+      </SectionText>
+    </>
+  );
+}

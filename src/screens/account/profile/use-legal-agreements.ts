@@ -1,0 +1,66 @@
+import { useEffect, useState } from 'react';
+import type { LegalConsent } from '@/account/service/confirmation';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { failureText } from '../use-task';
+import { type LegalDocument, type LegalDocuments, type LegalRegion, loadLegal } from './legal-documents';
+
+export type ConsentReport = (ready: boolean, consent?: LegalConsent) => void;
+
+type Ticks = Partial<Record<LegalDocument['id'], boolean>>;
+
+/** The documents of a region in the language of the interface, and what the person has agreed to. */
+export function useLegalAgreements(isRegistration: boolean, onChange: ConsentReport | undefined) {
+  const isRussian = useLanguage() === 'ru';
+  const language = isRussian ? 'ru' : 'en';
+  const usual: LegalRegion = isRussian ? 'ru' : 'eu';
+  const [chosen, chooseRegion] = useState(usual);
+  const region = isRegistration ? usual : chosen;
+  const [attempt, setAttempt] = useState(0);
+  const [loaded, setLoaded] = useState<LegalDocuments>();
+  const [failure, setFailure] = useState('');
+  const [ticks, setTicks] = useState<Ticks>({});
+  const [open, setOpen] = useState<LegalDocument>();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads anew
+  useEffect(() => {
+    const loading = new AbortController();
+    setLoaded(undefined);
+    setFailure('');
+    setTicks({});
+    setOpen(undefined);
+    loadLegal(region, language, loading.signal).then(
+      documents => loading.signal.aborted || setLoaded(documents),
+      error => loading.signal.aborted || setFailure(failureText(error)),
+    );
+    return () => loading.abort();
+  }, [region, language, attempt]);
+
+  // Until the effect above has run, the documents of the last choice are still there.
+  const documents = loaded?.region === region && loaded.language === language ? loaded : undefined;
+  const isReady = !!documents && (!documents.enabled || isAccepted(documents, ticks));
+  const report = useSteadyHandler(onChange ?? (() => {}));
+  useEffect(() => {
+    report(isReady, isReady && documents?.enabled ? consentTo(documents) : undefined);
+  }, [isReady, documents, report]);
+
+  return {
+    region,
+    chooseRegion,
+    documents,
+    failure,
+    retry: () => setAttempt(attempt + 1),
+    ticks,
+    toggle: (id: LegalDocument['id']) => setTicks({ ...ticks, [id]: !ticks[id] }),
+    open,
+    setOpen,
+  };
+}
+
+function isAccepted({ ready, region }: LegalDocuments, ticks: Ticks): boolean {
+  return Boolean(ready && ticks.terms && ticks.privacy && (region === 'eu' || ticks['data-consent']));
+}
+
+function consentTo({ version, digest, region, language }: LegalDocuments): LegalConsent {
+  return { version, digest, region, language, terms: true, privacy: true, dataConsent: region === 'ru' };
+}

@@ -1,0 +1,42 @@
+import { useCallback, useRef, useState } from 'react';
+
+/** A text for the user, still to be translated. The same text said again is another notice, and is shown anew. */
+export type Notice = { readonly text: string; readonly id: number };
+
+let notices = 0;
+
+/** The latest notice of a screen, and what says another one; the empty text takes it away. */
+export function useNotice(): [notice: Notice | undefined, say: (text: string) => void] {
+  const [notice, setNotice] = useState<Notice>();
+  const say = useCallback((text: string) => setNotice(text ? { text, id: ++notices } : undefined), []);
+  return [notice, say];
+}
+
+/** Runs one task of a screen at a time: what is started meanwhile is dropped. A failure is said in its own words. */
+export function useTask(): {
+  isBusy: boolean;
+  run: (task: () => Promise<void>, say: (text: string) => void) => Promise<void>;
+} {
+  const [isBusy, setBusy] = useState(false);
+  // Two presses can come before the screen is drawn again.
+  const isRunning = useRef(false);
+  const run = useCallback(async (task: () => Promise<void>, say: (text: string) => void) => {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    setBusy(true);
+    say('');
+    try {
+      await task();
+    } catch (error) {
+      say(failureText(error));
+    } finally {
+      isRunning.current = false;
+      setBusy(false);
+    }
+  }, []);
+  return { isBusy, run };
+}
+
+export function failureText(error: unknown): string {
+  return error instanceof Error && error.message ? error.message : 'Не получилось. Попробуйте ещё раз.';
+}

@@ -1,0 +1,14 @@
+import type { RefObject } from 'react';
+import type { View } from 'react-native';
+
+/** Takes the keyboard's focus into a window that was just shown, unless it is there already. Android does that by itself. */
+export function focusInto(_part: View | null): void {}
+
+/**
+ * For what opens above other content of the same window: the focus goes in, and back to where it was when the part
+ * leaves. The first part of a new window passes false: there the window does both.
+ */
+export function useFocusInside(_part: RefObject<View | null>, _isWanted = true): void {}
+
+/** Properties of a menu's box: the arrow keys go from item to item. */
+export const menuKeys: object | undefined = undefined;

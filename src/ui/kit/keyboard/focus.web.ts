@@ -1,0 +1,42 @@
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import type { View } from 'react-native';
+
+const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]:not([tabindex="-1"])';
+
+const controls = (part: HTMLElement) => [...part.querySelectorAll<HTMLElement>(FOCUSABLE)];
+
+export function focusInto(part: View | null): void {
+  const element = part as HTMLElement | null;
+  if (element && !element.contains(document.activeElement)) controls(element)[0]?.focus();
+}
+
+export function useFocusInside(part: RefObject<View | null>, isWanted = true): void {
+  const before = useRef<Element | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the moment of opening counts
+  useLayoutEffect(() => {
+    if (!isWanted) return;
+    before.current = document.activeElement;
+    focusInto(part.current);
+  }, []);
+  // Not earlier: what lies below may be hidden until the part has left.
+  useEffect(
+    () => () => {
+      const isLost = document.activeElement === document.body || document.activeElement === null;
+      if (isLost && before.current instanceof HTMLElement) before.current.focus();
+    },
+    [],
+  );
+}
+
+const STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = STEPS[event.key];
+  if (!step) return;
+  event.preventDefault();
+  const items = controls(event.currentTarget);
+  const index = items.indexOf(document.activeElement as HTMLElement);
+  items.at((index + step) % items.length)?.focus();
+}
+
+export const menuKeys = { onKeyDown: moveFocus };

@@ -1,0 +1,66 @@
+import { memo, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { appState } from '@/platform/app-state';
+import { askPermission, hasPermission } from '@/platform/device-permission';
+import { openAppSettings } from '@/platform/open-link';
+import { useThemePreference } from '../../theme/theme-preference';
+import { colors, themedStyles } from '../../theme/themed-styles';
+import { SectionText } from '../text/section-text';
+import { androidDefaultTextStyle, uiSize } from '../text/ui-scale';
+
+/** Asks for the camera, or with any other `kind` for the microphone. Out of sight the app asks nothing, and has no access. */
+export async function requestMediaPermission(kind: string): Promise<boolean> {
+  const device = kind === 'camera' ? 'camera' : 'microphone';
+  if (await hasPermission(device)) return true;
+  return appState.current === 'active' && askPermission(device);
+}
+
+// untranslated: parts of words; a notice in another language is compared by its Russian source
+const ACCESS = /разреш|доступ|allow|permission|access/i;
+// untranslated: as above
+const DEVICE = /микрофон|камер|microphone|camera/i;
+
+/** Whether a notice says that the camera or the microphone isn't allowed. */
+export function isMediaPermissionNotice(text: string): boolean {
+  return [text, t(text, [], 'ru')].some(each => ACCESS.test(each) && DEVICE.test(each));
+}
+
+/** Opens the app's page in the system's settings; fails where there is none. */
+export function openMediaSettings(): Promise<void> {
+  return openAppSettings();
+}
+
+/** The way to the settings, or a word on how to find them. */
+export const MediaPermissionHelp = memo(function MediaPermissionHelp() {
+  useLanguage();
+  useThemePreference();
+  const [isLost, setIsLost] = useState(false);
+  return (
+    <View style={styles.help}>
+      <Pressable
+        accessibilityRole="link"
+        onPress={() => void openMediaSettings().catch(() => setIsLost(true))}
+        style={styles.link}
+      >
+        <SectionText style={[androidDefaultTextStyle, looks.link]}>{t('Открыть настройки приложения')}</SectionText>
+      </Pressable>
+      {isLost && (
+        <SectionText style={looks.way}>
+          {t('В настройках приложения включите «Микрофон» и «Камера», затем вернитесь в приложение.')}
+        </SectionText>
+      )}
+    </View>
+  );
+});
+
+const looks = themedStyles(() => ({
+  link: { color: colors.blue },
+  way: { fontSize: uiSize(14), lineHeight: uiSize(20), color: colors.muted },
+}));
+
+const styles = StyleSheet.create({
+  help: { gap: uiSize(8), paddingVertical: uiSize(8) },
+  link: { minHeight: uiSize(40), justifyContent: 'center' },
+});

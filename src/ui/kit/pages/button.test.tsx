@@ -1,0 +1,56 @@
+import { act, cleanup, fireEvent, render } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { buttonSound } from '../../sounds/alerts';
+import { saveThemePreference } from '../../theme/theme-preference';
+import { uiSize } from '../text/ui-scale';
+import { Button } from './button';
+import { Page } from './page';
+
+vi.mock('../../sounds/alerts', () => ({ buttonSound: vi.fn() }));
+
+const label = 'Go';
+
+afterEach(async () => {
+  cleanup();
+  vi.clearAllMocks();
+  await act(() => saveThemePreference('gray-blue'));
+});
+
+test('a press clicks and acts, a disabled button does neither', () => {
+  const press = vi.fn();
+  const { getByRole, rerender } = render(<Button onPress={press}>{label}</Button>);
+  fireEvent.click(getByRole('button', { name: 'Go' }));
+  expect([press.mock.calls.length, vi.mocked(buttonSound).mock.calls.length]).toEqual([1, 1]);
+  rerender(
+    <Button onPress={press} disabled>
+      {label}
+    </Button>,
+  );
+  fireEvent.click(getByRole('button'));
+  expect([press.mock.calls.length, vi.mocked(buttonSound).mock.calls.length]).toEqual([1, 1]);
+});
+
+test('a button follows the theme at once', async () => {
+  const { getByRole } = render(
+    <Button onPress={() => {}} secondary>
+      {label}
+    </Button>,
+  );
+  const background = () => getComputedStyle(getByRole('button')).backgroundColor;
+  expect(background()).toContain('216, 234, 247');
+  await act(() => saveThemePreference('mint'));
+  expect(background()).toContain('228, 243, 236');
+});
+
+test.each([
+  ['connect-code', 36],
+  ['connect:anna', 36],
+  ['connected', 56],
+])('on the page "%s" a button is %s high', (screen, height) => {
+  const { getByRole } = render(
+    <Page screen={screen}>
+      <Button onPress={() => {}}>{label}</Button>
+    </Page>,
+  );
+  expect(Number.parseFloat(getComputedStyle(getByRole('button')).minHeight)).toBeCloseTo(uiSize(height));
+});

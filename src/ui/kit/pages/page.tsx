@@ -1,0 +1,79 @@
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useThemePreference } from '../../theme/theme-preference';
+import { colors } from '../../theme/themed-styles';
+import { useComposerViewport } from '../keyboard/composer-viewport';
+import { useDragDismissal } from '../keyboard/drag-dismissal';
+import { SectionText } from '../text/section-text';
+import { uiSize } from '../text/ui-scale';
+import { LowButtons } from './button';
+import { g } from './page-styles';
+
+/** A scrolling page. `screen` names what it shows: a change leads back to the top, and some screens have a layout of their own. */
+export function Page({ screen, children }: { screen: string; children?: ReactNode }) {
+  useThemePreference();
+  const scroll = useRef<ScrollView>(null);
+  const dismissal = useDragDismissal();
+  const isEntry = screen === 'account-entry' || screen === 'signed-out';
+  const isConnection = /^connect[-:]/.test(screen);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is the new screen that begins at its top
+  useLayoutEffect(() => scroll.current?.scrollTo({ y: 0, animated: false }), [screen]);
+  const area = (
+    <ScrollView
+      ref={scroll}
+      {...dismissal}
+      style={g.flex}
+      contentContainerStyle={[g.page, isEntry && styles.entry, isConnection && styles.connection]}
+      keyboardShouldPersistTaps="handled"
+    >
+      {children}
+    </ScrollView>
+  );
+  if (!isEntry && !isConnection) return area;
+  return (
+    <LowButtons.Provider value={isConnection}>
+      <AccountKeyboardViewport>{area}</AccountKeyboardViewport>
+    </LowButtons.Provider>
+  );
+}
+
+/** Takes the free space and ends above the keyboard. */
+export function AccountKeyboardViewport({ children }: { children?: ReactNode }) {
+  const { ref, onLayout, style } = useComposerViewport();
+  return (
+    <View ref={ref} onLayout={onLayout} collapsable={false} style={[g.flex, style]}>
+      {children}
+    </View>
+  );
+}
+
+type StepProps = { number: number; total: number; title: string; children?: ReactNode };
+
+/** The head of one step among several. */
+export function Step({ number, total, title, children }: StepProps) {
+  useLanguage();
+  useThemePreference();
+  const progress = `${t('ШАГ')} ${number}  ${t('ИЗ')} ${total}`;
+  return (
+    <View style={styles.step}>
+      <SectionText style={g.step}>{progress}</SectionText>
+      <View style={g.track}>
+        {Array.from({ length: total }, (_, index) => index + 1).map(step => (
+          <View key={step} style={[g.segment, step <= number && { backgroundColor: colors.blue }]} />
+        ))}
+      </View>
+      <SectionText accessibilityRole="header" style={g.title}>
+        {title}
+      </SectionText>
+      {children !== undefined && children !== null && <SectionText style={g.body}>{children}</SectionText>}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  entry: { flexGrow: 1, paddingBottom: uiSize(32) },
+  connection: { flexGrow: 1, paddingTop: uiSize(12), paddingBottom: uiSize(8) },
+  step: { gap: uiSize(12) },
+});

@@ -1,0 +1,106 @@
+import { useRef, useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useThemePreference } from '../../theme/theme-preference';
+import { colors, themedStyles } from '../../theme/themed-styles';
+import { focusInto } from '../keyboard/focus';
+import { SectionText } from '../text/section-text';
+import { uiSize } from '../text/ui-scale';
+import { MenuBackdrop } from '../windows/anchored-menu';
+import { SequencedModal } from '../windows/sequenced-modal';
+import { type ContactAvatarMenuProps, contactPictures } from './contact-pictures';
+
+type AvatarMenuProps = Pick<
+  ContactAvatarMenuProps,
+  'name' | 'photo' | 'peer' | 'profilePhoto' | 'allowPhotoChange' | 'onStories' | 'onClose'
+> & {
+  visible: boolean;
+  onDismiss: () => void;
+  /** Stores a new photo, or removes it for an empty text; fails with a text for the user. */
+  applyPhoto: (photo: string) => Promise<void>;
+};
+
+/** The window in which a person's photo is looked at and changed. It stays open until a change has worked. */
+export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose, ...person }: AvatarMenuProps) {
+  useThemePreference();
+  const [busy, setBusy] = useState(false);
+  const [picking, setPicking] = useState(false);
+  const [error, setError] = useState('');
+  const isApplying = useRef(false);
+  const card = useRef<View>(null);
+  const Menu = contactPictures()?.ContactAvatarMenu;
+  const whenFree = (action: () => void) => () => {
+    if (!busy && !picking) action();
+  };
+  const close = whenFree(onClose);
+
+  const apply = async (photo: string) => {
+    // A second choice can arrive before this component was drawn as busy.
+    if (isApplying.current || !visible) return;
+    isApplying.current = true;
+    setBusy(true);
+    setError('');
+    try {
+      await applyPhoto(photo);
+      onClose();
+    } catch (failure) {
+      setError(t(failure instanceof Error ? failure.message : String(failure)));
+    } finally {
+      isApplying.current = false;
+      setBusy(false);
+    }
+  };
+
+  return (
+    <SequencedModal
+      visible={visible}
+      transparent
+      animationType="fade"
+      onRequestClose={close}
+      onDismiss={onDismiss}
+      onShow={() => focusInto(card.current)}
+    >
+      <View style={styles.window}>
+        <MenuBackdrop onDismiss={close} color="#102b4480" />
+        <View ref={card} style={looks.card}>
+          <ScrollView style={styles.content} keyboardShouldPersistTaps="handled">
+            {Menu && (
+              <Menu
+                {...person}
+                busy={busy}
+                picking={picking}
+                onBusy={setPicking}
+                onPhoto={photo => void apply(photo)}
+                onError={setError}
+                onClose={close}
+                onStories={whenFree(onStories)}
+              />
+            )}
+            {error !== '' && (
+              <SectionText accessibilityRole="alert" style={looks.error}>
+                {error}
+              </SectionText>
+            )}
+          </ScrollView>
+        </View>
+      </View>
+    </SequencedModal>
+  );
+}
+
+const looks = themedStyles(() => ({
+  card: {
+    width: '100%',
+    maxWidth: uiSize(420),
+    maxHeight: '92%',
+    borderRadius: uiSize(24),
+    overflow: 'hidden',
+    backgroundColor: colors.surface,
+  },
+  error: { padding: uiSize(16), fontSize: uiSize(15), lineHeight: uiSize(21), color: colors.red },
+}));
+
+const styles = StyleSheet.create({
+  window: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: uiSize(16) },
+  content: { flexGrow: 0 },
+});

@@ -1,0 +1,79 @@
+import { memo, useEffect, useId, useState } from 'react';
+import { Animated, Easing, StyleSheet, View } from 'react-native';
+import { Circle, Defs, RadialGradient, Stop, Svg } from 'react-native-svg';
+import { useReducedMotion } from '../../theme/reduced-motion';
+import { uiSize } from '../text/ui-scale';
+import { useAppVisible } from '../windows/chat-cover';
+import { AvatarPicture } from './avatar-picture';
+
+const BREATH_MS = 1800;
+
+type CallAvatarProps = {
+  name: string;
+  photo?: string;
+  /** Of the picture and of its halo, in design units. */
+  size?: number;
+  halo?: number;
+};
+
+/** The person one talks to, in a halo that breathes. */
+export const CallAvatar = memo(function CallAvatar({ name, photo, size = 220, halo = 260 }: CallAvatarProps) {
+  const breath = useBreath();
+  // A reference inside a drawing may hold no colon.
+  const id = `halo-${useId().replace(/\W/g, '')}`;
+  const disc = size + 3 * (halo - size);
+  const rim = size / disc;
+  const side = uiSize(disc);
+  const shift = uiSize((halo - disc) / 2);
+  const opacity = breath.interpolate({ inputRange: [0, 1], outputRange: [0.55, 0.95] });
+  const scale = breath.interpolate({ inputRange: [0, 1], outputRange: [1, 1.035] });
+  return (
+    <View style={[styles.box, { width: uiSize(halo), height: uiSize(halo) }]}>
+      <Animated.View
+        style={[styles.glow, { top: shift, left: shift, width: side, height: side, opacity, transform: [{ scale }] }]}
+      >
+        <Svg width={side} height={side} viewBox="0 0 100 100" aria-hidden>
+          <Defs>
+            <RadialGradient id={id} cx="50%" cy="50%" r="50%">
+              <Stop offset={0} stopColor="#adc2f1" stopOpacity={0.85} />
+              <Stop offset={rim} stopColor="#adc2f1" stopOpacity={0.85} />
+              <Stop offset={(1 + rim) / 2} stopColor="#c29adb" stopOpacity={0.35} />
+              <Stop offset={1} stopColor="#c29adb" stopOpacity={0} />
+            </RadialGradient>
+          </Defs>
+          <Circle cx={50} cy={50} r={50} fill={`url(#${id})`} />
+        </Svg>
+      </Animated.View>
+      <AvatarPicture name={name} photo={photo} large size={uiSize(size)} outlineColor="#a9b6dc" />
+    </View>
+  );
+});
+
+/** From 0 to 1 and back, for as long as somebody can see it and wants things to move; else 0. */
+function useBreath(): Animated.Value {
+  const [breath] = useState(() => new Animated.Value(0));
+  const isStill = useReducedMotion();
+  const isInFront = useAppVisible();
+  const isBreathing = isInFront && !isStill;
+  useEffect(() => {
+    breath.setValue(0);
+    if (!isBreathing) return;
+    const go = (toValue: number) =>
+      Animated.timing(breath, {
+        toValue,
+        duration: BREATH_MS,
+        easing: Easing.inOut(Easing.sin),
+        useNativeDriver: true,
+        isInteraction: false,
+      });
+    const loop = Animated.loop(Animated.sequence([go(1), go(0)]));
+    loop.start();
+    return () => loop.stop();
+  }, [breath, isBreathing]);
+  return breath;
+}
+
+const styles = StyleSheet.create({
+  box: { marginVertical: uiSize(10), alignItems: 'center', justifyContent: 'center' },
+  glow: { position: 'absolute', pointerEvents: 'none' },
+});
