@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
 import { rememberTestingContactKeys } from '@/model/contacts/unshareable-contacts';
 import type { ServerClient } from '../client/server-client';
@@ -84,6 +85,8 @@ export const contactAndDeviceOperations = {
   /** Brings the device's pairings in line with the server's, and deletes what is left of ended ones. */
   async syncContactRemovals(this: ServerClient): Promise<void> {
     const reply = await this.contactRemovals();
+    // Whoever signed in meanwhile may know the same people, and must not lose their chats by this profile's list.
+    this.bindOutboundOwner((await getIdentity()).publicKey);
     await reconcileContactRemovals(isRecord(reply) ? reply.items : undefined);
   },
 
