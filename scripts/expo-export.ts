@@ -1,5 +1,5 @@
-import { existsSync, renameSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { PROJECT, requirePackageProgram } from './run-program';
 
 /**
@@ -9,6 +9,7 @@ import { PROJECT, requirePackageProgram } from './run-program';
 export async function exportApp(platform: 'web' | 'android', finish?: (folder: string) => void): Promise<void> {
   const folder = join(PROJECT, 'build', platform);
   const fresh = `${folder}.${process.pid}`;
+  removeBrokenOff(folder);
   try {
     await requirePackageProgram(
       `The ${platform} build failed.`,
@@ -21,5 +22,23 @@ export async function exportApp(platform: 'web' | 'android', finish?: (folder: s
     renameSync(fresh, folder);
   } finally {
     rmSync(fresh, { recursive: true, force: true });
+  }
+}
+
+/** What builds have left behind that were killed: their folders end with the number of a process that is gone. */
+function removeBrokenOff(folder: string): void {
+  if (!existsSync(dirname(folder))) return;
+  for (const name of readdirSync(dirname(folder))) {
+    const builder = Number(name.startsWith(`${basename(folder)}.`) && name.slice(basename(folder).length + 1));
+    if (builder && !isRunning(builder)) rmSync(join(dirname(folder), name), { recursive: true, force: true });
+  }
+}
+
+function isRunning(id: number): boolean {
+  try {
+    process.kill(id, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }

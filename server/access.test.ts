@@ -80,6 +80,14 @@ it('a stranger gets no further than the door', async () => {
   }
   expect((await stranger.post('/api/accounts/backup', { revision: 1, vault: someVault() })).status).toBe(401);
   expect((await stranger.get('/api/unknown')).status).toBe(404);
+  // A device whose token was replaced learns so, however much it sends; and nobody fills the memory from outside.
+  const [long, tooLong] = [{ text: 'x'.repeat(4e6) }, { text: 'x'.repeat(9e6) }];
+  expect((await stranger.post('/api/envelope', long)).status).toBe(401);
+  expect((await stranger.post('/api/accounts/create', long)).status).toBe(413);
+  expect((await anna.post('/api/envelope', tooLong)).status).toBe(413);
+  const headers = { 'Content-Type': 'constructor' };
+  const odd = await anna.request('/api/files/parts', { method: 'POST', headers, body: JSON.stringify(tooLong) });
+  expect(odd.status).toBe(413);
 });
 
 it('refuses what no client sends', async () => {

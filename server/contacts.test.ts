@@ -1,10 +1,12 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type RunningServer, startServer } from './start';
 import { connect, randomHex, registeredPerson, sendMessage, TestPerson } from './testing/test-person';
 
 let time = Date.now();
 let server: RunningServer;
 beforeAll(async () => {
+  // The server clears up every ten seconds: here when a test says so.
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   server = await startServer({ development: true, now: () => time, log: () => {}, invites: ['a'.repeat(64)] });
 });
 afterAll(() => server.close());
@@ -78,6 +80,25 @@ describe('contact codes', () => {
     expect(await claim(zoya, declined.code)).toBe(404);
     time += 86_400_001;
     expect(await claim(zoya, old.code)).toBe(404);
+    vi.advanceTimersByTime(10_000);
+    const again = await dina.post('/api/contact-codes/create', { id: old.id, name: 'Дина', automatic: true });
+    expect(again.body.state).toBe('expired');
+
+    // Who types the code of a contact that has ended must not be told that they are connected.
+    await dina.post('/api/contacts/remove', { peer: egor.key, id: randomHex(32) });
+    expect(await claim(egor, taken.code)).toBe(409);
+  });
+
+  it('never stand for somebody else later', async () => {
+    const [dina, zoya] = await Promise.all([person('dina'), person('zoya')]);
+    const request = { id: randomHex(32), name: 'Дина', automatic: true };
+    const issued = (await dina.post('/api/contact-codes/create', request)).body;
+    const { key: publicKey, login, proof } = dina;
+    await dina.post('/api/accounts/delete', { publicKey, login, proof, requestId: randomHex(64) });
+    const again = (await zoya.post('/api/contact-codes/create', request)).body;
+    expect(again.state).toBe('ready');
+    expect(again.code).not.toBe(issued.code);
+    expect(again.setupToken).not.toBe(issued.setupToken);
   });
 });
 

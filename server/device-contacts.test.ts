@@ -55,6 +55,15 @@ it('keeps the contact list of a device right through every change of a pair', as
   await connect(me, linked);
   expect(await refresh()).toEqual(['coded', 'dialled', 'linked']);
 
+  // Somebody who deletes their account and begins anew with the same key is a new contact.
+  const { key, login, proof } = dialled;
+  await dialled.post('/api/accounts/delete', { publicKey: key, login, proof, requestId: randomHex(64) });
+  expect(await refresh()).toEqual(['coded', 'linked']);
+  await dialled.create(await dialled.confirmEmail(server));
+  expect(await refresh()).toEqual(['coded', 'linked']);
+  await connect(dialled, me);
+  expect(await refresh()).toEqual(['coded', 'dialled', 'linked']);
+
   await coded.post('/api/groups/profile', { name: 'Кодя', revision: Date.now(), photo: '' });
   const { pairEpoch } = (await listContacts()).find(({ name }) => name === 'coded')!;
   const items = [{ peer: coded.key, pairEpoch, revision: -1 }];

@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, connect as openSocket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, it } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
 import { startServer } from './start';
 import { connect, randomHex, registeredPerson, sendMessage, someBox } from './testing/test-person';
 
@@ -28,15 +28,15 @@ async function run(settings: Record<string, string>) {
     output.on('data', (data: Buffer) => lines.push(...data.toString().trim().split('\n')));
   }
   await expect.poll(() => lines.length, { timeout: 15_000 }).toBeGreaterThan(0);
-  const codeFor = (email: string) => lines.findLast(line => line.includes(email))?.split(': ')[1];
+  // The reply may be here before the line.
+  const codeFor = (email: string) => vi.waitFor(() => lines.findLast(line => line.includes(email))!.split(': ')[1]);
   return { child, lines, ended, codeFor, url: lines[0]!.split(' ').at(-1)! };
 }
 
 it('what was answered outlives a kill at any moment', async () => {
   let server = await run({});
-  const handle = { ...server, port: 0, serverId: '', close: async () => {} };
-  const anna = await registeredPerson('anna', handle);
-  const boris = await registeredPerson('boris', handle);
+  const anna = await registeredPerson('anna', server);
+  const boris = await registeredPerson('boris', server);
   const epoch = await connect(anna, boris);
   const file = { id: randomHex(32), recipient: boris.key, pairEpoch: epoch, bytes: 262_145, parts: 2, ...someBox() };
   await anna.post('/api/files/start', file);
@@ -123,5 +123,17 @@ it('delivers the browser app, and nothing beside it', async () => {
     expect({ path, status, leaks: text.includes('secret') }).toEqual({ path, status: 404, leaks: false });
   }
   expect((await get('/health')).text).toBe('{"ok":true,"version":1}');
+
+  // Files that stay open behind people who left would soon be all that the server may open.
+  writeFileSync(join(site, 'film.mp4'), Buffer.alloc(2 ** 24));
+  const openFiles = () => readdirSync('/dev/fd').length;
+  const before = openFiles();
+  for (let visitors = 0; visitors < 30; visitors++) {
+    const socket = openSocket(server.port, '127.0.0.1').on('error', () => {});
+    socket.write('GET /film.mp4 HTTP/1.1\r\nHost: localhost\r\n\r\n');
+    await once(socket, 'data');
+    socket.destroy();
+  }
+  await expect.poll(openFiles).toBeLessThan(before + 15);
   await server.close();
 });

@@ -149,6 +149,7 @@ function openWork(folder: string, settings: ServerSettings) {
   const upkeep = setInterval(() => {
     try {
       tries.sweep();
+      server.instances.sweep();
       sweep(sql, expiring, now());
       database.pragma('incremental_vacuum(256)');
     } catch (error) {

@@ -11,7 +11,7 @@ if (area !== undefined && !/^[a-z]+(-[a-z]+)*$/.test(area)) {
   process.exit(2);
 }
 
-const missing = findMissingTexts(paths.length ? paths : ['src']);
+const missing = findMissingTexts(paths.length ? paths : ['src', 'server']);
 for (const text of missing) console.log(describeMissingText(text));
 console.log(missing.length ? `${missing.length} texts to see to` : 'Every text is translated.');
 

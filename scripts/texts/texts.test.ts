@@ -3,8 +3,8 @@ import { describeMissingText, findMissingTexts } from './missing-texts';
 import { findRussianTexts } from './russian-texts';
 import { readTextFiles } from './text-files';
 
-test('every Russian text of the app has its four translations (see "How to add a text" in CONTRIBUTING.md)', () => {
-  expect(findMissingTexts(['src']).map(describeMissingText).join('\n')).toBe('');
+test('every Russian text of the app and its server has its four translations (see "How to add a text" in CONTRIBUTING.md)', () => {
+  expect(findMissingTexts(['src', 'server']).map(describeMissingText).join('\n')).toBe('');
 });
 
 test('translations keep the placeholders of their source, and the blanks that join them to a name or number', () => {

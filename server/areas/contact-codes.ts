@@ -20,7 +20,7 @@ interface CodeRow {
   readonly issuer_name: string;
   readonly automatic: 0 | 1;
   readonly state: State;
-  /** Nothing for an accepted code: its id must stay spent as long as its issuer may send it again. */
+  /** Nothing for an accepted code. */
   readonly expires: number | null;
   readonly waiting: string | null;
   readonly waiting_name: string | null;
@@ -41,7 +41,10 @@ interface CodeItem {
   setupToken?: string;
 }
 
-/** Short codes by which two people with a login become contacts. */
+/**
+ * Short codes by which two people with a login become contacts. None is ever forgotten: devices ask again and again under
+ * the same id, and a code that had run out would work again for everybody who still has it.
+ */
 export const contactCodes: Area = {
   tables: `
     CREATE TABLE IF NOT EXISTS contact_codes (
@@ -60,9 +63,7 @@ export const contactCodes: Area = {
     ) STRICT;
     CREATE INDEX IF NOT EXISTS contact_codes_by_issuer ON contact_codes (issuer);
     CREATE INDEX IF NOT EXISTS contact_codes_by_claimer ON contact_codes (claimer);
-    CREATE INDEX IF NOT EXISTS contact_codes_by_waiting ON contact_codes (waiting);
-    CREATE INDEX IF NOT EXISTS contact_codes_by_expiry ON contact_codes (expires);`,
-  expiring: ['contact_codes'],
+    CREATE INDEX IF NOT EXISTS contact_codes_by_waiting ON contact_codes (waiting);`,
   open(server) {
     const { sql } = server;
 
@@ -82,21 +83,21 @@ export const contactCodes: Area = {
           const name = readContactName(body.name);
           const isAutomatic = body.automatic === true ? 1 : 0;
           const held = findCode(server, id);
-          if (held && held.issuer !== caller.key) throw new Refusal(409, 'Этот код уже использован.');
+          if (held && held.issuer !== caller.key) throw usedCode();
           if (!held) {
             server.tries.spend(`codes of ${caller.key}`, 100, DAY_MS);
             sql(
               `INSERT INTO contact_codes (id, issuer, issuer_name, code_hash, automatic, state, expires)
                VALUES (?, ?, ?, ?, ?, 'ready', ?)`,
-            ).run(id, caller.key, name, digest(codeOf(server, id)), isAutomatic, server.now() + DAY_MS);
+            ).run(id, caller.key, name, digest(codeOf(server, caller.key, id)), isAutomatic, server.now() + DAY_MS);
           }
           const row = findCode(server, id)!;
           const item = itemFor(server, caller.key, row);
           if (row.state !== 'ready') return item;
           return {
             ...item,
-            code: codeOf(server, id).replace(/.{4}(?=.)/g, '$&-'),
-            setupToken: setupTokenOf(server, id),
+            code: codeOf(server, caller.key, id).replace(/.{4}(?=.)/g, '$&-'),
+            setupToken: setupTokenOf(server, caller.key, id),
           };
         }),
 
@@ -113,7 +114,7 @@ export const contactCodes: Area = {
           const name = readContactName(body.name);
           const row = findTypedCode(server, caller.key, body.code);
           // The answer to the first try may have been lost.
-          if (row.state !== 'ready' && row.claimer !== caller.key) throw usedCode();
+          if (row.state !== 'ready' && !isClaimedBy(server, caller.key, row)) throw usedCode();
           if (row.state === 'ready') {
             sql(
               `UPDATE contact_codes SET state = 'claimed', claimer = ?, claimer_name = ?, expires = ? WHERE id = ?`,
@@ -138,7 +139,7 @@ export const contactCodes: Area = {
             );
           } else if (row.state === 'claimed') {
             accept(server, row.id, caller.key, row.claimer!);
-          } else if (row.state !== 'accepted') {
+          } else if (row.state !== 'accepted' || !isListed(server, row)) {
             throw usedCode();
           }
           server.events.changed([caller.key, row.claimer ?? row.waiting ?? caller.key], 'personal');
@@ -150,13 +151,13 @@ export const contactCodes: Area = {
           const name = readContactName(body.name);
           const token = readText(body.token, 97, 97);
           const row = findCode(server, token.slice(0, 32));
-          if (!row || !isSame(token, setupTokenOf(server, row.id)) || row.issuer === caller.key) {
-            throw new Refusal(404, 'Приглашение больше не действует. Попросите новое.');
+          if (!row || !isSame(token, setupTokenOf(server, row.issuer, row.id)) || row.issuer === caller.key) {
+            throw new Refusal(404, 'Приглашение уже использовано или устарело. Попросите новое.');
           }
           if (row.state === 'ready') {
             sql('UPDATE contact_codes SET waiting = ?, waiting_name = ? WHERE id = ?').run(caller.key, name, row.id);
             server.events.changed([row.issuer, caller.key], 'personal');
-          } else if (row.claimer !== caller.key) {
+          } else if (!isClaimedBy(server, caller.key, row)) {
             throw usedCode();
           }
           return { state: row.state, peer: { name: row.issuer_name } };
@@ -233,6 +234,11 @@ function isListed(server: Server, row: CodeRow): boolean {
   return pair?.active === 1 && pair.epoch === row.epoch;
 }
 
+/** Whether somebody only repeats what they did with the code. Once the contact has ended, the code is of no more use. */
+function isClaimedBy(server: Server, caller: string, row: CodeRow): boolean {
+  return row.claimer === caller && isListed(server, row);
+}
+
 function itemFor(server: Server, viewer: string, row: CodeRow): CodeItem {
   const isOutgoing = row.issuer === viewer;
   const peer = isOutgoing ? row.claimer : row.issuer;
@@ -249,12 +255,15 @@ function itemFor(server: Server, viewer: string, row: CodeRow): CodeItem {
   };
 }
 
-/** 16 characters that can't be mistaken for each other. The server works them out from the id and stores no code. */
-function codeOf({ secret }: Server, id: string): string {
-  const bytes = Buffer.from(secret.derive('contact code', id), 'hex');
+/**
+ * 16 characters that can't be mistaken for each other. The server works them out and stores no code. The issuer counts:
+ * when an account is gone, nobody else may get its codes by their ids, and be taken for that person.
+ */
+function codeOf({ secret }: Server, issuer: string, id: string): string {
+  const bytes = Buffer.from(secret.derive('contact code', issuer + id), 'hex');
   return Array.from(bytes.subarray(0, 16), byte => ALPHABET[byte % ALPHABET.length]).join('');
 }
 
-function setupTokenOf({ secret }: Server, id: string): string {
-  return `${id}.${secret.derive('setup token', id)}`;
+function setupTokenOf({ secret }: Server, issuer: string, id: string): string {
+  return `${id}.${secret.derive('setup token', issuer + id)}`;
 }

@@ -1,5 +1,5 @@
-import { readFlag, readId, readKey } from '../ground/fields';
-import { Refusal } from '../ground/refusal';
+import { invalid, readFlag, readId, readKey } from '../ground/fields';
+import { INVALID_REQUEST, Refusal } from '../ground/refusal';
 import { type Area, forPeople, type Server } from '../ground/server';
 import { RETENTION_MS } from '../records/inbox';
 import { endPair, initialEpoch, type Pair, pairTables } from '../records/pairs';
@@ -55,7 +55,7 @@ export const contacts: Area = {
           ).get(caller.key, id);
           if (answered) {
             const removal = JSON.parse(answered.removal) as Removal;
-            if (removal.peer !== peer) throw new Refusal(409, 'Этот запрос относится к другому контакту.');
+            if (removal.peer !== peer) throw new Refusal(409, INVALID_REQUEST);
             return removal;
           }
           // A contact that came from a card was never paired here: its owner must still get rid of it.
@@ -82,7 +82,7 @@ export const contacts: Area = {
           if (!readFlag(body.blocked)) {
             sql('DELETE FROM blocks WHERE owner = ? AND peer = ?').run(caller.key, peer);
           } else {
-            if (peer === caller.key) throw new Refusal(400, 'Нельзя заблокировать себя.');
+            if (peer === caller.key) throw invalid();
             sql('INSERT OR IGNORE INTO blocks VALUES (?, ?)').run(caller.key, peer);
           }
           const peers = blockedBy(caller.key);

@@ -13,11 +13,18 @@ import {
   readPartFrame,
   writePartFrame,
 } from '../records/file-part-frames';
-import { envelopeState, LONGEST_CIPHERTEXT, postEnvelope, RETENTION_MS } from '../records/inbox';
+import {
+  envelopeState,
+  idTaken,
+  LONGEST_CIPHERTEXT,
+  postEnvelope,
+  RETENTION_MS,
+  tooMuchWaiting,
+} from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
 
 const PART_BYTES = 262_144;
-/** Files that one sender may have waiting, by their own size. */
+/** What one sender may have waiting: every part counts as a full one, and the headers as they are. */
 const MOST_WAITING_BYTES = 4 * 2 ** 30;
 
 type State = 'open' | 'delivered' | 'withdrawn';
@@ -51,7 +58,7 @@ export const files: Area = {
       UNIQUE (sender, id)
     ) STRICT;
     CREATE INDEX IF NOT EXISTS files_by_recipient ON files (recipient);
-    CREATE INDEX IF NOT EXISTS open_files ON files (sender, bytes) WHERE state = 'open';
+    CREATE INDEX IF NOT EXISTS waiting_files ON files (sender) WHERE state = 'open';
     CREATE INDEX IF NOT EXISTS files_by_expiry ON files (expires);
     CREATE TABLE IF NOT EXISTS file_parts (
       file INTEGER NOT NULL REFERENCES files ON DELETE CASCADE,
@@ -92,7 +99,7 @@ export const files: Area = {
             storeParts(server, caller.key, batch.id, batch.parts);
             return { ok: true, uploaded: batch.parts.map(({ part }) => part) };
           },
-          { binary: { [FILE_PARTS_TYPE]: LONGEST_BATCH } },
+          { binary: new Map([[FILE_PARTS_TYPE, LONGEST_BATCH]]) },
         ),
 
         'GET /api/files/status': forPeople(({ query }, caller) => {
@@ -182,15 +189,15 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
 
   let file = findFile(server, sender, id);
   const envelope = envelopeState(server, recipient, sender, id);
-  if (file?.state === 'withdrawn' || envelope === 'withdrawn') throw withdrawnFile();
+  if (file?.state === 'withdrawn' || envelope === 'withdrawn') throw goneFile();
   const isSameFile = file?.recipient === recipient && file.bytes === bytes && file.header_digest === headerDigest;
-  if (file && !isSameFile) throw new Refusal(409, 'Под этим номером уже отправлен другой файл.');
+  if (file && !isSameFile) throw idTaken();
   if (!file && envelope !== 'taken') {
-    const waiting = sql<{ bytes: number | null }>(
-      `SELECT sum(bytes) AS bytes FROM files WHERE sender = ? AND state = 'open'`,
-    ).get(sender);
-    if ((waiting?.bytes ?? 0) + bytes > MOST_WAITING_BYTES) {
-      throw new Refusal(429, 'Слишком много файлов ждут доставки. Попробуйте позже.');
+    const waiting = sql<{ bytes: number }>(
+      `SELECT total(parts * ${PART_BYTES} + length(ciphertext)) AS bytes FROM files WHERE sender = ? AND state = 'open'`,
+    ).get(sender)!;
+    if (waiting.bytes + parts * PART_BYTES + header.ciphertext.length > MOST_WAITING_BYTES) {
+      throw tooMuchWaiting();
     }
     sql(
       `INSERT INTO files (sender, recipient, id, state, bytes, parts, expires, header_digest, nonce, ciphertext)
@@ -226,20 +233,22 @@ function findFile({ sql }: Server, sender: string, id: string): FileRow | undefi
 function requireOwnFile(server: Server, sender: string, id: string): FileRow {
   const file = findFile(server, sender, id);
   if (!file) throw new Refusal(404, 'Файл не найден. Отправьте его ещё раз.');
-  if (file.state === 'withdrawn') throw withdrawnFile();
+  if (file.state === 'withdrawn') throw goneFile();
   return file;
 }
 
 function requireReceivedFile(server: Server, recipient: string, query: URLSearchParams): FileRow {
   const file = findFile(server, readKey(query.get('sender')), readId(query.get('id')));
-  if (!file) throw new Refusal(404, 'Файл не найден.');
+  if (!file) throw goneFile(404);
   if (file.recipient !== recipient) throw new Refusal(403, 'Этот файл отправлен не вам.');
-  if (file.state !== 'open') throw withdrawnFile();
+  if (file.state !== 'open') throw goneFile();
   return file;
 }
 
-function withdrawnFile(): Refusal {
-  return new Refusal(410, 'Файл больше не доступен.');
+/** Devices know this text: they show the file as gone, without a word of failure. */
+function goneFile(status = 410): Refusal {
+  // untranslated: it is never shown
+  return new Refusal(status, 'Срок хранения файла истёк или отправка отменена.');
 }
 
 function readPart(value: unknown): PartBytes {
@@ -268,7 +277,7 @@ function loadPart({ sql }: Server, { file }: FileRow, part: number): PartBytes {
     file,
     part,
   );
-  if (!stored) throw new Refusal(425, 'Этот фрагмент ещё не загружен.');
+  if (!stored) throw new Refusal(425, 'Файл ещё загружается.');
   return stored;
 }
 

@@ -26,6 +26,7 @@ export const invitations: Area = {
       guest TEXT,
       receipt TEXT
     ) STRICT;
+    CREATE INDEX IF NOT EXISTS invitations_by_issuer ON invitations (issuer);
     CREATE INDEX IF NOT EXISTS invitations_by_expiry ON invitations (expires);
     CREATE TABLE IF NOT EXISTS used_invites (token_hash TEXT PRIMARY KEY, guest TEXT NOT NULL) STRICT;`,
   expiring: ['invitations'],

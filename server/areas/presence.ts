@@ -4,7 +4,7 @@ import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople } from '../ground/server';
 import type { Instance, Presence } from '../records/instances';
-import { reachablePeers } from '../records/pairs';
+import { isReachable, reachablePeers } from '../records/pairs';
 
 const PAGE = 200;
 const LONGEST_AUDIENCE = 8192;
@@ -30,6 +30,15 @@ export const presence: Area = {
       };
     }
 
+    /** The list that a client sent before, as long as both sides mean the same one. */
+    function requireAudience(caller: string, instance: string, version: unknown): Instance['audience'] {
+      const audience = instances.find(caller, instance)?.audience;
+      if (!audience || audience.version !== version) {
+        throw new Refusal(409, 'Обновите список контактов и повторите действие.');
+      }
+      return audience;
+    }
+
     /** The last signal of each writer to each reader. */
     const signals = new Map<string, { instance: string; seq: number; isWriting: boolean; until: number }>();
 
@@ -38,10 +47,9 @@ export const presence: Area = {
         'POST /api/presence': forPeople(({ body }, caller) => {
           const instance = readText(body.instance, 1, 64);
           const audience =
-            body.peers === undefined ? instances.find(caller.key, instance)?.audience : readAudience(body.peers);
-          if (!audience || (body.peers === undefined && body.audienceVersion !== audience.version)) {
-            throw new Refusal(409, 'Отправьте список контактов ещё раз.');
-          }
+            body.peers === undefined
+              ? requireAudience(caller.key, instance, body.audienceVersion)
+              : readAudience(body.peers);
           instances.report(caller.key, instance, {
             visible: readFlag(body.visible),
             busy: readFlag(body.busy),
@@ -52,17 +60,14 @@ export const presence: Area = {
         }),
 
         'POST /api/presence/page': forPeople(({ body }, caller) => {
-          const audience = instances.find(caller.key, readText(body.instance, 1, 64))?.audience;
-          if (audience?.version !== body.audienceVersion) {
-            throw new Refusal(409, 'Отправьте список контактов ещё раз.');
-          }
-          return page(caller.key, audience!, readInteger(body.offset, 0, LONGEST_AUDIENCE));
+          const audience = requireAudience(caller.key, readText(body.instance, 1, 64), body.audienceVersion);
+          return page(caller.key, audience, readInteger(body.offset, 0, LONGEST_AUDIENCE));
         }),
 
         'POST /api/typing': forPeople(({ body }, caller) => {
           if (body.groupId !== undefined) throw new Refusal(404, 'Общий чат не найден.');
           const peer = readKey(body.peer);
-          if (!reachablePeers(server, caller.key).has(peer)) return { peers: [] };
+          if (!isReachable(server, caller.key, peer)) return { peers: [] };
           for (const [pair, { until }] of signals) if (until <= server.now()) signals.delete(pair);
           if (body.active !== undefined) {
             const pair = `${caller.key} ${peer}`;

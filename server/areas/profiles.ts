@@ -1,7 +1,7 @@
 import { isRecord } from '@/basics/record-checks';
 import { invalid, readInteger, readKey, readList, readText } from '../ground/fields';
 import { type Area, forPeople, OK } from '../ground/server';
-import { findPair, reachablePeers } from '../records/pairs';
+import { findPair, isReachable } from '../records/pairs';
 
 const MOST_PREVIOUS_NAMES = 32;
 const LONGEST_PHOTO = 90_000;
@@ -55,9 +55,8 @@ export const profiles: Area = {
             if (!isRecord(item)) throw invalid();
             return { peer: readKey(item.peer), pairEpoch: item.pairEpoch, revision: readInteger(item.revision, -1) };
           });
-          const peers = reachablePeers(server, caller.key);
           const items = asked.flatMap(({ peer, pairEpoch, revision }) => {
-            const profile = peers.has(peer) ? find(peer) : undefined;
+            const profile = isReachable(server, caller.key, peer) ? find(peer) : undefined;
             if (!profile || profile.revision <= revision || !isReadableName(profile.name)) return [];
             if (pairEpoch !== undefined && findPair(server, caller.key, peer)?.epoch !== pairEpoch) return [];
             return [{ peer, profile: publishedProfile(profile) }];

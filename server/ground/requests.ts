@@ -4,10 +4,14 @@ import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { Person } from '../records/people';
 import { invalid } from './fields';
 import { isAllowedOrigin } from './origins';
-import { Refusal } from './refusal';
-import { Reply, type Request, type Route } from './server';
+import { INVALID_REQUEST, Refusal } from './refusal';
+import { Reply, type Request, type Route, requireCaller } from './server';
 
 const LONGEST_JSON = 8 * 2 ** 20;
+/** Who is still at the door sends a sealed profile at most. */
+const LONGEST_JSON_OF_STRANGERS = 2 ** 18;
+/** How much more of a refused body is awaited. */
+const LONGEST_REST = 2 * LONGEST_JSON;
 
 const PREFLIGHT = {
   'Access-Control-Allow-Methods': 'GET, POST',
@@ -29,11 +33,13 @@ export async function answerApi(api: ApiContext, request: IncomingMessage, respo
   const { origin, host } = request.headers;
   if (origin !== undefined) response.setHeader('Vary', 'Origin');
   try {
+    // untranslated: the browser keeps it from the page
     if (!isAllowedOrigin(origin, host)) throw new Refusal(403, 'Доступ с этой страницы запрещён.');
     if (origin !== undefined) response.setHeader('Access-Control-Allow-Origin', origin);
     if (request.method === 'OPTIONS') return void response.writeHead(204, PREFLIGHT).end();
     send(response, await carryOut(api, request, url));
   } catch (error) {
+    if (!request.complete) await passRest(request);
     if (request.destroyed && !request.complete) return;
     if (!(error instanceof Refusal)) api.log(`${request.method} ${url.pathname}: ${(error as Error).stack}`);
     // A body that wasn't read to its end would be taken for the next request.
@@ -51,6 +57,8 @@ async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): P
   if (!route) throw new Refusal(404, 'Сервер не знает такого запроса.');
 
   const bearer = /^Bearer ([0-9a-f]{64})$/.exec(headers.authorization ?? '')?.[1];
+  const findCaller = () => (bearer === undefined ? undefined : api.personByToken(bearer));
+  if (route.needsToken) requireCaller(findCaller());
   const content = incoming.method === 'POST' ? await readContent(incoming, route) : { body: {} };
   const request: Request = {
     query: url.searchParams,
@@ -62,7 +70,7 @@ async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): P
   // One transaction for the token check and the work: a token that was replaced meanwhile does nothing more.
   const answer = api.database.transaction(() => {
     try {
-      return route.answer(request, bearer === undefined ? undefined : api.personByToken(bearer));
+      return route.answer(request, findCaller());
     } catch (error) {
       if (error instanceof Refusal && error.keepsChanges) return refusalReply(error);
       throw error;
@@ -73,12 +81,13 @@ async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): P
 
 async function readContent(request: IncomingMessage, route: Route): Promise<{ body: UnknownRecord; bytes?: Buffer }> {
   const type = request.headers['content-type']?.split(';')[0]?.trim() ?? '';
-  const longestBinary = route.binary?.[type];
+  const longestBinary = route.binary?.get(type);
   if (longestBinary !== undefined) {
-    if (request.headers['content-length'] === undefined) throw new Refusal(411, 'Не указана длина данных.');
+    if (request.headers['content-length'] === undefined) throw new Refusal(411, INVALID_REQUEST);
     return { body: {}, bytes: await readBody(request, longestBinary) };
   }
-  const text = (await readBody(request, LONGEST_JSON)).toString('utf8');
+  const longest = route.needsToken ? LONGEST_JSON : LONGEST_JSON_OF_STRANGERS;
+  const text = (await readBody(request, longest)).toString('utf8');
   let body: unknown;
   try {
     body = JSON.parse(text);
@@ -98,11 +107,25 @@ async function readBody(request: IncomingMessage, longest: number): Promise<Buff
     let size = 0;
     request.on('data', (chunk: Buffer) => {
       size += chunk.length;
-      if (size > longest) reject(tooLong());
-      else chunks.push(chunk);
+      if (size <= longest) return void chunks.push(chunk);
+      chunks.length = 0;
+      reject(tooLong());
     });
     request.on('end', () => resolve(Buffer.concat(chunks)));
     request.on('error', reject);
+  });
+}
+
+/** Lets the rest of a refused body go by: somebody who is still sending when the connection ends misses the answer. */
+function passRest(request: IncomingMessage): Promise<void> {
+  return new Promise(resolve => {
+    let passed = 0;
+    request.on('data', (chunk: Buffer) => {
+      passed += chunk.length;
+      if (passed > LONGEST_REST) resolve();
+    });
+    request.on('end', resolve);
+    request.on('close', resolve);
   });
 }
 

@@ -84,7 +84,9 @@ export interface Request {
 /** Answers within one transaction: a refusal undoes everything. Plain values are sent as JSON. */
 export interface Route {
   /** The longest binary body for each type that the route takes beside JSON. */
-  readonly binary?: Readonly<Record<string, number>>;
+  readonly binary?: ReadonlyMap<string, number>;
+  /** Nothing is read of what a stranger sends here. */
+  readonly needsToken?: true;
   readonly answer: (request: Request, caller: Person | undefined) => unknown;
 }
 
@@ -111,13 +113,12 @@ export function forPeople(
   answer: (request: Request, caller: Person) => unknown,
   options: Pick<Route, 'binary'> = {},
 ): Route {
-  return {
-    ...options,
-    answer(request, caller) {
-      if (!caller) throw new Refusal(401, 'Войдите в аккаунт, чтобы продолжить.');
-      return answer(request, caller);
-    },
-  };
+  return { ...options, needsToken: true, answer: (request, caller) => answer(request, requireCaller(caller)) };
+}
+
+export function requireCaller(caller: Person | undefined): Person {
+  if (!caller) throw new Refusal(401, 'Войдите в аккаунт, чтобы продолжить.');
+  return caller;
 }
 
 /** A route for those who have a login, too. */

@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join } from 'node:path';
+import { pipeline } from 'node:stream';
 
 const TYPES: Readonly<Record<string, string>> = {
   '.css': 'text/css; charset=utf-8',
@@ -61,9 +62,8 @@ export async function serveSite(
     'Content-Length': file.size,
   });
   if (request.method === 'HEAD' || file.size === 0) return void response.end();
-  createReadStream(file.path, { end: file.size - 1 })
-    .on('error', () => response.destroy())
-    .pipe(response);
+  // Whoever leaves before the end must not leave the file open behind them.
+  pipeline(createReadStream(file.path, { end: file.size - 1 }), response, () => {});
 }
 
 /** The names that a path consists of, unless one of them could lead out of the folder or to a hidden file. */
@@ -84,6 +84,7 @@ async function fileAt(path: string): Promise<{ path: string; size: number; mtime
 }
 
 function refuse(response: ServerResponse, status: number): void {
+  // untranslated: no app is there to show it
   const body = Buffer.from('{"error":"Страница не найдена."}');
   response.writeHead(status, { 'Content-Type': 'application/json', 'Content-Length': body.length }).end(body);
 }

@@ -71,12 +71,12 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
     'SELECT state, digest FROM envelopes WHERE recipient = ? AND sender = ? AND id = ?',
   ).get(recipient, sender, id);
   if (held?.state === WITHDRAWN) throw new Refusal(410, 'Сообщение отозвано.');
-  if (held && held.digest !== content) throw new Refusal(409, 'Под этим номером уже отправлено другое сообщение.');
+  if (held && held.digest !== content) throw idTaken();
   if (held) return;
 
   const waiting = sql<{ bytes: number }>('SELECT bytes FROM waiting_bytes WHERE sender = ?').get(sender);
   if ((waiting?.bytes ?? 0) + box.ciphertext.length > MOST_WAITING_BYTES) {
-    throw new Refusal(429, 'Слишком много сообщений ждут доставки. Попробуйте позже.');
+    throw tooMuchWaiting();
   }
   const isBrief = kind === 'signal' && !isCallLog;
   sql(
@@ -94,6 +94,10 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
   );
   server.events.changed([recipient], 'personal');
 }
+
+export const idTaken = () => new Refusal(409, 'Под этим номером уже отправлено другое сообщение.');
+export const tooMuchWaiting = () =>
+  new Refusal(429, 'Слишком много сообщений и файлов ждут доставки. Попробуйте позже.');
 
 export interface InboxItem {
   sender: string;

@@ -1,6 +1,8 @@
 import type { Server } from '../ground/server';
 
 const LEASE_MS = 20_000;
+/** A client in the background reports rarely: it needn't send its contacts anew each time. */
+const REMEMBERED_MS = 300_000;
 /** Running clients of one person that are remembered. */
 const MOST_INSTANCES = 32;
 /** How exactly the last sight of a person is stored. */
@@ -25,6 +27,8 @@ export interface Instances {
   report(person: string, instance: string, report: Omit<Instance, 'until'>): void;
   find(person: string, instance: string): Instance | undefined;
   presence(person: string): Presence;
+  /** Forgets the clients that are gone. */
+  sweep(): void;
 }
 
 export function createInstances({ sql, now }: Pick<Server, 'sql' | 'now'>): Instances {
@@ -41,7 +45,6 @@ export function createInstances({ sql, now }: Pick<Server, 'sql' | 'now'>): Inst
     report(person, instance, report) {
       const own = people.get(person) ?? new Map<string, Instance>();
       people.set(person, own);
-      for (const [known, { until }] of own) if (until <= now()) own.delete(known);
       // Set anew, so that the map begins with the client that has been silent for the longest time.
       own.delete(instance);
       own.set(instance, { ...report, until: now() + LEASE_MS });
@@ -56,6 +59,12 @@ export function createInstances({ sql, now }: Pick<Server, 'sql' | 'now'>): Inst
       const stored = sql<{ last_seen: number }>('SELECT last_seen FROM people WHERE key = ?').get(person);
       const lastSeenAt = seenAt.get(person) ?? stored?.last_seen;
       return { state: 'offline', ...(lastSeenAt && { lastSeenAt }) };
+    },
+    sweep() {
+      for (const [person, own] of people) {
+        for (const [instance, { until }] of own) if (until + REMEMBERED_MS <= now()) own.delete(instance);
+        if (own.size === 0) people.delete(person);
+      }
     },
   };
 }

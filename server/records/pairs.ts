@@ -47,6 +47,11 @@ export function hasBlocked({ sql }: Server, owner: string, peer: string): boolea
   return sql('SELECT 1 FROM blocks WHERE owner = ? AND peer = ?').get(owner, peer) !== undefined;
 }
 
+/** Whether `peer` is a contact of a person and hasn't blocked them. */
+export function isReachable(server: Server, owner: string, peer: string): boolean {
+  return isPaired(server, owner, peer) && !hasBlocked(server, peer, owner);
+}
+
 /** The contacts of a person who haven't blocked them. */
 export function reachablePeers({ sql }: Server, owner: string): Set<string> {
   const rows = sql<{ peer: string }>(

@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { x25519 } from '@noble/curves/ed25519.js';
-import type { RunningServer } from '../start';
 
 export const randomHex = (length: number): string => randomBytes(length / 2).toString('hex');
 
@@ -14,6 +13,12 @@ export interface Answer {
 
 export const someVault = () => ({ v: 1, iv: randomHex(24), ciphertext: randomBytes(48).toString('base64') });
 export const someBox = (bytes = 40) => ({ nonce: randomHex(48), ciphertext: randomHex(2 * bytes) });
+
+/** A server of this process or of another, whose letters a test reads. */
+export interface TestServer {
+  readonly url: string;
+  codeFor(email: string): string | undefined | Promise<string | undefined>;
+}
 
 /** Somebody at a device of their own, who speaks to the server as the app does. */
 export class TestPerson {
@@ -29,7 +34,7 @@ export class TestPerson {
   readonly login: string;
   url: string;
 
-  constructor(name: string, server: Pick<RunningServer, 'url'>, secretKey = x25519.utils.randomSecretKey()) {
+  constructor(name: string, server: Pick<TestServer, 'url'>, secretKey = x25519.utils.randomSecretKey()) {
     this.secretKey = secretKey;
     this.key = Buffer.from(x25519.getPublicKey(secretKey)).toString('hex');
     this.name = name;
@@ -85,19 +90,15 @@ export class TestPerson {
     return this.post('/api/accounts/create', { ...body, deviceClaim: this.openChallenge(first.body.challenge) });
   }
 
-  async confirmEmail(server: RunningServer): Promise<{ emailToken: string }> {
+  async confirmEmail(server: TestServer): Promise<{ emailToken: string }> {
     const { login, email, key: publicKey } = this;
     const { id } = (await this.post('/api/accounts/email-request', { login, email, publicKey })).body;
-    const code = server.codeFor(email);
+    const code = await server.codeFor(email);
     return { emailToken: (await this.post('/api/accounts/email-verify', { login, id, code, publicKey })).body.token };
   }
 }
 
-export async function registeredPerson(
-  name: string,
-  server: RunningServer,
-  secretKey?: Uint8Array,
-): Promise<TestPerson> {
+export async function registeredPerson(name: string, server: TestServer, secretKey?: Uint8Array): Promise<TestPerson> {
   const person = new TestPerson(name, server, secretKey);
   const created = await person.create(await person.confirmEmail(server));
   if (created.status !== 200) throw new Error(`${name} can't register: ${created.body.error}`);
