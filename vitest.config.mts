@@ -40,7 +40,6 @@ export default defineConfig({
           name: 'interface',
           environment: 'happy-dom',
           include: ['src/**/*.test.tsx'],
-          setupFiles: ['./scripts/test-setup/interface.ts'],
           server: { deps: { inline: [/react-native-svg/, /react-native-safe-area-context/, /^expo/] } },
           testTimeout: 20_000,
         },

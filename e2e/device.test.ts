@@ -1,9 +1,8 @@
-import { join } from 'node:path';
-import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { PROJECT } from '../scripts/run-program';
+import { readableStorageError, STORAGE_FULL_NOTICE } from '@/core/i18n/readable-errors';
 import { browserTest } from './browser-test';
+import { BARE_PAGE, loadModules } from './page-modules';
 
 type Device = {
   keyValueStore: typeof import('@/platform/key-value-store').keyValueStore;
@@ -14,30 +13,16 @@ type Device = {
 };
 declare const device: Device;
 
-/** A page of the app's address without the app, which would keep things of its own. */
-const BARE_PAGE = { path: '/health' };
-
-/** Puts the device modules of a browser into the page, as `device`. */
-async function loadDevice(page: Page): Promise<void> {
-  const bundle = await build({
-    stdin: {
-      contents: `
-        export { keyValueStore } from '@/platform/key-value-store';
-        export { secrets } from '@/platform/secrets';
-        export { files } from '@/platform/files';
-        export { singleTab } from '@/platform/single-tab';
-        export { blobStoreStandIn as blobs } from '@/native/stand-ins/blob-store';`,
-      resolveDir: PROJECT,
-    },
-    tsconfig: join(PROJECT, 'tsconfig.json'),
-    resolveExtensions: ['.web.ts', '.ts', '.js'],
-    bundle: true,
-    write: false,
-    format: 'iife',
-    globalName: 'device',
-  });
-  await page.evaluate(`${bundle.outputFiles[0]!.text}; globalThis.device = device;`);
-}
+const loadDevice = (page: Page) =>
+  loadModules(
+    page,
+    'device',
+    `export { keyValueStore } from '@/platform/key-value-store';
+    export { secrets } from '@/platform/secrets';
+    export { files } from '@/platform/files';
+    export { singleTab } from '@/platform/single-tab';
+    export { blobStoreStandIn as blobs } from '@/native/stand-ins/blob-store';`,
+  );
 
 browserTest('what the device keeps is the same after a new start', async ({ open }) => {
   const anna = await open('Anna', BARE_PAGE);
@@ -50,6 +35,9 @@ browserTest('what the device keeps is the same after a new start', async ({ open
     await device.keyValueStore.multiRemove(['gone']);
     await device.secrets.set('session', 'тайна', 'after-first-unlock');
     await device.blobs.localBlobRemove('voice', 'heard');
+    // A folder can be deleted while something in it is written, as on a phone.
+    const gone = `${device.files.documents}gone`;
+    await Promise.all([device.files.write(`${gone}/1`, new Uint8Array(5_000_000)), device.files.remove(gone)]);
     await device.files.write(`${device.files.documents}a/${encodeURIComponent('отчёт 50%?.txt')}`, 'текст');
     await device.files.append(
       `${device.files.documents}a/${encodeURIComponent('отчёт 50%?.txt')}`,
@@ -64,6 +52,7 @@ browserTest('what the device keeps is the same after a new start', async ({ open
     long: (await device.keyValueStore.getItem('long'))?.length,
     secret: await device.secrets.get('session'),
     blob: await device.blobs.localBlobImport('voice', 'heard', 'old'),
+    folders: (await device.files.list(device.files.documents)).map(({ name }) => name),
     files: await device.files.list(`${device.files.documents}a`),
     text: await device.files.readText(`${device.files.documents}a/отчёт 50%?.txt`),
   }));
@@ -72,6 +61,7 @@ browserTest('what the device keeps is the same after a new start', async ({ open
     long: 20_000_000,
     secret: 'тайна',
     blob: { kind: 'removed' },
+    folders: ['a'],
     files: address,
     text: 'текст!',
   });
@@ -98,4 +88,25 @@ browserTest('a profile runs in one tab at a time', async ({ open }) => {
   await second.close();
   await first.waitForFunction(() => document.title === 'free');
   expect(await claim(first)).toBe(true);
+});
+
+browserTest('a full disk is named as what it is, and leaves what was there', async ({ open, server }) => {
+  const anna = await open('Anna', BARE_PAGE);
+  await loadDevice(anna);
+  const old = await anna.evaluate(async () => {
+    await device.files.write(`${device.files.cache}old`, 'old');
+    return await device.files.list(device.files.cache);
+  });
+  const browser = await anna.context().newCDPSession(anna);
+  await browser.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 1 });
+  const { failures, left } = await anna.evaluate(async () => {
+    const failures: string[] = [];
+    for (const name of ['old', 'new']) {
+      const write = device.files.write(`${device.files.cache}${name}`, new Uint8Array(5_000_000));
+      await write.catch((error: Error) => failures.push(error.message));
+    }
+    return { failures, left: await device.files.list(device.files.cache) };
+  });
+  expect(failures.map(readableStorageError)).toEqual([STORAGE_FULL_NOTICE, STORAGE_FULL_NOTICE]);
+  expect(left).toEqual(old);
 });

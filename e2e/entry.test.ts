@@ -14,11 +14,14 @@ async function twice(person: Newcomer, act: () => Promise<void>, notice = NO_ANS
   await act();
 }
 
+/** Nobody has to wait for the server to close a profile. */
 async function signOut(person: Newcomer): Promise<void> {
   const { press, sees } = onPage(person);
+  await person.page.route('**/api/**', route => route.abort());
   await press('Выйти из профиля');
   await press('Выйти');
   await sees('Начнём общаться');
+  await person.page.unroute('**/api/**');
 }
 
 // The browser itself reports requests that don't arrive and answers that refuse.

@@ -1,10 +1,55 @@
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { register } from './entry-steps';
 
-browserTest('the shell is shown', async ({ open }) => {
-  const anna = await open('Anna');
-  await anna.getByText('Rivu', { exact: true }).waitFor();
-  expect(await anna.title()).toBe('Rivu');
+const start = (page: Page) => page.getByRole('button', { name: 'Создать аккаунт' });
+
+browserTest('the app runs in one tab, and another one can take it over', async ({ open }) => {
+  const first = await open('Anna');
+  await start(first).waitFor();
+  expect(await first.title()).toBe('Rivu');
+  const second = await first.context().newPage();
+  await second.goto('/');
+  await second.getByText('Rivu открыт в другой вкладке').waitFor();
+  expect(await start(second).count()).toBe(0);
+  await second.getByRole('button', { name: 'Продолжить здесь' }).click();
+  await start(second).waitFor();
+  await first.getByText('Rivu открыт в другой вкладке').waitFor();
+  await second.close();
+  await start(first).waitFor();
+});
+
+browserTest('a locked app shows nothing until the device has recognised its person', async ({ open, server }) => {
+  // Only a page with a name can ask the device.
+  const page = await open('Anna', { path: server.url.replace('127.0.0.1', 'localhost') });
+  await register({ page, server, language: 'ru', login: 'anna' });
+  const device = await page.context().newCDPSession(page);
+  await device.send('WebAuthn.enable');
+  const { authenticatorId } = await device.send('WebAuthn.addVirtualAuthenticator', {
+    options: { protocol: 'ctap2', transport: 'internal', hasUserVerification: true, isUserVerified: true },
+  });
+  const lock = page.getByRole('switch', { name: 'Защита входа' });
+  await lock.click();
+  await expect.poll(() => lock.isChecked()).toBe(true);
+
+  await page.evaluate(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden', configurable: true });
+    document.dispatchEvent(new Event('visibilitychange'));
+  });
+  const unlock = page.getByRole('button', { name: 'Открыть Rivu' });
+  await unlock.waitFor();
+  expect(await page.getByText('Ваш аккаунт: anna').count()).toBe(0);
+
+  await page.reload();
+  await unlock.waitFor();
+  await device.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified: false });
+  await unlock.click();
+  await expect.poll(() => unlock.isEnabled()).toBe(true);
+  expect(await page.getByText('Ваш аккаунт: anna').count()).toBe(0);
+  await device.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified: true });
+  await unlock.click();
+  await page.getByText('Ваш аккаунт: anna').waitFor();
 });
 
 browserTest('the gallery shows its entries in a frame of the chosen width', async ({ open }) => {

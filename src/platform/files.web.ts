@@ -1,5 +1,7 @@
+import { createSerialQueue } from '@/basics/serial-queue';
 import { canonicalAddress, namesOf } from './file-address';
 import type { FileEntry, Files } from './files';
+import { stored } from './full-disk';
 
 const notFound = (error: unknown) => error instanceof DOMException && error.name === 'NotFoundError';
 const otherKind = (error: unknown) => error instanceof DOMException && error.name === 'TypeMismatchError';
@@ -30,6 +32,13 @@ async function fileHandle(uri: string): Promise<FileSystemFileHandle | null> {
   }
 }
 
+const changes = createSerialQueue();
+
+/** One change at a time: the browser refuses to delete a folder while anything in it is written or deleted. */
+function change(work: () => Promise<void>): Promise<void> {
+  return stored(changes.run('files', work));
+}
+
 const isOwn = (uri: string) => uri.startsWith('file:');
 
 /** The content at an address: an own file, or what the user picked (a blob of this page). */
@@ -53,6 +62,7 @@ async function put(uri: string, content: Blob | Uint8Array | string, append = fa
   const name = names.pop();
   const folder = name && names.length ? await folderHandle(names, true) : null;
   if (!folder || !name) throw new Error('Invalid file address');
+  const isNew = !(await fileHandle(uri));
   const handle = await folder.getFileHandle(name, { create: true });
   // What is written shows only with `close`: a file is never half replaced.
   const writer = await handle.createWritable({ keepExistingData: append });
@@ -62,8 +72,18 @@ async function put(uri: string, content: Blob | Uint8Array | string, append = fa
     await writer.close();
   } catch (error) {
     await writer.abort().catch(() => {});
+    // An empty one would pass for a file that was written.
+    if (isNew) await folder.removeEntry(name).catch(() => {});
     throw error;
   }
+}
+
+/** The browser's own file for what is written to one of these names and not closed yet. */
+function isUnfinished(name: string, names: ReadonlyMap<string, unknown>): boolean {
+  const [end, number = ''] = /(\.\d+)?\.crswap$/.exec(name) ?? [];
+  if (!end) return false;
+  const start = name.slice(0, -end.length);
+  return names.has(start) || names.has(start + number);
 }
 
 function fileEntry(uri: string, content: File | Blob): FileEntry {
@@ -102,8 +122,15 @@ export const files: Files = {
     const folder = await folderHandle(namesOf(uri), false);
     if (!folder) return [];
     const above = folderEntry(uri).uri;
+    const handles = new Map<string, FileSystemHandle>();
+    for await (const [name, handle] of folder.entries()) handles.set(name, handle);
     const found: FileEntry[] = [];
-    for await (const [name, handle] of folder.entries()) {
+    for (const [name, handle] of handles) {
+      if (isUnfinished(name, handles)) {
+        // Once the writes under way have ended it is still there only if a run was killed: nobody else would delete it.
+        void change(() => folder.removeEntry(name)).catch(() => {});
+        continue;
+      }
       const address = above + encodeURIComponent(name);
       if (handle.kind === 'directory') found.push(folderEntry(address));
       else {
@@ -120,20 +147,23 @@ export const files: Files = {
     return new Uint8Array(await part.arrayBuffer());
   },
   readText: async uri => (await needed(uri)).text(),
-  write: (uri, content) => put(uri, content),
-  append: (uri, content) => put(uri, content, true),
-  async copy(from, to) {
-    if (canonicalAddress(from) !== canonicalAddress(to)) await put(to, await needed(from));
-  },
-  async move(from, to) {
-    if (canonicalAddress(from) === canonicalAddress(to)) return;
-    await put(to, await needed(from));
-    await remove(from);
-  },
-  makeFolder: async uri => {
-    await folderHandle(namesOf(uri), true);
-  },
-  remove,
+  write: (uri, content) => change(() => put(uri, content)),
+  append: (uri, content) => change(() => put(uri, content, true)),
+  copy: (from, to) =>
+    change(async () => {
+      if (canonicalAddress(from) !== canonicalAddress(to)) await put(to, await needed(from));
+    }),
+  move: (from, to) =>
+    change(async () => {
+      if (canonicalAddress(from) === canonicalAddress(to)) return;
+      await put(to, await needed(from));
+      await remove(from);
+    }),
+  makeFolder: uri =>
+    change(async () => {
+      await folderHandle(namesOf(uri), true);
+    }),
+  remove: uri => change(() => remove(uri)),
   async freeSpace() {
     const { quota = 0, usage = 0 } = await navigator.storage.estimate();
     return Math.max(0, quota - usage);

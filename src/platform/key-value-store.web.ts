@@ -1,4 +1,5 @@
 import { createStore, delMany, getMany, keys, setMany } from 'idb-keyval';
+import { stored } from './full-disk';
 import type { KeyValueStore } from './key-value-store';
 
 // IndexedDB, since localStorage ends at 5 MB in all.
@@ -11,19 +12,15 @@ const read = async (wanted: readonly string[]) => {
 
 export const keyValueStore: KeyValueStore = {
   getItem: async key => (await read([key]))[0] ?? null,
-  setItem: (key, value) => setMany([[key, value]], database),
+  setItem: (key, value) => stored(setMany([[key, value]], database)),
   removeItem: key => delMany([key], database),
   multiGet: async wanted => {
     const values = await read(wanted);
     return wanted.map((key, index) => [key, values[index] ?? null]);
   },
   multiSet: async pairs => {
-    if (pairs.length) {
-      await setMany(
-        pairs.map(([key, value]) => [key, value]),
-        database,
-      );
-    }
+    const entries = pairs.map(([key, value]): [string, string] => [key, value]);
+    if (entries.length) await stored(setMany(entries, database));
   },
   multiRemove: async gone => {
     if (gone.length) await delMany([...gone], database);

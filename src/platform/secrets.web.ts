@@ -1,4 +1,5 @@
 import { createStore, del, get, promisifyRequest, set } from 'idb-keyval';
+import { stored } from './full-disk';
 import type { SecretAccess, Secrets } from './secrets';
 
 /** A browser knows no locked phone: the access class is kept beside the secret and changes nothing. */
@@ -46,7 +47,7 @@ export const secrets: Secrets = {
     const sealed = await crypto.subtle.encrypt(settings, await key(), new TextEncoder().encode(value));
     // Whoever has a secret has a profile: the browser must not clear it when the disk fills up.
     void navigator.storage.persist().catch(() => false);
-    await set(name, { access, iv, sealed } satisfies Sealed, entries);
+    await stored(set(name, { access, iv, sealed } satisfies Sealed, entries));
   },
   remove: name => del(name, entries),
 };

@@ -1,10 +1,9 @@
 import { type AccountSettings, createSettings } from '@/core/formats/account-settings';
 import { listContacts, saveContact, setContactFavorite, setContactSound } from '@/model/contacts/contact-list';
-import { reorderContacts } from '@/model/contacts/contact-order';
+import { type ContactSection, reorderContacts } from '@/model/contacts/contact-order';
 import type { Contact } from '@/model/contacts/contact-record';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
 import type { MessengerHub } from '../messenger/messenger-context';
-import type { ContactActions, HomeScreenProps } from './screen-properties';
 
 export type ContactActionTarget = {
   hub: MessengerHub | null;
@@ -16,9 +15,7 @@ export type ContactActionTarget = {
 };
 
 /** What home screen and chats do with a contact or the own profile. A failure reaches the screen that asked. */
-export function contactActions(
-  target: ContactActionTarget,
-): ContactActions & Pick<HomeScreenProps, 'onReorder' | 'onSaveProfile'> {
+export function contactActions(target: ContactActionTarget) {
   const { hub } = target;
   /** Shows what is stored now; the contact may be gone by then. */
   const refresh = async (publicKey: string): Promise<void> => {
@@ -31,30 +28,30 @@ export function contactActions(
     if (dialog) dialog.contact = contact;
   };
   return {
-    async onUpdate(contact) {
+    async updateContact(contact: Contact) {
       await saveContact(contact);
       await refresh(contact.publicKey);
     },
-    async onFavorite({ publicKey }, favorite) {
+    async updateFavorite({ publicKey }: Contact, favorite: boolean) {
       await setContactFavorite(publicKey, favorite);
       await refresh(publicKey);
     },
-    async onSound({ publicKey }, sound) {
+    async updateContactSound({ publicKey }: Contact, sound: boolean) {
       await setContactSound(publicKey, sound);
       await refresh(publicKey);
       hub?.updateContactSound(publicKey, sound);
     },
-    async onDelete(contact) {
+    async deleteContact(contact: Contact) {
       if (!hub) throw new Error('Для удаления у обоих участников подключитесь к серверу.');
       await hub.deleteContact(contact);
       target.showContacts(await listContacts());
       target.leaveContact(contact.publicKey);
     },
-    async onReorder(section, keys) {
+    async updateContactOrder(section: ContactSection, keys: readonly string[]) {
       await reorderContacts(section, keys);
       target.showContacts(await listContacts());
     },
-    async onSaveProfile(name) {
+    async saveProfile(name: string) {
       if (hub?.active) throw new Error('Сначала завершите текущий звонок.');
       const settings = createSettings(name, 'vps-relay');
       await saveSettings(settings);

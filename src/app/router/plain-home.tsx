@@ -16,7 +16,6 @@ import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-prefer
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { themes } from '@/ui/theme/themes';
 import { EntryProtectionPreference } from '../entry-lock/entry-protection-card';
-import { HintPreference } from '../tutorial/hint-switch';
 import type { HomeScreenProps } from './screen-properties';
 
 /** The home of somebody who has an account and nothing else yet. */
@@ -57,7 +56,6 @@ export function PlainHome({ settings, externalError }: HomeScreenProps) {
         chosen={aura}
         save={saveChatAuraPreference}
       />
-      <HintPreference replay />
       <EntryProtectionPreference />
     </Page>
   );

@@ -43,8 +43,10 @@ export function useRouter(): RouterState {
     );
   }, []);
   useEffect(restore, [restore]);
-  // The home screen needs no messenger to be shown, but everything that it shows does.
-  useEffect(() => setEnabled(hasSettings), [hasSettings, setEnabled]);
+  useEffect(() => {
+    // Until they are read the messenger stays as it is: after a lock it may carry a call.
+    if (hasSettings || settings === 'missing') setEnabled(hasSettings);
+  }, [hasSettings, settings, setEnabled]);
 
   const leaveContact = useCallback(
     (isGone: (publicKey: string) => boolean) =>
@@ -53,7 +55,10 @@ export function useRouter(): RouterState {
   );
   const { contacts, setContacts, readContacts } = useContacts(hasSettings, chat !== null, leaveContact, setError);
 
-  const openGroup = useCallback((id: string) => setChat({ kind: 'group', id }), []);
+  const openGroupNotice = useCallback((id: string) => {
+    setTab('Общие чаты');
+    setChat({ kind: 'group', id });
+  }, []);
   const openContact = useCallback((contact: Contact) => setChat({ kind: 'personal', contact }), []);
   const closeChat = useCallback(() => setChat(null), []);
   const returnHome = useCallback(() => {
@@ -78,10 +83,9 @@ export function useRouter(): RouterState {
         if (owner !== hub?.publicKey) return;
         const key = id.slice(id.indexOf(':') + 1);
         if (id.startsWith('personal:')) return open(key);
-        setTab('Общие чаты');
-        openGroup(key);
+        openGroupNotice(key);
       }),
-    [hub, open, openGroup],
+    [hub, open, openGroupNotice],
   );
 
   useEffect(
@@ -118,7 +122,12 @@ export function useRouter(): RouterState {
       void readContacts('Не удалось обновить список близких.');
     },
     home: {
-      ...actions,
+      onUpdate: actions.updateContact,
+      onFavorite: actions.updateFavorite,
+      onSound: actions.updateContactSound,
+      onDelete: actions.deleteContact,
+      onReorder: actions.updateContactOrder,
+      onSaveProfile: actions.saveProfile,
       contacts,
       tab,
       onTabChange(next) {
@@ -126,7 +135,7 @@ export function useRouter(): RouterState {
         closeChat();
       },
       onOpen: openContact,
-      onOpenGroup: openGroup,
+      onOpenGroup: id => setChat({ kind: 'group', id }),
       onAdd: () => setChat({ kind: 'connection' }),
       onHome: returnHome,
       externalError: error,

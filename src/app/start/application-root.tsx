@@ -1,5 +1,6 @@
-import { startEarly } from './early-start';
+import { useState } from 'react';
 import { captureInvitationLink } from './invitation-link';
+import { openEarly } from './tab-claim';
 
 captureInvitationLink();
 
@@ -8,7 +9,7 @@ captureInvitationLink();
  * the background the system starts the process without drawing anything.
  */
 export function AndroidApplicationRoot(properties: object) {
-  startEarly();
+  useState(openEarly);
   const { App } = require('./app') as typeof import('./app');
   return <App {...properties} />;
 }

@@ -8,8 +8,8 @@ import { Button } from '@/ui/kit/pages/button';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { claimTab } from './early-start';
 import { loadStoredLook } from './stored-look';
+import { claimTab } from './tab-claim';
 
 type Holder = 'unknown' | 'here' | 'elsewhere';
 

@@ -97,6 +97,14 @@ function clamp(value: number, most: number): number {
   return Math.min(most, Math.max(0, value));
 }
 
+export function nextTutorialLaunch(record: TutorialPreference): TutorialPreference {
+  return { ...record, launches: Math.min(MOST_LAUNCHES, record.launches + 1) };
+}
+
+export function tutorialEnabled({ enabled, manual, launches }: TutorialPreference): boolean {
+  return enabled && (manual || launches <= LAUNCHES_WITH_HINTS);
+}
+
 /** Numbers that only grow, also when the clock was set back and from one process to the next. */
 export function nextTutorialCycle(previous: unknown, now: unknown): number {
   const usable = (value: unknown) => (isIntegerWithin(value, 0, Number.MAX_SAFE_INTEGER - 1) ? value : 0);
@@ -108,8 +116,7 @@ export type TutorialOpening = { preference: TutorialPreference; show: boolean; r
 /** Begins a session: the first two show hints, and so do two after a wish from the settings. */
 export function startTutorialOpening(record: TutorialPreference, now: number): TutorialOpening {
   const next: TutorialPreference = {
-    ...record,
-    launches: Math.min(MOST_LAUNCHES, record.launches + 1),
+    ...nextTutorialLaunch(record),
     manual: false,
     version: 2,
     cycle: nextTutorialCycle(record.cycle, now),
@@ -117,7 +124,7 @@ export function startTutorialOpening(record: TutorialPreference, now: number): T
   };
   if (!record.enabled) return { preference: next, show: false, replay: false };
   if (!record.manual) {
-    const enabled = next.launches <= LAUNCHES_WITH_HINTS;
+    const enabled = tutorialEnabled(next);
     return { preference: { ...next, enabled }, show: enabled, replay: false };
   }
   const remaining = record.replayRemaining ?? REPLAYS;

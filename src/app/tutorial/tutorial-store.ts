@@ -7,7 +7,6 @@ import {
   nextTutorialCycle,
   startTutorialOpening,
   switchedTutorial,
-  type TutorialHintId,
   type TutorialPreference,
   tutorialPreference,
   validTutorialHint,
@@ -56,6 +55,7 @@ export function createTutorialStore(storage: Pick<KeyValueStore, 'getItem' | 'se
     record = next;
   };
   const hintsEnabled = () => isReady && show;
+  const tutorialHintCount = (id: string) => (validTutorialHint(id) ? (record.counts?.[id] ?? 0) : 0);
   const hintShouldShow = (id: string) => hintsEnabled() && validTutorialHint(id) && !shown.has(id);
 
   async function openSession(switchesBefore: number): Promise<void> {
@@ -118,6 +118,7 @@ export function createTutorialStore(storage: Pick<KeyValueStore, 'getItem' | 'se
     replayingHints: () => (isReady ? show && replay : isLoaded && record.enabled && record.manual),
     tutorialSessionReady: () => isReady,
     tutorialCycle: () => cycle,
+    tutorialHintCount,
     hintShouldShow,
 
     /** Fails when the showing can't be stored, and then the hint may show again. */
@@ -128,8 +129,8 @@ export function createTutorialStore(storage: Pick<KeyValueStore, 'getItem' | 'se
       try {
         await writes.run(KEY, async () => {
           if (of !== cycle || !hintsEnabled()) return;
-          const count = record.counts?.[id as TutorialHintId] ?? 0;
-          await store({ ...record, counts: { ...record.counts, [id]: Math.min(MOST_SHOWINGS, count + 1) } });
+          const count = Math.min(MOST_SHOWINGS, tutorialHintCount(id) + 1);
+          await store({ ...record, counts: { ...record.counts, [id]: count } });
         });
       } catch (error) {
         if (of === cycle && shown.delete(id)) changed();
@@ -165,6 +166,7 @@ export const {
   replayingHints,
   tutorialSessionReady,
   tutorialCycle,
+  tutorialHintCount,
   hintShouldShow,
   recordTutorialHint,
   skipTutorialSession,

@@ -1,10 +1,11 @@
 import { createStore, promisifyRequest, type UseStore } from 'idb-keyval';
+import { stored } from '@/platform/full-disk';
 import type { BlobTable, HeldBlob, TableNamespace } from './blob-table';
 
 let opened: UseStore | undefined;
 const store: UseStore = (mode, work) => {
   opened ??= createStore('rivu-blobs', 'blobs');
-  return opened(mode, work);
+  return stored(opened(mode, work));
 };
 
 // Texts and marks of removed keys stand apart, so that listing keys loads no text.

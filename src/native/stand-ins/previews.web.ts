@@ -11,9 +11,12 @@ export const previewStandIn: PreviewModule = {
   async preparePreview(source, isVideo, target) {
     const control = new AbortController();
     running.set(target, control);
-    const { url, release } = await files.open(source);
+    let release = () => {};
     try {
-      return await render(url, isVideo, target, control.signal);
+      const opened = await files.open(source);
+      release = opened.release;
+      throwIfAborted(control.signal, CANCELED);
+      return await render(opened.url, isVideo, target, control.signal);
     } finally {
       release();
       if (running.get(target) === control) running.delete(target);
@@ -34,12 +37,18 @@ async function render(url: string, isVideo: boolean, target: string, signal: Abo
   const scale = Math.min(1, LONGEST_SIDE / Math.max(width, height));
   const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)));
   canvas.getContext('2d')!.drawImage(picture, 0, 0, canvas.width, canvas.height);
-  const type = target.toLowerCase().endsWith('.png') ? 'image/png' : 'image/jpeg';
-  const content = await canvas.convertToBlob({ type, quality: 0.85 });
+  const content = await encode(canvas, target.toLowerCase().endsWith('.png'));
   const bytes = new Uint8Array(await content.arrayBuffer());
   throwIfAborted(signal, CANCELED);
   await files.write(target, bytes);
   return { width: canvas.width, height: canvas.height };
+}
+
+/** A PNG of a detailed photo is larger than callers have room for. WebP is small and keeps what is transparent. */
+async function encode(canvas: OffscreenCanvas, mayBeTransparent: boolean): Promise<Blob> {
+  const content = await canvas.convertToBlob({ type: mayBeTransparent ? 'image/webp' : 'image/jpeg', quality: 0.85 });
+  // What a browser can't write becomes a PNG all the same.
+  return content.type === 'image/png' ? canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 }) : content;
 }
 
 async function loadedPicture(url: string): Promise<HTMLImageElement> {

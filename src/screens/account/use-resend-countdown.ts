@@ -1,22 +1,21 @@
 import { useEffect, useState } from 'react';
+import { timePassed } from './time-passed';
 
 /** Counts the whole seconds until another letter may be asked for; 0 when it may. `wait` starts it anew. */
 export function useResendCountdown(): [secondsLeft: number, wait: (seconds: number) => void] {
-  const [deadline, setDeadline] = useState(0);
+  const [pause, setPause] = useState({ from: 0, seconds: 0 });
   const [now, setNow] = useState(0);
+  const secondsLeft = Math.max(0, Math.ceil(pause.seconds - timePassed(pause.from, now) / 1000));
+  const isWaiting = secondsLeft > 0;
   useEffect(() => {
-    if (!deadline) return;
-    const timer = setInterval(() => {
-      const now = Date.now();
-      setNow(now);
-      if (now >= deadline) setDeadline(0);
-    }, 1000);
+    if (!isWaiting) return;
+    const timer = setInterval(() => setNow(Date.now()), 1000);
     return () => clearInterval(timer);
-  }, [deadline]);
+  }, [isWaiting]);
   const wait = (seconds: number) => {
     const now = Date.now();
     setNow(now);
-    setDeadline(now + seconds * 1000);
+    setPause({ from: now, seconds });
   };
-  return [Math.max(0, Math.ceil((deadline - now) / 1000)), wait];
+  return [secondsLeft, wait];
 }

@@ -12,15 +12,14 @@ export function useNotice(): [notice: Notice | undefined, say: (text: string) =>
   return [notice, say];
 }
 
+export type RunTask = (task: () => Promise<void>, say: (text: string) => void) => Promise<void>;
+
 /** Runs one task of a screen at a time: what is started meanwhile is dropped. A failure is said in its own words. */
-export function useTask(): {
-  isBusy: boolean;
-  run: (task: () => Promise<void>, say: (text: string) => void) => Promise<void>;
-} {
+export function useTask(): { isBusy: boolean; run: RunTask } {
   const [isBusy, setBusy] = useState(false);
   // Two presses can come before the screen is drawn again.
   const isRunning = useRef(false);
-  const run = useCallback(async (task: () => Promise<void>, say: (text: string) => void) => {
+  const run: RunTask = useCallback(async (task, say) => {
     if (isRunning.current) return;
     isRunning.current = true;
     setBusy(true);

@@ -2,7 +2,7 @@ import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { MediaPermissionHelp } from '@/ui/kit/notices/media-permission';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
+import { Button, LowButtons } from '@/ui/kit/pages/button';
 import { Step } from '@/ui/kit/pages/page';
 import { g, modes } from '@/ui/kit/pages/page-styles';
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
@@ -33,6 +33,11 @@ function Buttons() {
       <Button onPress={press} danger softDanger>
         {label}
       </Button>
+      <LowButtons.Provider value>
+        <Button onPress={press} label="low">
+          {label}
+        </Button>
+      </LowButtons.Provider>
     </>
   );
 }

@@ -183,6 +183,8 @@ function createPartSteps(
         if (strict) throw error;
         return undefined;
       });
+      // Nothing more is fetched once another part has failed.
+      check();
       const bytes = base64 === undefined ? undefined : decodeFilePart(base64);
       if (!bytes) return false;
       await place(index, bytes);

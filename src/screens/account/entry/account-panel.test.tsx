@@ -6,7 +6,12 @@ import { applyLanguage } from '@/core/i18n/language';
 import { CallInProgress } from '../call-in-progress';
 import { AccountPanel } from './account-panel';
 
-const engine = vi.hoisted(() => ({ createAccount: vi.fn(), sessionChanged: vi.fn(), emailOnlyRecovery: false }));
+const engine = vi.hoisted(() => ({
+  createAccount: vi.fn(),
+  sessionChanged: vi.fn(),
+  emailOnlyRecovery: false,
+  loadLegal: vi.fn(),
+}));
 vi.mock('@/account/session/registration', async original => ({
   ...(await original<object>()),
   createAccount: engine.createAccount,
@@ -24,15 +29,15 @@ vi.mock('@/account/service/confirmation', async original => ({
   registrationEmailPolicy: async () => ({
     required: true,
     emailOnlyRecovery: engine.emailOnlyRecovery,
-    callVerification: { enabled: false, countries: [] },
+    callVerification: { enabled: true, countries: ['RU'] },
   }),
   requestRegistrationEmail: async () => ({ id: '1', retryAfter: 60 }),
   verifyRegistrationEmail: async () => 'read',
+  requestRegistrationCall: async () => ({ id: '1', numbers: ['+7'], expiresIn: 60 }),
+  verifyRegistrationCall: async () => ({ confirmed: true, token: 'called', retryAfter: 0 }),
   checkRegistrationAvailability: async () => ({ loginAvailable: true, emailAvailable: true }),
 }));
-vi.mock('../profile/legal-documents', () => ({
-  loadLegal: async (region: string, language: string) => ({ region, language, enabled: false, documents: [] }),
-}));
+vi.mock('../profile/legal-documents', () => ({ loadLegal: engine.loadLegal }));
 
 const OWN_KEY = 'ab'.repeat(32);
 
@@ -41,6 +46,12 @@ beforeEach(() => {
   engine.createAccount.mockReset();
   engine.sessionChanged.mockReset();
   engine.emailOnlyRecovery = false;
+  engine.loadLegal.mockImplementation(async (region, language) => ({
+    region,
+    language,
+    enabled: false,
+    documents: [],
+  }));
 });
 
 const press = (name: string) => act(async () => fireEvent.click(screen.getByRole('button', { name })));
@@ -114,6 +125,34 @@ test('another address needs another code', async () => {
   screen.getByText('Your email is confirmed.');
   type('Email', 'anna@example.com');
   expect(screen.queryByText('Your email is confirmed.')).toBeNull();
+  view.unmount();
+});
+
+test('a confirmed call completes the form, and another language asks for consent to its own documents', async () => {
+  applyLanguage('ru');
+  const view = render(<AccountPanel />);
+  await act(async () => {});
+  await press('Создать аккаунт');
+  fireEvent.keyDown(screen.getByLabelText('Пароль'), { key: 'Enter' });
+  expect(screen.getAllByText('Проверьте отмеченные поля.')).toHaveLength(2);
+  for (const [label, text] of [
+    ['Ваше имя', 'Вера'],
+    ['Логин', 'vera'],
+    ['E-mail', 'vera@example.org'],
+    ['Пароль', 'three quiet words'],
+    ['Повторите пароль', 'three quiet words'],
+    ['Номер телефона', '79991234567'],
+  ] as const) {
+    type(label, text);
+  }
+  await press('Получить проверочный номер');
+  screen.getByText('Номер телефона подтвержден');
+  expect(screen.queryByText('Проверьте отмеченные поля.')).toBeNull();
+
+  engine.loadLegal.mockRejectedValue(new Error('Не удалось загрузить документы.'));
+  await act(async () => applyLanguage('en'));
+  await press('Email me a code');
+  screen.getByText('Read the documents and tick the boxes.');
   view.unmount();
 });
 

@@ -52,7 +52,7 @@ export function AccountPanel(props: AccountPanelProps) {
   if (account && !entry.isBusy) return <AccountCard account={account} compact={compact} />;
   return (
     <View style={[styles.column, isRegistering && looks.registration, entry.mode === 'choose' && styles.whole]}>
-      {isRegistering && <RegistrationFlourish />}
+      {isRegistering && !entry.notice && <RegistrationFlourish />}
       <NoticeLine notice={entry.notice} />
       {entry.mode === 'choose' && (
         <AccountStartMenu

@@ -42,7 +42,7 @@ export function RegistrationAvailability(props: RegistrationAvailabilityProps) {
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={t(isBusy ? 'Подождите…' : isFree ? free : ask, [], locale ?? language)}
-        accessibilityState={{ disabled: isOff, busy: isBusy }}
+        aria-busy={isBusy}
         disabled={isOff}
         onPress={check}
         style={[styles.button, disabled && styles.disabled]}

@@ -60,6 +60,17 @@ test('the server is asked at its own pace, and not while the app is away', async
   view.unmount();
 });
 
+test('a clock that is turned back stops neither the questions nor the next number', async () => {
+  const { view } = await askForNumber();
+  vi.setSystemTime(Date.now() - 50_000);
+  await pass(3);
+  expect(server.verify).toHaveBeenCalledTimes(2);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await pass(3);
+  screen.getByRole('button', { name: 'Получить проверочный номер' });
+  view.unmount();
+});
+
 test('a proof that runs out is taken back, and another number can be had', async () => {
   const { view, onVerified, states } = await askForNumber();
   server.verify.mockRejectedValueOnce(new Error('Нет ответа сервера.'));

@@ -35,7 +35,7 @@ export function normalizedRegistrationPhone(text: string): string {
 
 /** Whether the owner of this number can prove it by a call. */
 export function usesRegistrationCall(
-  policy: RegistrationPolicy | undefined,
+  policy: RegistrationPolicy | null | undefined,
   language: Language,
   phone: string,
 ): boolean {

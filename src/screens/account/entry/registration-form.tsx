@@ -95,24 +95,27 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
       >
         <PasswordEye entry={entry} />
       </RegistrationField>
-      {texts.passwordAgain !== '' && texts.passwordAgain !== texts.password && !issues.passwordAgain && (
-        <TransientNotice accessibilityRole="alert" style={looks.mismatch}>
-          {t('Пароли не совпадают. Повторите пароль.')}
-        </TransientNotice>
-      )}
+      {texts.password !== '' &&
+        texts.passwordAgain !== '' &&
+        texts.passwordAgain !== texts.password &&
+        !issues.passwordAgain && (
+          <TransientNotice accessibilityRole="alert" style={looks.mismatch}>
+            {t('Пароли не совпадают. Повторите пароль.')}
+          </TransientNotice>
+        )}
       <LegalAgreements registration compact disabled={isFixed} onChange={entry.changeConsent} />
       <FieldIssue text={issues.legal} />
       <FieldIssue text={issues.policy} />
-      {!policy && (
+      {policy === undefined && (
         <SectionText matchIos style={looks.small}>
           {t('Проверяем условия регистрации…')}
         </SectionText>
       )}
       {isRussian && <PhoneField entry={entry} />}
-      {policy && !isOpen && (
+      {policy !== undefined && !isOpen && (
         <FieldIssue
           text={
-            isRussian
+            isRussian && policy
               ? 'Проверка звонком для этого номера пока недоступна.'
               : 'Не удалось проверить условия регистрации. Вернитесь назад и повторите.'
           }
@@ -120,7 +123,7 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
       )}
       {isOpen && (isRussian ? <CallStep entry={entry} /> : <EmailCodeStep entry={entry} compact={compact} />)}
       {/* The notice itself stands above the form, out of sight from down here. */}
-      {isRussian && <FieldIssue text={entry.notice?.text} />}
+      {isRussian && isOpen && <FieldIssue text={entry.notice?.text} />}
       <Button
         registration
         prominent

@@ -1,4 +1,4 @@
-import { useContext, useEffect, useState } from 'react';
+import { useContext, useEffect, useLayoutEffect, useState } from 'react';
 import type { LegalConsent } from '@/account/service/confirmation';
 import { createAccount, ExistingAccountError } from '@/account/session/registration';
 import { signIn } from '@/account/session/sign-in';
@@ -67,12 +67,16 @@ export function useAccountEntry(signedOut: boolean) {
     phoneEligible: policy?.callVerification.enabled ? isCallable : undefined,
   };
 
+  const issues = scope ? accountFormIssues(form, scope) : {};
+  const hasIssues = Object.keys(issues).length > 0;
+
   const change = (part: Partial<typeof texts>) => setTexts(texts => ({ ...texts, ...part }));
   const release = useSteadyHandler(call.release);
   const isLockedNow = useSteadyHandler(call.isLockedNow);
 
+  // Before the form's own effects: as long as it is locked, it misses that the consent in the old language has ended.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a call is confirmed in one language
-  useEffect(() => release(), [language, release]);
+  useLayoutEffect(() => release(), [language, release]);
 
   useEffect(() => {
     if (mode !== 'create') return;
@@ -180,7 +184,7 @@ export function useAccountEntry(signedOut: boolean) {
       if (call.isLockedNow()) return;
       change({ [field]: field === 'phone' ? formatRegistrationPhone(text, phone) : text });
     },
-    issues: scope ? accountFormIssues(form, scope) : {},
+    issues,
     isPasswordShown,
     togglePassword: () => setPasswordShown(!isPasswordShown),
     blurs,
@@ -229,7 +233,7 @@ export function useAccountEntry(signedOut: boolean) {
     saveKey: () => void run(() => exportRecoveryKey(login, recoveryKey), say),
     isExisting,
     enterExisting: sessionChanged,
-    notice,
+    notice: notice?.text === CHECK_FIELDS && !hasIssues ? undefined : notice,
     isBusy,
     isOnCall,
   };

@@ -7,17 +7,22 @@ import {
 import { appState } from '@/platform/app-state';
 import { keyboard } from '@/platform/keyboard';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { timePassed } from '../time-passed';
 import { failureText } from '../use-task';
 import type { RegistrationCallProps } from './phone-call';
 
 const POLL_MS = 3000;
 const LONGEST_PAUSE_MS = 60_000;
 
+type Issued = IssuedCall & { at: number };
+
+const hasRunOut = ({ at, expiresIn }: Issued, now?: number) => timePassed(at, now) >= expiresIn * 1000;
+
 /** Gets a number to call, and asks the server until it has been called or the number has run out. */
 export function usePhoneCall(props: RegistrationCallProps) {
   const { login, phone, email, legal, ready, disabled, locale, onRequestStateChange } = props;
   const onVerified = useSteadyHandler(props.onVerified);
-  const [issued, setIssued] = useState<IssuedCall & { expiry: number }>();
+  const [issued, setIssued] = useState<Issued>();
   const [now, setNow] = useState(0);
   const [isRequesting, setRequesting] = useState(false);
   const [isConfirmed, setConfirmed] = useState(false);
@@ -43,7 +48,7 @@ export function usePhoneCall(props: RegistrationCallProps) {
       if (isGone.current) return;
       const now = Date.now();
       setNow(now);
-      setIssued({ ...call, expiry: now + call.expiresIn * 1000 });
+      setIssued({ ...call, at: now });
       onRequestStateChange('issued');
     } catch (error) {
       if (isGone.current) return;
@@ -60,16 +65,17 @@ export function usePhoneCall(props: RegistrationCallProps) {
     let isCurrent = true;
     let isAsking = false;
     let hasFailed = false;
-    let nextAt = 0;
+    let askedAt = 0;
+    let pause = 0;
     let timer: ReturnType<typeof setTimeout>;
 
     const ask = async () => {
       isAsking = true;
-      let pause = POLL_MS;
+      pause = POLL_MS;
       try {
         const { confirmed, token, retryAfter } = await verifyRegistrationCall(login, issued.id);
         pause = Math.max(POLL_MS, Math.min(LONGEST_PAUSE_MS, retryAfter * 1000));
-        if (!isCurrent || Date.now() >= issued.expiry) return;
+        if (!isCurrent || hasRunOut(issued)) return;
         if (hasFailed) fail('');
         hasFailed = false;
         if (!confirmed || !token) return;
@@ -80,20 +86,21 @@ export function usePhoneCall(props: RegistrationCallProps) {
         hasFailed = true;
         if (isCurrent) fail(failureText(error));
       } finally {
-        nextAt = Date.now() + pause;
+        askedAt = Date.now();
         isAsking = false;
       }
     };
     const look = async () => {
       const now = Date.now();
       setNow(now);
-      if (now >= issued.expiry) {
+      if (hasRunOut(issued, now)) {
         if (!isConfirmed) return;
         setConfirmed(false);
         onVerified('');
         return;
       }
-      if (!isConfirmed && !isAsking && now >= nextAt && !disabled && appState.current === 'active') await ask();
+      const isDue = timePassed(askedAt, now) >= pause;
+      if (!isConfirmed && !isAsking && isDue && !disabled && appState.current === 'active') await ask();
       if (!isCurrent) return;
       clearTimeout(timer);
       timer = setTimeout(() => void look(), POLL_MS);
@@ -113,7 +120,7 @@ export function usePhoneCall(props: RegistrationCallProps) {
     failure,
     fail,
     /** To be called; nothing before one was asked for and after it has run out. */
-    number: issued && now < issued.expiry ? issued.numbers[0] : undefined,
+    number: issued && !hasRunOut(issued, now) ? issued.numbers[0] : undefined,
     request: () => void request(),
   };
 }

@@ -3,13 +3,16 @@ import { type RegistrationPolicy, registrationEmailPolicy } from '@/account/serv
 import type { Language } from '@/core/i18n/language';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
-/** How people can register now. Asked for each time the form opens and when its language changes; kept after it has closed. */
+/**
+ * How people can register now; null when the server didn't tell. Asked for each time the form opens and when its language
+ * changes; kept after it has closed.
+ */
 export function useRegistrationPolicy(
   isFormOpen: boolean,
   language: Language,
   onFailure: () => void,
-): RegistrationPolicy | undefined {
-  const [policy, setPolicy] = useState<RegistrationPolicy>();
+): RegistrationPolicy | null | undefined {
+  const [policy, setPolicy] = useState<RegistrationPolicy | null>();
   const fail = useSteadyHandler(onFailure);
   useEffect(() => {
     if (!isFormOpen) return;
@@ -17,7 +20,11 @@ export function useRegistrationPolicy(
     setPolicy(undefined);
     registrationEmailPolicy(language).then(
       found => isCurrent && setPolicy(found),
-      () => isCurrent && fail(),
+      () => {
+        if (!isCurrent) return;
+        setPolicy(null);
+        fail();
+      },
     );
     return () => {
       isCurrent = false;
@@ -27,6 +34,6 @@ export function useRegistrationPolicy(
 }
 
 /** Whether anybody can register in this language of the interface. */
-export function isRegistrationOpen(policy: RegistrationPolicy | undefined, language: Language): boolean {
+export function isRegistrationOpen(policy: RegistrationPolicy | null | undefined, language: Language): boolean {
   return Boolean(policy?.required && (language !== 'ru' || policy.callVerification.enabled));
 }

@@ -4,6 +4,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
+import { choiceProps } from './choice-props';
 import { contactEntryStyles, useContactEntryTheme } from './entry-look';
 
 type InvitationButtonProps = {
@@ -57,9 +58,8 @@ export function InvitationButton(props: InvitationButtonProps) {
   };
   return (
     <Pressable
-      accessibilityRole={isChoice ? 'radio' : 'button'}
+      {...(isChoice ? choiceProps('radio', selected) : { accessibilityRole: 'button' })}
       accessibilityLabel={props.label ?? (typeof children === 'string' ? children : undefined)}
-      accessibilityState={isChoice ? { disabled, checked: selected, selected } : { disabled }}
       disabled={disabled}
       hitSlop={warm ? { top: warmReach, bottom: warmReach } : undefined}
       onPress={onPress}

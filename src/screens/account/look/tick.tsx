@@ -3,6 +3,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
+import { choiceProps } from './choice-props';
 
 type TickProps = {
   label: string;
@@ -18,9 +19,8 @@ type TickProps = {
 export function Tick({ label, isTicked, onPress, disabled = false, minHeight = 44, size = 22 }: TickProps) {
   return (
     <Pressable
-      accessibilityRole="checkbox"
+      {...choiceProps('checkbox', isTicked)}
       accessibilityLabel={label}
-      accessibilityState={{ checked: isTicked, disabled }}
       disabled={disabled}
       onPress={onPress}
       style={[styles.row, { minHeight }, disabled && styles.disabled]}

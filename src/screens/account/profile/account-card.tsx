@@ -77,7 +77,7 @@ export function AccountCard({ account, compact = false }: AccountCardProps) {
         </Button>
       )}
       {isOnCall && <SectionText style={g.small}>{t('Сначала завершите разговор.')}</SectionText>}
-      <DeleteAccount disabled={isBusy || isOnCall} />
+      <DeleteAccount run={run} disabled={isBusy || isOnCall} />
     </View>
   );
 }

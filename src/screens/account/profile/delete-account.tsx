@@ -9,28 +9,33 @@ import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
 import { NoticeLine } from '../look/notices';
-import { failureText, useNotice } from '../use-task';
+import { type RunTask, useNotice } from '../use-task';
+
+type DeleteAccountProps = {
+  /** Of the page around: nobody may sign out while the account is being deleted, or the profile's data would stay. */
+  run: RunTask;
+  disabled?: boolean;
+};
 
 /** Deletes the signed-in account, after two questions and its password. */
-export function DeleteAccount({ disabled = false }: { disabled?: boolean }) {
+export function DeleteAccount({ run, disabled = false }: DeleteAccountProps) {
   useLanguage();
   const [step, setStep] = useState<'closed' | 'warned' | 'password'>('closed');
   const [password, setPassword] = useState('');
   const [isDeleting, setDeleting] = useState(false);
   const [notice, say] = useNotice();
 
-  const remove = async () => {
-    if (isDeleting || disabled || !password) return;
-    setDeleting(true);
-    say('');
-    try {
-      // The app then shows its signed-out page: until it does, nothing here may be pressed.
-      await deleteOwnAccount(password);
-    } catch (error) {
-      say(failureText(error));
-      setDeleting(false);
-    }
-  };
+  const remove = () =>
+    run(async () => {
+      setDeleting(true);
+      try {
+        // The app then shows its signed-out page: until it does, nothing here may be pressed.
+        await deleteOwnAccount(password);
+      } catch (error) {
+        setDeleting(false);
+        throw error;
+      }
+    }, say);
   const cancel = () => {
     setStep('closed');
     setPassword('');

@@ -44,9 +44,12 @@ test.each([
   applyLanguage(language);
   const view = await show();
   expect(screen.getAllByRole('checkbox')).toHaveLength(ticks);
-  fireEvent.click(screen.getAllByRole('checkbox')[0]!);
+  const [terms] = screen.getAllByRole('checkbox');
+  fireEvent.click(terms!);
   expect(onChange).toHaveBeenLastCalledWith(false, undefined);
-  fireEvent.click(screen.getAllByRole('checkbox')[0]!);
+  expect(terms!.getAttribute('aria-checked')).toBe('true');
+  fireEvent.keyDown(terms!, { key: ' ' });
+  expect(terms!.getAttribute('aria-checked')).toBe('false');
   tickAll();
   expect(onChange).toHaveBeenLastCalledWith(true, { version: 7, digest: 'd', terms: true, privacy: true, ...consent });
   await act(async () => applyLanguage(language === 'ru' ? 'fr' : 'ru'));

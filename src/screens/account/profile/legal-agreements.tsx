@@ -8,6 +8,7 @@ import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { choiceProps } from '../look/choice-props';
 import { contactEntryStyles, useContactEntryTheme } from '../look/entry-look';
 import { Tick } from '../look/tick';
 import { RegistrationSection } from '../look/warm-entry';
@@ -74,9 +75,8 @@ export function LegalAgreements(props: LegalAgreementsProps) {
               return (
                 <Pressable
                   key={id}
-                  accessibilityRole="radio"
+                  {...choiceProps('radio', isChosen)}
                   accessibilityLabel={t(label)}
-                  accessibilityState={{ checked: isChosen, selected: isChosen, disabled }}
                   disabled={disabled}
                   onPress={() => legal.chooseRegion(id)}
                   style={styles.line}

@@ -18,6 +18,13 @@ test.each<[IconName, boolean, string]>([
   expect(draw({ name, filled, color: '#ff0000' }).paths.at(-1)!.getAttribute('fill')).toBe(fill);
 });
 
+test.each([
+  ['#153856', '#ffffff'],
+  ['#e6eef6', 'none'],
+])('what a %s pencil writes is seen on its paper', (color, paper) => {
+  expect(draw({ name: 'clearHistory', color }).paths[0]!.getAttribute('fill')).toBe(paper);
+});
+
 test('an unknown name leaves its place empty', () => {
   for (const name of ['constructor', 'nothing'] as unknown as IconName[]) {
     const { svg, paths } = draw({ name, size: 18 });

@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import { Circle, Path, Svg } from 'react-native-svg';
+import { warmContrastRatio } from '../../theme/warm-palette';
 import { uiSize } from '../text/ui-scale';
 import { iconPaths } from './icon-paths';
 
@@ -19,6 +20,9 @@ const strokes: { [name in IconName]?: number } = { more: 3.5, arrowUp: 2.6, arro
 const solid: readonly IconName[] = ['phone', 'hangup'];
 const fillable: readonly IconName[] = ['star', 'heart'];
 
+/** White paper, except below a pale pencil: that wouldn't be seen on it. */
+const paperFor = (pencil: string) => (warmContrastRatio(pencil, '#ffffff') < 3 ? 'none' : '#ffffff');
+
 /** A drawing for the eye alone: what a button does is said by the button's label. */
 export const Icon = memo(function Icon({ name, size = 24, color = '#10345c', filled = false }: IconProps) {
   const side = uiSize(size);
@@ -27,7 +31,13 @@ export const Icon = memo(function Icon({ name, size = 24, color = '#10345c', fil
   return (
     <Svg width={side} height={side} viewBox="0 0 24 24" style={{ flexShrink: 0 }} aria-hidden>
       {name === 'clearHistory' && (
-        <Path d="M4 2h10l5 5v15H4zM14 2v5h5" fill="none" stroke={color} strokeWidth={1.3} strokeLinejoin="round" />
+        <Path
+          d="M4 2h10l5 5v15H4zM14 2v5h5"
+          fill={paperFor(color)}
+          stroke={color}
+          strokeWidth={1.3}
+          strokeLinejoin="round"
+        />
       )}
       {name === 'reel' && (
         <>

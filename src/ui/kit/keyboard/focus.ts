@@ -12,3 +12,6 @@ export function useFocusInside(_part: RefObject<View | null>, _isWanted = true):
 
 /** Properties of a menu's box: the arrow keys go from item to item. */
 export const menuKeys: object | undefined = undefined;
+
+/** Properties of what only a finger or a mouse may find. A browser's window offers the focus to everything in it. */
+export const neverFocused: object | undefined = undefined;

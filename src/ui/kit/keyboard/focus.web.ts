@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import type { View } from 'react-native';
 
 const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]:not([tabindex="-1"])';
@@ -40,3 +40,6 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
 }
 
 export const menuKeys = { onKeyDown: moveFocus };
+
+// The window then tries the next element.
+export const neverFocused = { onFocus: (event: FocusEvent<HTMLElement>) => event.currentTarget.blur() };

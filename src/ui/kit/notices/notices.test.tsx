@@ -24,10 +24,8 @@ test.each([
   expect(isMediaPermissionNotice(text)).toBe(expected);
 });
 
-const notice = 'Нет доступа к микрофону';
-
 test('a notice about the microphone leads to the settings, or says how to find them', async () => {
-  const { getByRole, queryByText } = render(<TransientNotice>{notice}</TransientNotice>);
+  const { getByRole, queryByText } = render(<TransientNotice>Нет доступа к микрофону</TransientNotice>);
   const press = () => act(async () => void fireEvent.click(getByRole('link')));
   await press();
   expect(links.openedLinks).toEqual(['settings']);

@@ -8,8 +8,6 @@ import { Page } from './page';
 
 vi.mock('../../sounds/alerts', () => ({ buttonSound: vi.fn() }));
 
-const label = 'Go';
-
 afterEach(async () => {
   cleanup();
   vi.clearAllMocks();
@@ -18,12 +16,12 @@ afterEach(async () => {
 
 test('a press clicks and acts, a disabled button does neither', () => {
   const press = vi.fn();
-  const { getByRole, rerender } = render(<Button onPress={press}>{label}</Button>);
+  const { getByRole, rerender } = render(<Button onPress={press}>Go</Button>);
   fireEvent.click(getByRole('button', { name: 'Go' }));
   expect([press.mock.calls.length, vi.mocked(buttonSound).mock.calls.length]).toEqual([1, 1]);
   rerender(
     <Button onPress={press} disabled>
-      {label}
+      Go
     </Button>,
   );
   fireEvent.click(getByRole('button'));
@@ -33,7 +31,7 @@ test('a press clicks and acts, a disabled button does neither', () => {
 test('a button follows the theme at once', async () => {
   const { getByRole } = render(
     <Button onPress={() => {}} secondary>
-      {label}
+      Go
     </Button>,
   );
   const background = () => getComputedStyle(getByRole('button')).backgroundColor;
@@ -49,7 +47,7 @@ test.each([
 ])('on the page "%s" a button is %s high', (screen, height) => {
   const { getByRole } = render(
     <Page screen={screen}>
-      <Button onPress={() => {}}>{label}</Button>
+      <Button onPress={() => {}}>Go</Button>
     </Page>,
   );
   expect(Number.parseFloat(getComputedStyle(getByRole('button')).minHeight)).toBeCloseTo(uiSize(height));

@@ -9,6 +9,7 @@ import { uiSize } from '../text/ui-scale';
 import { g } from './page-styles';
 import { registrationAppearance } from './registration-appearance';
 import { useSteadyHandler } from './steady-handler';
+import { TouchReach } from './touch-reach';
 
 type ButtonProps = {
   children?: ReactNode;
@@ -85,6 +86,7 @@ const DrawnButton = memo(function DrawnButton(props: ButtonProps) {
       onPress={onPress}
       style={({ pressed }) => [box, (pressed || disabled) && faded]}
     >
+      {isLow && <TouchReach reach={lowReach} />}
       {icon ? (
         <View style={styles.withIcon}>
           <View style={styles.icon}>

@@ -67,7 +67,7 @@ export function Step({ number, total, title, children }: StepProps) {
       <SectionText accessibilityRole="header" style={g.title}>
         {title}
       </SectionText>
-      {children !== undefined && children !== null && <SectionText style={g.body}>{children}</SectionText>}
+      {!!children && <SectionText style={g.body}>{children}</SectionText>}
     </View>
   );
 }

@@ -24,8 +24,6 @@ vi.mock('react-native', async load => {
 });
 vi.mock('../../sounds/alerts', () => ({ buttonSound: vi.fn() }));
 
-const label = 'Go';
-
 afterEach(async () => {
   cleanup();
   await saveThemePreference('gray-blue');
@@ -45,7 +43,7 @@ test.each<[string, () => ReactNode]>([
     'Button',
     () => (
       <Button onPress={() => {}} icon="link">
-        {label}
+        Go
       </Button>
     ),
   ],

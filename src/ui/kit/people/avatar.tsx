@@ -92,8 +92,9 @@ const TouchableAvatar = memo(function TouchableAvatar(props: AvatarProps) {
   );
   const close = useSteadyHandler(() => setWindow(known => known && { ...known, isOpen: false }));
   const openStories = () => {
+    if (peer === undefined) return;
     close();
-    if (peer !== undefined) contactPictures()?.openContactStories(peer);
+    contactPictures()?.openContactStories(peer);
   };
   const applyPhoto = async (next: string) => {
     if (onPhotoChange) {

@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets, useWindowSize } from '@/platform/window-frame';
 import type { WindowSize } from '@/platform/window-size';
-import { focusInto, menuKeys } from '../keyboard/focus';
+import { focusInto, menuKeys, neverFocused } from '../keyboard/focus';
 import { SequencedModal } from './sequenced-modal';
 
 const EDGE = 8;
@@ -125,6 +125,7 @@ export function MenuBackdrop({
 }: MenuBackdropProps) {
   return (
     <Pressable
+      {...(!label && neverFocused)}
       accessible={!!label}
       accessibilityRole={label ? 'button' : undefined}
       accessibilityLabel={label}

@@ -258,7 +258,7 @@ function SheetBody(props: NativeSheetProps) {
   return (
     <EnvelopeViewport.Provider value={envelopes}>
       {listContent ? (
-        <View style={styles.fill}>{listContent}</View>
+        <View style={styles.list}>{listContent}</View>
       ) : (
         <ServiceScrollView
           ref={scroll}
@@ -314,4 +314,6 @@ const styles = StyleSheet.create({
   faded: { opacity: 0.5 },
   mark: { fontSize: uiSize(28) },
   growing: { flexGrow: 1 },
+  // As high as its content where the card has no height of its own.
+  list: { flexGrow: 1, flexShrink: 1 },
 });

@@ -16,6 +16,7 @@ afterEach(() => {
 const isOnScreen = (text: string) => document.body.textContent?.includes(text);
 const pass = (milliseconds: number) => act(() => vi.advanceTimersByTime(milliseconds));
 const frame = () => pass(17);
+const pressBack = () => act(() => void document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })));
 
 test('windows cover the chat while they are shown, and each gives back its cover once', () => {
   const release = coverChatWithMedia();
@@ -85,6 +86,30 @@ test('a closing is reported once, whether or not the system reports it; a window
   expect(reported).toHaveBeenCalledTimes(1);
 });
 
+test('the window opened last lies above the others, wherever it was written, and alone hears the back key', () => {
+  const closed: string[] = [];
+  const windows = (open: string) =>
+    ['First', 'Second'].map(name => (
+      <SequencedModal
+        key={name}
+        visible={open.includes(name)}
+        animationType="fade"
+        onRequestClose={() => closed.push(name)}
+      >
+        <Text>{name}</Text>
+      </SequencedModal>
+    ));
+  const view = render(windows('Second'));
+  view.rerender(windows('Second First'));
+  expect(document.body.textContent).toMatch(/Second.*First/);
+  pressBack();
+  // It fades out now: the next key is meant for the other one.
+  view.rerender(windows('Second'));
+  pressBack();
+  expect(closed).toEqual(['First', 'Second']);
+  view.unmount();
+});
+
 function CallHost({ active, children }: { active: boolean; children: ReactNode }) {
   return [active ? 'Call' : 'Waiting call', children];
 }
@@ -98,7 +123,6 @@ test('a running call is drawn in every window but its own, and is closed before 
     useCallOverlayRequestClose: () => call,
   });
   const close = vi.fn();
-  const pressBack = () => act(() => document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' })));
   const view = render(<SequencedModal onRequestClose={close} />);
   pressBack();
   expect([isOnScreen('Call'), call.mock.calls.length, close.mock.calls.length]).toEqual([true, 1, 0]);

@@ -9,7 +9,10 @@ import {
 } from 'react';
 import { Modal, StatusBar } from 'react-native';
 import { useReducedMotion } from '../../theme/reduced-motion';
+import { useBackKey } from './back-key';
 import { coverChatWithMedia } from './chat-cover';
+import { covered } from './covered';
+import { ignoreClicksFromBefore } from './stray-clicks';
 
 type PlatformModalProps = ComponentProps<typeof Modal>;
 type RequestClose = PlatformModalProps['onRequestClose'];
@@ -45,6 +48,8 @@ export function provideCallOverlay(overlay: CallOverlay): void {
 // Longer than any window takes to leave.
 const LONGEST_EXIT_MS = 400;
 
+let openings = 0;
+
 /**
  * The window that every sheet, menu, dialog and viewer stands in: the system's own, which also covers the chat while it
  * is shown and carries a running call. Without `visible` it is shown. `onDismiss` follows every closing, on every device.
@@ -69,6 +74,10 @@ export function SequencedModal({
   const isOpen = isShown && (!barStyle || !!appliedBarStyle || wasOpen.current);
   const reportDismissal = useDismissal(isOpen, onDismiss);
 
+  const order = useRef(0);
+  if (isOpen && !wasOpen.current) order.current = ++openings;
+  const tellWindow = useBackKey(isOpen ? order.current : undefined, isHost ? requestClose : onRequestClose);
+
   const isStill = useReducedMotion();
   const animation = useRef(animationType);
   // A browser that is given another animation halfway never ends the first one, and the window would stay in the way.
@@ -79,6 +88,9 @@ export function SequencedModal({
 
   useLayoutEffect(() => {
     wasOpen.current = isOpen;
+    if (!isOpen) return;
+    ignoreClicksFromBefore();
+    return ignoreClicksFromBefore;
   }, [isOpen]);
   useLayoutEffect(() => (isShown ? coverChatWithMedia() : undefined), [isShown]);
 
@@ -91,11 +103,15 @@ export function SequencedModal({
     <>
       {barStyle && <StatusBar barStyle={barStyle} />}
       <Modal
+        // A browser piles windows up as they were made: each opening makes a new one, which lies above the others.
+        key={order.current}
         {...rest}
         {...edgeToEdge}
+        // A key pressed twice would act again in a window that is fading out.
+        {...(!isOpen && covered)}
         visible={isOpen}
         animationType={animation.current}
-        onRequestClose={isHost ? requestClose : onRequestClose}
+        onRequestClose={tellWindow}
         onDismiss={reportDismissal}
       >
         {isHost ? (

@@ -17,15 +17,7 @@ const frame = { x: 0, y: 0, width: 412, height: 915 };
 const metrics = { frame, insets: { top: 0, right: 0, bottom: 0, left: 0 } };
 const draw = (content: ReactNode) => render(<InsetsProvider initialMetrics={metrics}>{content}</InsetsProvider>);
 
-/** What a browser reports when a window has faded in; only then it takes keys. */
-function finishFading() {
-  for (const window of document.querySelectorAll('body > div > div')) fireEvent.animationEnd(window);
-}
-
-function pressBack() {
-  finishFading();
-  act(() => void document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' })));
-}
+const pressBack = () => act(() => void document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })));
 
 test.each<[string, Partial<NativeSheetProps>, string[]]>([
   ['closes', {}, ['close']],

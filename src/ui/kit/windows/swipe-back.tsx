@@ -3,7 +3,7 @@ import { Animated, PanResponder, type PanResponderGestureState, StyleSheet, View
 import { appState } from '@/platform/app-state';
 import { windowSize } from '@/platform/window-size';
 import { useReducedMotion } from '../../theme/reduced-motion';
-import { ignoreClickOfDrag } from './drag-click';
+import { ignoreClickOfDrag } from './stray-clicks';
 
 const DECIDED = 12;
 const COMPLETE = 72;

@@ -14,8 +14,6 @@ import { covered, coveredStyle } from './covered';
 import { isShown, NativeSheet, type NativeSheetProps, SheetOverlay } from './native-sheet';
 import { TogetherToolModal, ToolHostContext } from './tool-host';
 
-const CROSS = '×';
-
 /** A sheet above which tools open in windows of their own, whatever host lies further out. */
 export function TogetherToolsHostSheet(props: NativeSheetProps) {
   return (
@@ -89,7 +87,7 @@ function PageContent({ title, busy, isCovered, close, children }: PageContentPro
           onPress={close}
           style={({ pressed }) => [styles.close, (pressed || busy) && styles.faded]}
         >
-          <SectionText style={looks.cross}>{CROSS}</SectionText>
+          <SectionText style={looks.cross}>×</SectionText>
         </Pressable>
       </View>
       <ServiceScrollView

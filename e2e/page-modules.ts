@@ -1,0 +1,23 @@
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import type { Page } from 'playwright-core';
+import { PROJECT } from '../scripts/run-program';
+
+/** A page of the app's address without the app, which would keep things of its own. */
+export const BARE_PAGE = { path: '/health' };
+
+/** Puts what `exports` names into the page as the global `name`, with the modules that a browser has. */
+export async function loadModules(page: Page, name: string, exports: string): Promise<void> {
+  const bundle = await build({
+    stdin: { contents: exports, resolveDir: PROJECT },
+    tsconfig: join(PROJECT, 'tsconfig.json'),
+    resolveExtensions: ['.web.ts', '.ts', '.js'],
+    // Its file is part of the built app: here the page does that work itself.
+    define: { Worker: 'undefined', 'import.meta.url': '""' },
+    bundle: true,
+    write: false,
+    format: 'iife',
+    globalName: name,
+  });
+  await page.evaluate(`${bundle.outputFiles[0]!.text}; globalThis.${name} = ${name};`);
+}

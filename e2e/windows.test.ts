@@ -1,0 +1,63 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+
+const SHEETS = '/?gallery=sheets-and-menus&plain&language=en';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent);
+const titles = (page: Page) => page.locator('[aria-modal=true] [role=heading]').allTextContents();
+
+async function pressEnterOn(page: Page, name: string) {
+  await button(page, name).focus();
+  await page.keyboard.press('Enter');
+}
+
+browserTest('the focus goes into each window and back, and Escape closes the last one opened', async ({ open }) => {
+  const page = await open('Anna', { path: SHEETS });
+  const isInside = (title: string) =>
+    page.waitForFunction(name => {
+      const window = document.activeElement?.closest('[aria-modal=true]');
+      return window?.querySelector('[role=heading]')?.textContent === name;
+    }, title);
+  await pressEnterOn(page, 'Tool 1');
+  await isInside('Tool 1');
+  await pressEnterOn(page, 'Tool 2');
+  await isInside('Tool 2');
+  await pressEnterOn(page, 'Tool 3');
+  // It hasn't even faded in.
+  await page.keyboard.press('Escape');
+  await isInside('Tool 2');
+  expect(await focused(page)).toBe('Tool 3');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Tool 1');
+  expect(await titles(page)).toEqual([]);
+
+  await pressEnterOn(page, 'Menu');
+  const items = page.getByRole('menuitem');
+  await items.first().waitFor();
+  await page.keyboard.press('ArrowDown');
+  expect(await focused(page)).toBe(await items.nth(1).textContent());
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Menu');
+});
+
+browserTest(
+  'a double press opens or closes a sheet, and presses nothing that appears in its place',
+  async ({ open }) => {
+    const page = await open('Anna', { path: SHEETS });
+    const opener = button(page, 'Sheet');
+    await opener.dblclick();
+    // Longer than a sheet takes to come or go.
+    await page.waitForTimeout(400);
+    expect(await titles(page)).toHaveLength(1);
+    const place = (await opener.boundingBox())!;
+    await page.mouse.dblclick(place.x + 20, place.y + 10);
+    await page.waitForTimeout(400);
+    expect(await titles(page)).toEqual([]);
+    await opener.click();
+    await page.waitForTimeout(400);
+    expect(await titles(page)).toHaveLength(1);
+  },
+);

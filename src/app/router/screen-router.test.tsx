@@ -1,0 +1,160 @@
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { Text } from 'react-native';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { applyLanguage } from '@/core/i18n/language';
+import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
+import { saveSettings } from '@/model/contacts/own-profile/settings';
+import { keyValueStore } from '@/platform/key-value-store.memory';
+import { goToAppHome, goToAppProfile } from '@/ui/kit/brand/app-home';
+import type { MessengerHub } from '../messenger/messenger-context';
+import { MessengerRuntime } from '../messenger/messenger-runtime';
+import { requestTogetherChat } from './chat-requests';
+import type { HomeScreenProps, Screens } from './screen-properties';
+import { Content } from './screen-router';
+
+const window = vi.hoisted(() => ({ resize: (_width: number) => {} }));
+vi.mock('@/platform/window-frame', async original => {
+  const { useState } = await import('react');
+  const useWindowSize = () => {
+    const [width, resize] = useState(412);
+    window.resize = resize;
+    return { width, height: 900 };
+  };
+  return { ...(await original<object>()), useWindowSize };
+});
+
+/** What the home screen was given last. */
+let home: HomeScreenProps;
+const screens: Screens = {
+  HomeScreen(props) {
+    home = props;
+    return <Text>{`home ${props.tab} ${props.externalError}`}</Text>;
+  },
+  NetworkChat: ({ contact }) => <Text>{`chat with ${contact.name}`}</Text>,
+  GroupChat: ({ groupId }) => <Text>{`group ${groupId[0]}`}</Text>,
+  ConnectScreen: ({ onReady }) => <Text onPress={() => onReady(person('c'))}>connect</Text>,
+};
+const [anna, boris] = [person('a'), person('b')];
+let me: Awaited<ReturnType<typeof openProfile>>;
+let hub: MessengerHub & { active: string | null };
+
+beforeEach(async () => {
+  applyLanguage('ru');
+  resetDevice();
+  me = await openProfile();
+  await storeContacts(me, [anna]);
+  await saveSettings({ displayName: 'Вера', mode: 'vps-relay' });
+  hub = {
+    publicKey: me.publicKey,
+    server: 'online',
+    active: null,
+    dialogs: new Map(),
+    updateContactSound: vi.fn(),
+    deleteContact: vi.fn(async () => {}),
+  };
+});
+afterEach(cleanup);
+
+const shown = () => document.body.textContent;
+const sees = (text: string) => waitFor(() => expect(shown()).toContain(text));
+
+async function openApp(withHub = true): Promise<void> {
+  const attach = (listener: (state: { hub: MessengerHub | null; error: string }) => void) => {
+    listener({ hub: withHub ? hub : null, error: '' });
+    return () => {};
+  };
+  home = {} as HomeScreenProps;
+  render(
+    <MessengerRuntime attach={attach}>
+      <Content screens={screens} />
+    </MessengerRuntime>,
+  );
+  await sees('home Чаты');
+  await waitFor(() => expect(home.contacts).toHaveLength(1));
+  // The hub reaches the screens a drawing later.
+  await act(async () => {});
+}
+
+test('without a name there is the way in; unreadable settings stay, and can be read again', async () => {
+  const stored = keyValueStore.entries.get('roda.preferences.v1')!;
+  keyValueStore.entries.set('roda.preferences.v1', '{}');
+  render(<Content screens={screens} />);
+  await sees('Не удалось открыть профиль');
+  keyValueStore.entries.set('roda.preferences.v1', stored);
+  act(() => screen.getByText('Попробовать снова').click());
+  await sees('home Чаты');
+  cleanup();
+  keyValueStore.entries.delete('roda.preferences.v1');
+  render(<Content screens={screens} />);
+  await sees('Создать аккаунт');
+});
+
+test('a chat covers the home screen, in a wide window it stands beside it', async () => {
+  await openApp();
+  act(() => home.onOpen(anna));
+  expect(shown()).toBe('chat with a');
+  act(() => window.resize(900));
+  expect(shown()).toBe('home Чаты chat with a');
+  act(() => home.onTabChange('Общие чаты'));
+  expect(shown()).toBe('home Общие чаты ');
+  act(() => home.onTabChange('Звонки'));
+  expect(shown()).toContain('Больше важных разговоров');
+});
+
+test('people who have just connected come to their chat', async () => {
+  await openApp();
+  act(() => home.onAdd());
+  await storeContacts(me, [anna, person('c')]);
+  act(() => screen.getByText('connect').click());
+  await sees('chat with c');
+});
+
+test('a wish for a chat waits until the contact is there; a removed contact closes the chat', async () => {
+  await openApp();
+  act(() => requestTogetherChat({ owner: me.publicKey, id: `personal:${boris.publicKey}` }));
+  expect(shown()).toBe('home Чаты ');
+  await act(() => storeContacts(me, [anna, boris]));
+  await sees('chat with b');
+  await act(() => storeContacts(me, [anna]));
+  await sees('home Чаты');
+});
+
+test('what people do together opens chats of the own profile only', async () => {
+  await openApp();
+  const id = `group:${'d'.repeat(32)}`;
+  act(() => requestTogetherChat({ owner: anna.publicKey, id }));
+  act(() => requestTogetherChat({ owner: me.publicKey, id: `${id}0` }));
+  expect(shown()).toBe('home Чаты ');
+  act(() => requestTogetherChat({ owner: me.publicKey, id }));
+  expect(shown()).toBe('group d');
+  act(goToAppProfile);
+  expect([shown(), home.profileSettingsRequest]).toEqual(['home Настройки ', true]);
+  act(goToAppHome);
+  expect([shown(), home.profileSettingsRequest]).toEqual(['home Чаты ', false]);
+});
+
+test('a contact is deleted through the server, and the name changes between calls only', async () => {
+  await openApp(false);
+  await expect(home.onDelete(anna)).rejects.toThrow('подключитесь к серверу');
+  cleanup();
+  await openApp();
+  hub.active = anna.publicKey;
+  await expect(home.onSaveProfile('Ольга')).rejects.toThrow('Сначала завершите текущий звонок.');
+  hub.active = null;
+  await act(() => home.onSaveProfile('Ольга'));
+  expect(home.settings.displayName).toBe('Ольга');
+  act(() => home.onOpen(anna));
+  await act(() => home.onDelete(anna));
+  expect(hub.deleteContact).toHaveBeenCalledWith(anna);
+  expect(shown()).toBe('home Чаты ');
+});
+
+test('contacts that can not be read are reported, and the list stays', async () => {
+  await openApp();
+  keyValueStore.entries.set(`roda.contacts.v1:${me.publicKey}`, 'damaged');
+  act(() => home.onOpen(anna));
+  act(() => home.onHome());
+  await sees('Не удалось открыть список собеседников');
+  expect(home.contacts).toHaveLength(1);
+});
