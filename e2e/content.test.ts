@@ -14,7 +14,7 @@ const MODULES = `
   export { saveAttachment } from '@/core/storage/media/attachment-store';
   export { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
   export { loadLocalChatMessages, localChatMedia, personalHistoryKeys } from '@/model/messages/local/chat-loaders';
-  export { clearLocalChat, provideLetterList } from '@/model/messages/local/clear-chat';
+  export { clearLocalChat } from '@/model/messages/local/clear-chat';
   export { files } from '@/platform/files';`;
 
 declare const content: typeof import('@/core/crypto/codecs') &
@@ -33,9 +33,8 @@ const peer = '1'.padEnd(64, '2');
 async function start(page: Page): Promise<void> {
   await loadModules(page, 'content', MODULES);
   await page.evaluate(async () => {
-    const { clearPreparedMediaOwner, nativeProfile, provideLetterList, provideProfileServices } = content;
+    const { clearPreparedMediaOwner, nativeProfile, provideProfileServices } = content;
     provideProfileServices({ lifecycle: {}, clearPreparedMediaOwner });
-    provideLetterList(async () => []);
     await nativeProfile.initialize();
   });
 }

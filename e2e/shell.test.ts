@@ -20,6 +20,31 @@ browserTest('the app runs in one tab, and another one can take it over', async (
   await start(first).waitFor();
 });
 
+browserTest(
+  'the browser’s “back” goes back inside the app, and leaves it from its first page only',
+  async ({ open }) => {
+    const page = await open('Anna');
+    const login = page.getByRole('textbox', { name: 'Логин' });
+    await start(page).click();
+    await login.fill('anna');
+    await page.getByRole('link').first().click();
+    const document = page.locator('[aria-modal=true]');
+    await document.waitFor();
+    await page.goBack();
+    await document.waitFor({ state: 'detached' });
+    expect(await login.inputValue()).toBe('anna');
+    await page.goBack();
+    await page.getByText('Начнём общаться').waitFor();
+    await start(page).click();
+    expect(await login.inputValue()).toBe('anna');
+    await page.getByRole('button', { name: 'Назад' }).click();
+    await page.getByText('Начнём общаться').waitFor();
+    await expect.poll(() => page.evaluate('history.state?.rivuSteps ?? 0')).toBe(0);
+    await page.goBack();
+    expect(page.url()).toBe('about:blank');
+  },
+);
+
 browserTest('a locked app shows nothing until the device has recognised its person', async ({ open, server }) => {
   // Only a page with a name can ask the device.
   const page = await open('Anna', { path: server.url.replace('127.0.0.1', 'localhost') });

@@ -1,6 +1,7 @@
 // Runs before anything is installed: nothing from node_modules here.
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -73,12 +74,19 @@ async function takeLock() {
 /** Where no ready-made SQLite can be downloaded, it is compiled: with the headers that came with Node, as those may be out of reach too. */
 function ownHeaders() {
   const folder = dirname(dirname(process.execPath));
-  const isThere = existsSync(join(folder, 'include/node/node_version.h'));
-  return isThere && !process.env.npm_config_nodedir ? { npm_config_nodedir: folder } : {};
+  return existsSync(join(folder, 'include/node/node_version.h')) ? { npm_config_nodedir: folder } : {};
 }
 
-/** npm writes its own list into node_modules when it has finished. Packages for other systems are missing there. */
+/**
+ * npm writes its own list into node_modules when it has finished. Packages for other systems are missing there, and it
+ * doesn't tell for which Node the packages were built: SQLite loads in that one only.
+ */
 function allInstalled() {
+  try {
+    createRequire(import.meta.url)('better-sqlite3/build/Release/better_sqlite3.node');
+  } catch {
+    return false;
+  }
   const wanted = readPackages('package-lock.json');
   const installed = readPackages('node_modules/.package-lock.json');
   return Object.entries(wanted).every(

@@ -3,7 +3,6 @@ import { unhex } from '@/core/crypto/codecs';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
-import { provideLetterRemoval } from '@/model/contacts/peer-purge';
 import { applyContactProfile, parseContactProfile } from '@/model/contacts/published-profile';
 import { type RunningServer, startServer } from './start';
 import { connect, randomHex, registeredPerson, TestPerson } from './testing/test-person';
@@ -16,7 +15,6 @@ afterAll(() => server.close());
 
 /** A device keeps its contacts by what the server lists: one wrong epoch purges a chat or stops everything behind it. */
 it('keeps the contact list of a device right through every change of a pair', async () => {
-  provideLetterRemoval(async () => {});
   await nativeProfile.initialize();
   const me = await registeredPerson('me', server, unhex((await getIdentity()).secretKey));
   const [coded, dialled, linked] = await Promise.all([

@@ -50,7 +50,6 @@ async function openPhone(name: string) {
   await import('@/core/crypto/profile/device.fixture');
   const { nativeProfile, provideProfileServices, random } = await import('@/core/crypto/profile/native-profile');
   const { secureProfileLifecycle } = await import('@/secure/protocol/profile/lifecycle');
-  const { provideLetterRemoval } = await import('@/model/contacts/peer-purge');
   const { requestRegistrationEmail, verifyRegistrationEmail } = await import('@/account/service/confirmation');
   const { createAccount } = await import('@/account/session/registration');
   const { accessClient } = await import('@/net/api/access/access-client');
@@ -58,7 +57,6 @@ async function openPhone(name: string) {
   const packets = await import('@/core/crypto/sealed-packets');
 
   provideProfileServices({ lifecycle: secureProfileLifecycle, clearPreparedMediaOwner: async () => {} });
-  provideLetterRemoval(async () => {});
   await nativeProfile.initialize();
   const login = name.toLowerCase();
   const email = `${login}@example.org`;

@@ -1,14 +1,14 @@
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
+import { useMessenger } from '@/screens/shell/messenger-context';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
-import { useMessenger } from '../messenger/messenger-context';
 import { Waiting } from '../start/waiting';
 import { guardEntry, isEntryHidden, useEntryLock } from './entry-lock';
 
@@ -17,9 +17,14 @@ export function EntryGate({ children }: { children: ReactNode }) {
   useLanguage();
   const lock = useEntryLock();
   useMessengerOfOwnProfile();
-  useEffect(guardEntry, []);
+  // Until it guards, the lock still tells of the session before.
+  const [isGuarding, setGuarding] = useState(false);
+  useEffect(() => {
+    setGuarding(true);
+    return guardEntry();
+  }, []);
 
-  if (lock.state === 'open') return children;
+  if (isGuarding && lock.state === 'open') return children;
   if (isEntryHidden(lock)) return null;
   return (
     <Waiting>

@@ -1,18 +1,18 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { loadEntryProtection, setEntryProtection } from '@/android/entry-protection';
 import { applyLanguage } from '@/core/i18n/language';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { appState } from '@/platform/app-state.memory';
+import { person } from '@/platform/device-authentication.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { secrets } from '@/platform/secrets.memory';
+import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
 import { provideCallOverlay, SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { callOverlay } from '../calls/call-overlay';
 import { MessengerRuntime } from '../messenger/messenger-runtime';
-import { person } from './device-authentication.memory';
 import { EntryGate } from './entry-gate';
-import { loadEntryProtection, setEntryProtection } from './entry-protection';
-import { EntryProtectionPreference } from './entry-protection-card';
 import { LockableWindow } from './lockable-window';
 
 const KEY = 'rivu.entry-protection.v1';

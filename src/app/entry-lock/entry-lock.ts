@@ -1,12 +1,12 @@
 import { useSyncExternalStore } from 'react';
-import { createListeners } from '@/basics/listeners';
-import { appState } from '@/platform/app-state';
 import {
   authenticateEntry,
   entryProtectionEnabled,
   loadEntryProtection,
   watchEntryProtection,
-} from './entry-protection';
+} from '@/android/entry-protection';
+import { createListeners } from '@/basics/listeners';
+import { appState } from '@/platform/app-state';
 
 export type EntryLock = {
   /** "off" while nothing is guarded, "unread" until the switch is known, "unreadable" when it could not be read. */

@@ -1,4 +1,4 @@
-import type { MessengerHub } from './messenger-context';
+import type { MessengerHub } from '@/screens/shell/messenger-context';
 
 /** `error` is a Russian text, or the empty one. */
 export type MessengerRuntimeState = { hub: MessengerHub | null; error: string };

@@ -4,13 +4,12 @@ import { AccountBackup } from '@/account/vault/account-backup';
 import { t } from '@/core/i18n/language';
 import { isConnectionNotice, visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
-import { CallInProgress } from '@/screens/account/call-in-progress';
+import { Messenger, type MessengerContext, type MessengerHub } from '@/screens/shell/messenger-context';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { stopMutedSounds } from '@/ui/sounds/alerts';
 import { watchSounds } from '@/ui/sounds/ringing';
 import { attachMessengerRuntime } from './attach-messenger';
-import { Messenger, type MessengerContext, type MessengerHub } from './messenger-context';
 
 const showCall = () => {};
 
@@ -55,19 +54,17 @@ export function MessengerRuntime({ children, attach = attachMessengerRuntime }: 
   const notice = visibleError(error);
   return (
     <Messenger.Provider value={messenger}>
-      <CallInProgress.Provider value={!!hub?.active}>
-        <View style={styles.fill}>
-          <AccountBackup enabled={isEnabled} />
-          {children}
-          {notice !== '' && !isConnectionNotice(notice, t) && (
-            <View style={styles.notices}>
-              <TransientNotice accessibilityRole="alert" style={g.error}>
-                {t(notice)}
-              </TransientNotice>
-            </View>
-          )}
-        </View>
-      </CallInProgress.Provider>
+      <View style={styles.fill}>
+        <AccountBackup enabled={isEnabled} />
+        {children}
+        {notice !== '' && !isConnectionNotice(notice, t) && (
+          <View style={styles.notices}>
+            <TransientNotice accessibilityRole="alert" style={g.error}>
+              {t(notice)}
+            </TransientNotice>
+          </View>
+        )}
+      </View>
     </Messenger.Provider>
   );
 }

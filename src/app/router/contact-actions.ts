@@ -3,7 +3,7 @@ import { listContacts, saveContact, setContactFavorite, setContactSound } from '
 import { type ContactSection, reorderContacts } from '@/model/contacts/contact-order';
 import type { Contact } from '@/model/contacts/contact-record';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
-import type { MessengerHub } from '../messenger/messenger-context';
+import type { MessengerHub } from '@/screens/shell/messenger-context';
 
 export type ContactActionTarget = {
   hub: MessengerHub | null;

@@ -4,8 +4,11 @@ import { type Language, languageLabels, t } from '@/core/i18n/language';
 import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
+import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
+import type { HomeScreenProps } from '@/screens/shell/screen-properties';
 import { BrandText } from '@/ui/kit/brand/wordmark';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -15,8 +18,6 @@ import { chatAuras } from '@/ui/theme/chat-auras';
 import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { themes } from '@/ui/theme/themes';
-import { EntryProtectionPreference } from '../entry-lock/entry-protection-card';
-import type { HomeScreenProps } from './screen-properties';
 
 /** The home of somebody who has an account and nothing else yet. */
 export function PlainHome({ settings, externalError }: HomeScreenProps) {
@@ -89,8 +90,7 @@ function Choices<Id extends string>({ title, failure, options, chosen, save }: C
         {options.map(({ id, name }) => (
           <Pressable
             key={id}
-            accessibilityRole="radio"
-            accessibilityState={{ checked: id === chosen, disabled: isSaving }}
+            {...choiceProps('radio', id === chosen)}
             disabled={isSaving}
             onPress={() => void choose(id)}
             style={[looks.option, id === chosen && looks.chosen]}

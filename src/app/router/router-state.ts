@@ -1,14 +1,15 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { watchTogetherChat } from '@/chat/chat-requests';
 import type { AccountSettings } from '@/core/formats/account-settings';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { listContacts } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
+import { useMessenger } from '@/screens/shell/messenger-context';
+import type { ConnectScreenProps, HomeScreenProps, HomeTab } from '@/screens/shell/screen-properties';
 import { watchAppHome } from '@/ui/kit/brand/app-home';
-import { useMessenger } from '../messenger/messenger-context';
-import { watchTogetherChat } from './chat-requests';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { contactActions } from './contact-actions';
-import type { ConnectScreenProps, HomeScreenProps, HomeTab } from './screen-properties';
 
 /** What stands over the home screen, or beside it in a wide window. */
 export type OpenChat = { kind: 'personal'; contact: Contact } | { kind: 'group'; id: string } | { kind: 'connection' };
@@ -66,6 +67,9 @@ export function useRouter(): RouterState {
     setTab('Чаты');
     setError('');
   }, []);
+
+  useBackRequest(tab !== 'Чаты', returnHome);
+  useBackRequest(chat !== null, closeChat);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a wish for a contact that is still unknown waits for the next change
   useEffect(() => {

@@ -1,16 +1,16 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { requestTogetherChat } from '@/chat/chat-requests';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { applyLanguage } from '@/core/i18n/language';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
 import { keyValueStore } from '@/platform/key-value-store.memory';
+import type { MessengerHub } from '@/screens/shell/messenger-context';
+import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
 import { goToAppHome, goToAppProfile } from '@/ui/kit/brand/app-home';
-import type { MessengerHub } from '../messenger/messenger-context';
 import { MessengerRuntime } from '../messenger/messenger-runtime';
-import { requestTogetherChat } from './chat-requests';
-import type { HomeScreenProps, Screens } from './screen-properties';
 import { Content } from './screen-router';
 
 const window = vi.hoisted(() => ({ resize: (_width: number) => {} }));

@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useWindowSize } from '@/platform/window-frame';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { HomeLogo } from '@/screens/account/look/home-logo';
+import type { Screens } from '@/screens/shell/screen-properties';
 import { BrandText } from '@/ui/kit/brand/wordmark';
 import { Icon } from '@/ui/kit/icons/icon';
 import { Button } from '@/ui/kit/pages/button';
@@ -16,7 +17,6 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { Waiting } from '../start/waiting';
 import { type RouterState, useRouter } from './router-state';
-import type { Screens } from './screen-properties';
 import { screens as builtScreens } from './screens';
 
 /** From this width on the home screen and the open chat stand side by side. */

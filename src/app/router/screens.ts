@@ -1,4 +1,4 @@
+import type { Screens } from '@/screens/shell/screen-properties';
 import { PlainHome } from './plain-home';
-import type { Screens } from './screen-properties';
 
 export const screens: Screens = { HomeScreen: PlainHome };

@@ -56,7 +56,9 @@ export function AccountSession({ children }: { children: ReactNode }) {
           <SectionText style={g.body}>
             {t('Данные этого аккаунта удалены с устройства. Восстановить аккаунт нельзя.')}
           </SectionText>
-          <Button onPress={() => void session.finishDeletedProfile()}>{t('На страницу входа')}</Button>
+          <Button disabled={session.isFinishing} onPress={() => void session.finishDeletedProfile()}>
+            {t('На страницу входа')}
+          </Button>
         </>
       ) : (
         <AccountPanel signedOut />

@@ -1,7 +1,9 @@
 import { ActivityIndicator, StatusBar, StyleSheet, View } from 'react-native';
+import { captureInvitationLink } from '@/account/invitation-link';
 import { useLanguage } from '@/core/i18n/use-language';
 import { InsetsProvider, useInsets } from '@/platform/window-frame';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useNativeBackgroundTap } from '@/ui/kit/windows/background-tap';
 import { provideCallOverlay } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
@@ -11,12 +13,13 @@ import { LockableWindow } from '../entry-lock/lockable-window';
 import { MessengerRuntime } from '../messenger/messenger-runtime';
 import { Content } from '../router/screen-router';
 import { AccountSession } from './account-session';
-import { useNativeBackgroundTap } from './background-tap';
 import { SingleTabGate } from './single-tab-gate';
 import { useStoredLook } from './stored-look';
 import { Waiting } from './waiting';
 
 provideCallOverlay(callOverlay);
+// A process that started on a locked phone could not read the stored invitation.
+captureInvitationLink();
 
 /** The frame around everything that the user sees. */
 export function App() {

@@ -1,6 +1,4 @@
-import { useState } from 'react';
-import { captureInvitationLink } from './invitation-link';
-import { openEarly } from './tab-claim';
+import { captureInvitationLink } from '@/account/invitation-link';
 
 captureInvitationLink();
 
@@ -9,7 +7,6 @@ captureInvitationLink();
  * the background the system starts the process without drawing anything.
  */
 export function AndroidApplicationRoot(properties: object) {
-  useState(openEarly);
   const { App } = require('./app') as typeof import('./app');
   return <App {...properties} />;
 }

@@ -3,7 +3,8 @@ import { prepareEmailOnlyRecovery } from '@/account/session/email-only-recovery'
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { trimTemporaryCache } from '@/core/storage/cache/temporary-cache';
-import { failureText } from './failure-text';
+import { canKeepProfile } from '@/platform/storage-access';
+import { failureText, useTask } from '@/screens/account/use-task';
 
 const FIRST_TRIM_MS = 1500;
 const TRIM_EVERY_MS = 60_000;
@@ -16,6 +17,8 @@ export type ProfileSession = {
   /** Rises with every change of the session: what belongs to one session is built anew for the next. */
   generation: number;
   retry(): void;
+  isFinishing: boolean;
+  /** Leaves the page of a deleted account. */
   finishDeletedProfile(): Promise<void>;
 };
 
@@ -25,6 +28,7 @@ export function useProfileSession(): ProfileSession {
   const [error, setError] = useState('');
   const [attempt, setAttempt] = useState(0);
   const [generation, setGeneration] = useState(0);
+  const { isBusy: isFinishing, run } = useTask();
 
   useEffect(
     () =>
@@ -54,20 +58,26 @@ export function useProfileSession(): ProfileSession {
     error,
     generation,
     retry: () => setAttempt(number => number + 1),
-    async finishDeletedProfile() {
-      try {
-        await nativeProfile.finishDeletedProfile();
-      } catch (failure) {
-        setError(failureText(failure));
-      }
-    },
+    isFinishing,
+    finishDeletedProfile: () =>
+      run(async () => {
+        // It may be pressed again when all is done, and only the page is still to change.
+        if (nativeProfile.signedOutProfile()?.deleted) await nativeProfile.finishDeletedProfile();
+      }, setError),
   };
 }
 
 async function open(isRetry: boolean): Promise<void> {
-  await clearRecoveryExports();
-  // Work in the background may have opened it already in this process.
-  if (isRetry || !nativeProfile.ready()) await nativeProfile.initialize();
+  try {
+    await clearRecoveryExports();
+    // Work in the background may have opened it already in this process.
+    if (isRetry || !nativeProfile.ready()) await nativeProfile.initialize();
+  } catch (error) {
+    if (await canKeepProfile()) throw error;
+    throw new Error(
+      'Браузер не даёт хранить здесь профиль. Откройте Rivu по адресу с https, в обычном, не приватном окне свежей версии браузера.',
+    );
+  }
 }
 
 /** Keeps the temporary cache within its limits, whatever the state of the profile. */

@@ -1,14 +1,17 @@
 import { provideProfileServices } from '@/core/crypto/profile/native-profile';
+import { provideLocalChatMedia } from '@/core/storage/cache/media-resources';
 import { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
 import { provideChatRecovery } from '@/net/api/fence/unused-recovery';
 
-// Loaded when they are first needed: few starts change the profile or find it blocked, and with these two comes the
+// Loaded when they are first needed: few starts change the profile or find it blocked, and with the first two comes the
 // whole engine of secure chats.
 const secureProfile = () =>
   (require('@/secure/protocol/profile/lifecycle') as typeof import('@/secure/protocol/profile/lifecycle'))
     .secureProfileLifecycle;
 const ordinaryPermit = () =>
   require('@/secure/protocol/chat/ordinary-permit') as typeof import('@/secure/protocol/chat/ordinary-permit');
+const storedChats = () =>
+  require('@/model/messages/local/chat-loaders') as typeof import('@/model/messages/local/chat-loaders');
 
 /**
  * Hands the lower floors what they need of higher ones. Called once in every process, before anything reads the profile;
@@ -26,4 +29,5 @@ export function provideServices(): void {
     allow: (...question) => ordinaryPermit().allowUnusedChatRecovery(...question),
     readOrigin: () => ordinaryPermit().readOrdinaryChatRecoveryOrigin(),
   });
+  provideLocalChatMedia(peer => storedChats().localChatMedia(peer));
 }

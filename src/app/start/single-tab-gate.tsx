@@ -9,7 +9,6 @@ import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { loadStoredLook } from './stored-look';
-import { claimTab } from './tab-claim';
 
 type Holder = 'unknown' | 'here' | 'elsewhere';
 
@@ -25,7 +24,7 @@ export function SingleTabGate({ children }: { children: ReactNode }) {
         void reloadAppAsync('The profile was opened in another tab');
       }
     });
-    claimTab().then(
+    singleTab.claim().then(
       isGiven => setHolder(isGiven ? 'here' : 'elsewhere'),
       // Where locks are forbidden so is storage, and the page of the profile tells what is wrong with that.
       () => setHolder('here'),

@@ -3,6 +3,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { device, resetDevice, somebody, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { assertPairWritable, pairState, setPairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
@@ -10,13 +11,13 @@ import { chatFolder } from '@/core/storage/media/prepared-media-identity';
 import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
+import { listSocialLettersFor, socialLettersKey } from '../envelopes/letter-store';
 import { watchAccountChanges } from './account-changes';
 import { composerDrafts } from './composer/drafts';
 import { changeContacts, contactsKey, listContacts, openContacts, saveSharedContact } from './contact-list';
 import { reconcileContactRemovals, removeContact } from './contact-removal';
 import { openProfile, person } from './contacts.fixture';
 import { readCover, writeCover } from './own-profile/cover';
-import { provideLetterRemoval } from './peer-purge';
 
 const epoch = 'e'.repeat(32);
 const id = '1'.repeat(32);
@@ -28,8 +29,6 @@ let owner = '';
 let count = 0;
 const nextPeer = () => (++count).toString(16).padStart(64, 'c');
 const events: string[] = [];
-
-provideLetterRemoval(async (_identity, peer) => void events.push(`letters ${peer}`));
 
 beforeEach(async () => {
   resetDevice();
@@ -60,6 +59,8 @@ async function meet(...peers: string[]): Promise<void> {
     await files.write(await preparedFile(peer), 'photo');
     await attachmentBlobs.set(`file:${owner}:${peer}:${peer}:${id}:part:0`, 'file');
   }
+  const letters = peers.map(peer => ({ peer, from: 'me', id, title: 'Hello' }));
+  device.disk.set(socialLettersKey(me), writeLocalHistory(socialLettersKey(me), letters, me, randomBytes));
   const logs = peers.map(peer => ({ peer, time: 1 }));
   const record = { logs, reads: byPeer, homeMessageAlerts: byPeer, homeAlertsSeenAt: 5 };
   device.disk.set(callsKey(), encryptLocal(record, me, randomBytes));
@@ -77,6 +78,7 @@ async function traces(peer: string): Promise<string[]> {
     ...keys.filter(key => key.includes(peer) && !key.startsWith('roda.contact-removal.v1:')),
     ...((await files.info(await preparedFile(peer))) ? ['prepared'] : []),
     ...(JSON.stringify(calls()).includes(peer) ? ['calls'] : []),
+    ...((await listSocialLettersFor(me)).some(letter => letter.peer === peer) ? ['letter'] : []),
     ...(JSON.stringify((await readCover()).cover).includes(peer) ? ['cover'] : []),
     ...(entries.some(contact => contact.publicKey === peer) ? ['contact'] : []),
   ];
@@ -95,7 +97,7 @@ test('an ended pairing hides the contact, closes the chat, then deletes all of i
     expect(() => assertPairWritable(owner, peer, epoch)).toThrow('Контакт удалён.');
     expect(await traces(peer)).toHaveLength(kept.length);
   });
-  expect(events).toEqual(['signal', `closed ${peer}`, `letters ${peer}`, 'signal', 'signal']);
+  expect(events).toEqual(['signal', `closed ${peer}`, 'signal', 'signal']);
   expect(await traces(peer)).toEqual([]);
   expect(await traces(friend)).toEqual(kept);
   expect(calls()).toEqual({

@@ -6,19 +6,10 @@ import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { invalidatePreparedMediaScope } from '@/core/storage/media/prepared-media';
 import { keyValueStore } from '@/platform/key-value-store';
+import { removePeerLetters } from '../envelopes/letter-store';
 import { removeComposerDraft } from './composer/drafts';
 import { changeContacts } from './contact-list';
 import { forgetSentCover } from './own-profile/cover';
-
-/** Deletes the envelopes exchanged with a contact, and their notifications, while `isDue` says so. */
-export type RemovePeerLetters = (identity: Identity, peer: string, isDue: () => boolean) => Promise<void>;
-
-let removePeerLetters: RemovePeerLetters | null = null;
-
-/** Envelopes lie on a floor above: the app hands in their removal at its start. */
-export function provideLetterRemoval(remove: RemovePeerLetters): void {
-  removePeerLetters = remove;
-}
 
 /** Members of the messenger's record that keep something by the key of a contact. */
 const MAPS_BY_PEER = ['reads', 'dismissedCallFailures', 'homePeerSeenAt', 'homeVoiceSeenAt', 'homeMessageAlerts'];
@@ -28,16 +19,13 @@ const MAPS_BY_PEER = ['reads', 'dismissedCallFailures', 'homePeerSeenAt', 'homeV
  * interrupted purge is known to be unfinished. `isDue` is asked before every removal, and ends the purge once it is false.
  */
 export async function purgePeer(identity: Identity, peer: string, isDue: () => boolean = () => true): Promise<void> {
-  const removeLetters = removePeerLetters;
-  // Going on without it would leave private letters behind for good.
-  if (!removeLetters) throw new Error('The removal of letters was not provided');
   const owner = identity.publicKey;
   const chat = `personal:${peer}` as const;
   const steps = [
     () => invalidatePreparedMediaScope(identity, chat, isDue),
     // It waits for the chat's writes that are under way, so it comes before the history: none of them brings that back.
     () => removeComposerDraft(owner, chat, isDue),
-    () => removeLetters(identity, peer, isDue),
+    () => removePeerLetters(identity, peer, isDue),
     () => removeHistory(owner, peer, isDue),
     () => removeBlobs(owner, peer, isDue),
     () => forgetSentCover(identity, peer, isDue),

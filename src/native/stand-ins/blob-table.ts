@@ -1,5 +1,5 @@
-import { openDatabaseAsync, type SQLiteDatabase } from 'expo-sqlite';
-import { createSerialQueue } from '@/basics/serial-queue';
+import type { SQLiteDatabase } from 'expo-sqlite';
+import { databaseFile } from '@/platform/database-file';
 import type { BlobNamespace } from '../media-module';
 
 /** What stands under a key. A removed key is remembered as `removed`. */
@@ -25,32 +25,13 @@ export type BlobTable = {
 
 const WITH_PREFIX = 'namespace = ? AND substr(key, 1, length(?)) = ? AND value IS NOT NULL';
 
-let opened: Promise<SQLiteDatabase> | undefined;
-
-// One connection, one step at a time: what is read can't change before the decision is written.
-const steps = createSerialQueue();
-const step = <Result>(work: (db: SQLiteDatabase) => Promise<Result>) =>
-  steps.run('blobs', async () => {
-    opened ??= open();
-    try {
-      return await work(await opened);
-    } catch (error) {
-      if (!(await opened.catch(() => null))) opened = undefined;
-      throw error;
-    }
-  });
-
-async function open(): Promise<SQLiteDatabase> {
-  const db = await openDatabaseAsync('rivu-blobs.db');
-  // A removed key is a row without a value.
-  await db.execAsync(`
-    PRAGMA journal_mode = WAL;
-    CREATE TABLE IF NOT EXISTS blobs (
-      namespace TEXT NOT NULL, key TEXT NOT NULL, value TEXT, PRIMARY KEY (namespace, key)
-    );
-  `);
-  return db;
-}
+// A removed key is a row without a value.
+const step = databaseFile(
+  'rivu-blobs.db',
+  `CREATE TABLE IF NOT EXISTS blobs (
+    namespace TEXT NOT NULL, key TEXT NOT NULL, value TEXT, PRIMARY KEY (namespace, key)
+  );`,
+);
 
 async function read(db: SQLiteDatabase, namespace: TableNamespace, key: string): Promise<HeldBlob> {
   const row = await db.getFirstAsync<{ value: string | null }>(

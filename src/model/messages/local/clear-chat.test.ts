@@ -1,7 +1,8 @@
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { random } from '@/core/crypto/profile/native-profile';
+import { writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { loadAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import {
@@ -14,8 +15,9 @@ import {
 import { saveVoice } from '@/core/storage/media/voice-store';
 import { files } from '@/platform/files.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
+import { socialLettersKey } from '../../envelopes/letter-store';
 import { loadLocalChatMessages, personalHistoryKeys } from './chat-loaders';
-import { chatClearedAt, clearLocalChat, provideLetterList } from './clear-chat';
+import { chatClearedAt, clearLocalChat } from './clear-chat';
 import { messageOf, storeChat, storedHistories } from './stored-chat.fixture';
 
 emptyDeviceBeforeEach();
@@ -26,8 +28,6 @@ const file = messageOf('1', { attachment });
 const recording = messageOf('2', { voice });
 const answered = messageOf('3', { from: 'peer', reactions: { me: { emoji: '👍', time: 1, id: 'f'.repeat(32) } } });
 const outbox = (id: string) => `${personalHistoryKeys(device.identity.publicKey, peer)[2]}:outbox:${id}`;
-
-beforeEach(() => provideLetterList(async () => []));
 
 async function fillChat() {
   await storeChat([messageOf('4')], undefined, [file, recording, answered]);
@@ -68,10 +68,12 @@ test('an interrupted clear leaves every message whole or gone, and the next one 
 test('an envelope keeps the media that it shares with a message', async () => {
   await fillChat();
   const other = 'd'.repeat(64);
-  provideLetterList(async () => [
+  const letters = [
     { peer, from: 'me', id: file.id },
     { peer: other, from: 'me', id: recording.id },
-  ]);
+  ];
+  const key = socialLettersKey(device.identity);
+  keyValueStore.entries.set(key, writeLocalHistory(key, letters, device.identity, random));
   await clearLocalChat(peer);
   expect([(await attachmentBlobs.keys()).length, await voiceBlobs.keys()]).toEqual([1, [outbox(file.id)]]);
 });

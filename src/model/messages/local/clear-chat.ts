@@ -7,21 +7,12 @@ import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { removeVoice } from '@/core/storage/media/voice-store';
 import { keyValueStore } from '@/platform/key-value-store';
+import { listSocialLettersFor } from '../../envelopes/letter-store';
 import { saveHistoryDeletions } from '../deletion-marks';
 import { mergeHistories } from '../history-merge';
-import { type ChatMessage, type HistoryRef, historyKey } from '../message-records';
+import { type ChatMessage, historyKey } from '../message-records';
 import { deleteLocalMessages } from '../tombstones';
 import { personalHistoryKeys } from './chat-loaders';
-
-/** Gives the envelopes of a profile. One that came with a message shares its media. */
-export type ListLetters = (identity: Identity) => Promise<readonly (HistoryRef & { peer: string })[]>;
-
-let listLetters: ListLetters | null = null;
-
-/** The app hands this in at its start. */
-export function provideLetterList(provided: ListLetters): void {
-  listLetters = provided;
-}
 
 function clearTimeKey(owner: string, peer: string): string {
   return `roda.chat-cleared.v1:${owner}:${peer}`;
@@ -33,8 +24,6 @@ function clearTimeKey(owner: string, peer: string): string {
  */
 export async function clearLocalChat(peer: string, identity?: Identity): Promise<number> {
   validatePublicKey(peer);
-  // Going on without them would delete the media of envelopes.
-  if (!listLetters) throw new Error('The list of envelopes was not provided');
   const own = { ...(identity ?? (await getIdentity())) };
   const owner = own.publicKey;
   const clearedAt = Date.now();
@@ -46,7 +35,8 @@ export async function clearLocalChat(peer: string, identity?: Identity): Promise
     }),
   );
   const messages = mergeHistories(histories.slice(0, 2), histories[2]);
-  const letters = (await listLetters(own)).filter(letter => letter.peer === peer);
+  // An envelope that came with a message shares its media.
+  const letters = (await listSocialLettersFor(own)).filter(letter => letter.peer === peer);
 
   await saveHistoryDeletions(keyValueStore, keys[2], own, messages, random);
   // Before the tombstones: they no longer tell what there was to delete.

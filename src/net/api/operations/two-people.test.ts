@@ -3,7 +3,6 @@ import { unhex } from '@/core/crypto/codecs';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { pairEpoch } from '@/core/storage/history/pair-state';
-import { provideLetterRemoval } from '@/model/contacts/peer-purge';
 import { type RunningServer, startServer } from '../../../../server/start';
 import {
   randomHex,
@@ -22,7 +21,6 @@ let boris: TestPerson;
 /** Anna is this device; Boris speaks to the server from elsewhere. They are connected by a code of Anna's. */
 beforeEach(async () => {
   resetDevice();
-  provideLetterRemoval(async () => {});
   await nativeProfile.initialize();
   server = await startServer({ development: true, log: () => {} });
   const { secretKey, publicKey } = await getIdentity();

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { ExistingAccountError } from '@/account/session/registration';
 import { displayRecoveryKey } from '@/account/vault/recovery-key';
 import { applyLanguage } from '@/core/i18n/language';
-import { CallInProgress } from '../call-in-progress';
+import { Messenger, type MessengerContext } from '@/screens/shell/messenger-context';
 import { AccountPanel } from './account-panel';
 
 const engine = vi.hoisted(() => ({
@@ -158,9 +158,9 @@ test('a confirmed call completes the form, and another language asks for consent
 
 test('on the phone nobody signs in', async () => {
   const view = render(
-    <CallInProgress.Provider value={true}>
+    <Messenger.Provider value={{ hub: { active: 'f'.repeat(64) } } as MessengerContext}>
       <AccountPanel signedOut />
-    </CallInProgress.Provider>,
+    </Messenger.Provider>,
   );
   await press('Sign in');
   screen.getByText('Finish your call first.');

@@ -8,6 +8,7 @@ import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { useContactEntryTheme } from '../look/entry-look';
 import { NoticeLine } from '../look/notices';
@@ -40,6 +41,7 @@ export function AccountPanel(props: AccountPanelProps) {
   const account = useAccountRecord(mode, signedOut);
   const entry = useAccountEntry(signedOut);
   const isRegistering = entry.mode === 'create';
+  useBackRequest(entry.mode !== 'choose', entry.goBack);
   const tell = useSteadyHandler(onRegistrationScreen ?? (() => {}));
   useEffect(() => {
     tell(isRegistering);
@@ -57,8 +59,8 @@ export function AccountPanel(props: AccountPanelProps) {
       {entry.mode === 'choose' && (
         <AccountStartMenu
           compact={compact}
-          onCreate={() => entry.choose('create')}
-          onLogin={() => entry.choose('login')}
+          onCreate={() => entry.leaveTo('create')}
+          onLogin={() => entry.leaveTo('login')}
         />
       )}
       {entry.mode === 'login' && <SignInForm entry={entry} compact={compact} canRegister={!signedOut} />}
@@ -69,7 +71,7 @@ export function AccountPanel(props: AccountPanelProps) {
             {t('Забыли пароль?')}
           </SectionText>
           <PasswordRecovery disabled={entry.isOnCall} />
-          <Button compact secondary onPress={() => entry.choose('login')}>
+          <Button compact secondary onPress={entry.goBack}>
             {t('Вернуться ко входу')}
           </Button>
         </>

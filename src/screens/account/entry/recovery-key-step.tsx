@@ -47,12 +47,7 @@ export function RecoveryKeyStep({ entry, compact }: { entry: AccountEntry; compa
         {t(isBusy ? 'Подождите…' : 'Завершить регистрацию')}
       </Button>
       <NoticeLine notice={entry.notice} />
-      <Button
-        compact={compact}
-        secondary
-        disabled={isBusy}
-        onPress={() => (isExisting ? entry.enterExisting() : entry.choose('create'))}
-      >
+      <Button compact={compact} secondary disabled={isBusy} onPress={entry.goBack}>
         {t('Назад')}
       </Button>
     </View>

@@ -28,7 +28,7 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
   const isFixed = isBusy || call.isLocked;
   return (
     <>
-      <Button registration secondary compact icon="back" disabled={isBusy} onPress={() => entry.leaveTo('choose')}>
+      <Button registration secondary compact icon="back" disabled={isBusy} onPress={entry.goBack}>
         {t('Назад')}
       </Button>
       <SectionText matchIos accessibilityRole="header" style={looks.title}>

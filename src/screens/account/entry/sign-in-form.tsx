@@ -78,7 +78,7 @@ export function SignInForm({ entry, compact, canRegister }: SignInFormProps) {
           'Вход выполняется через наш сервер. Старые контакты вернутся, только если вы успели сохранить их в аккаунте.',
         )}
       </SectionText>
-      <Button compact={compact} secondary disabled={isBusy} onPress={() => entry.leaveTo('choose')}>
+      <Button compact={compact} secondary disabled={isBusy} onPress={entry.goBack}>
         {t('Назад')}
       </Button>
     </>

@@ -1,4 +1,4 @@
-import { useContext, useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import type { LegalConsent } from '@/account/service/confirmation';
 import { createAccount, ExistingAccountError } from '@/account/session/registration';
 import { signIn } from '@/account/session/sign-in';
@@ -8,8 +8,8 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
 import { keyboard } from '@/platform/keyboard';
+import { useMessenger } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { CallInProgress } from '../call-in-progress';
 import { useNotice, useTask } from '../use-task';
 import type { Blur } from './availability';
 import { type AccountFormValues, accountFormIssues, type FormScope, type FormText } from './form-rules';
@@ -26,7 +26,7 @@ const NO_CONDITIONS = 'Не удалось проверить условия р�
 /** The way in, from the first page to the signed-in profile. Nothing of it is stored before the account is. */
 export function useAccountEntry(signedOut: boolean) {
   const language = useLanguage();
-  const isOnCall = useContext(CallInProgress);
+  const isOnCall = !!useMessenger().hub?.active;
   const [mode, setMode] = useState<EntryMode>('choose');
   const [texts, setTexts] = useState<Record<FormText, string>>(() => ({
     displayName: '',
@@ -112,6 +112,13 @@ export function useAccountEntry(signedOut: boolean) {
     say('');
   };
 
+  /** To another page, without the typed password. */
+  const leaveTo = (next: EntryMode) => {
+    change({ password: '' });
+    setPasswordShown(false);
+    choose(next);
+  };
+
   const passes = (scope: FormScope) => {
     setScope(scope);
     const isComplete = Object.keys(accountFormIssues(form, scope)).length === 0;
@@ -172,12 +179,13 @@ export function useAccountEntry(signedOut: boolean) {
 
   return {
     mode,
-    choose,
-    /** To another page, without the typed password. */
-    leaveTo(next: EntryMode) {
-      change({ password: '' });
-      setPasswordShown(false);
-      choose(next);
+    leaveTo,
+    goBack() {
+      if (isBusy) return;
+      if (mode === 'forgot') choose('login');
+      else if (mode !== 'recovery-key') leaveTo('choose');
+      else if (isExisting) sessionChanged();
+      else choose('create');
     },
     texts,
     edit(field: FormText, text: string) {

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { Pressable, type TextStyle, useWindowDimensions, type ViewStyle } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
+import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
-import { choiceProps } from './choice-props';
 import { contactEntryStyles, useContactEntryTheme } from './entry-look';
 
 type InvitationButtonProps = {

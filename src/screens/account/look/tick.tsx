@@ -1,9 +1,9 @@
 import { Pressable, StyleSheet } from 'react-native';
+import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
-import { choiceProps } from './choice-props';
 
 type TickProps = {
   label: string;

@@ -1,14 +1,15 @@
-import { useContext, useState } from 'react';
+import { useState } from 'react';
 import { View } from 'react-native';
 import { signOutAccount } from '@/account/session/sign-out';
 import type { AccountRecord } from '@/account/vault/account-record';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { useMessenger } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { CallInProgress } from '../call-in-progress';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { NoticeLine } from '../look/notices';
 import { useNotice, useTask } from '../use-task';
 import { DeleteAccount } from './delete-account';
@@ -19,8 +20,9 @@ type AccountCardProps = { account: AccountRecord; compact?: boolean };
 /** The signed-in account: its password, signing out, deletion. */
 export function AccountCard({ account, compact = false }: AccountCardProps) {
   useLanguage();
-  const isOnCall = useContext(CallInProgress);
+  const isOnCall = !!useMessenger().hub?.active;
   const [isChangingPassword, setChangingPassword] = useState(false);
+  useBackRequest(isChangingPassword, () => setChangingPassword(false));
   const [isLeaving, setLeaving] = useState(false);
   const [notice, say] = useNotice();
   const { isBusy, run } = useTask();

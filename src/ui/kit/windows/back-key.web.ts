@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import type { ModalProps } from 'react-native';
+import { takeBackRequest } from '@/platform/back-request';
 
 const open = new Map<number, () => void>();
 
@@ -11,7 +12,7 @@ function hear(event: KeyboardEvent): void {
   open.get(Math.max(...open.keys()))?.();
 }
 
-/** The browser's own window hears Escape only once it has faded in, and still while it fades out: another one would close. */
+/** Escape, and the browser's "back". Its own window hears Escape only once it has faded in, and still while it fades out: another one would close. */
 export function useBackKey(order: number | undefined, goBack: ModalProps['onRequestClose']): undefined {
   const latest = useRef(goBack);
   useLayoutEffect(() => {
@@ -19,10 +20,13 @@ export function useBackKey(order: number | undefined, goBack: ModalProps['onRequ
   });
   useLayoutEffect(() => {
     if (order === undefined) return;
-    open.set(order, () => (latest.current as (() => void) | undefined)?.());
+    const close = () => (latest.current as (() => void) | undefined)?.();
+    open.set(order, close);
+    const leaveBackRequest = takeBackRequest(close);
     document.addEventListener('keydown', hear, true);
     return () => {
       open.delete(order);
+      leaveBackRequest();
       if (!open.size) document.removeEventListener('keydown', hear, true);
     };
   }, [order]);

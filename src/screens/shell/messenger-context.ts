@@ -1,19 +1,8 @@
 import { createContext, useContext } from 'react';
+import type { ServerState } from '@/chat/presence-labels';
 import type { Contact } from '@/model/contacts/contact-record';
 
-/** How the server answers: "unconfigured" without an access to it, "unauthorized" when it doesn't know this device. */
-export type ServerState = 'checking' | 'unconfigured' | 'online' | 'offline' | 'unauthorized';
-
-export type PeerPresence = {
-  state: string;
-  /** Milliseconds since the epoch, by the server's clock. */
-  lastSeenAt?: unknown;
-  /** The server's clock and this device's, when the entry was received. */
-  serverTime?: number;
-  observedAt?: number;
-};
-
-/** What the shell needs of the one messenger of the open profile. */
+/** The one messenger of the open profile, as the shell and its screens need it. */
 export type MessengerHub = {
   readonly publicKey: string;
   readonly server: ServerState;

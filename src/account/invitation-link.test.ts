@@ -1,8 +1,11 @@
-import { expect, test, vi } from 'vitest';
-
-vi.mock('react-native', () => ({ Linking: {} }));
-
-const { createPendingInvitationStore, nativeInvitationToken } = await import('./invitation-link');
+import { expect, test } from 'vitest';
+import { incomingLinks } from '@/platform/incoming-links.memory';
+import {
+  captureInvitationLink,
+  createPendingInvitationStore,
+  nativeInvitationToken,
+  pendingInvitationLink,
+} from './invitation-link';
 
 const token = `${'a1'.repeat(16)}.${'b2'.repeat(32)}`;
 const other = `${'c3'.repeat(16)}.${'d4'.repeat(32)}`;
@@ -52,4 +55,14 @@ test('the newest invitation waits, on the device too, until it is answered', asy
   stored = other;
   await store.load();
   expect(store.get()).toBe(other);
+});
+
+test('a link that reaches the running app wins over the one that opened it, however late that is known', async () => {
+  let answer = (_link: string) => {};
+  incomingLinks.opener = new Promise(resolve => (answer = resolve));
+  captureInvitationLink();
+  incomingLinks.open(`rivu://invite#invite=${token}`);
+  answer(`rivu://invite#invite=${other}`);
+  await incomingLinks.opener;
+  expect(pendingInvitationLink()).toBe(token);
 });

@@ -1,5 +1,16 @@
 import { locale, t } from '@/core/i18n/language';
-import type { PeerPresence, ServerState } from './messenger-context';
+
+/** How the server answers: "unconfigured" without an access to it, "unauthorized" when it doesn't know this device. */
+export type ServerState = 'checking' | 'unconfigured' | 'online' | 'offline' | 'unauthorized';
+
+export type PeerPresence = {
+  state: string;
+  /** Milliseconds since the epoch, by the server's clock. */
+  lastSeenAt?: unknown;
+  /** The server's clock and this device's, when the entry was received. */
+  serverTime?: number;
+  observedAt?: number;
+};
 
 const MINUTE = 60_000;
 const HOUR = 3_600_000;

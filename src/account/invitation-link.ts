@@ -1,6 +1,6 @@
-import { Linking } from 'react-native';
 import { createListeners } from '@/basics/listeners';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { incomingLinks } from '@/platform/incoming-links';
 import { secrets } from '@/platform/secrets';
 
 const APP_SCHEMES = ['app.roda.messenger:', 'rivu:', 'vodudi:'];
@@ -95,11 +95,11 @@ export function captureInvitationLink(): void {
   // The invitation itself is held in memory; only its storage can fail.
   const capture = (link: string) => void invitation.capture(link).catch(() => {});
   let hasNewerLink = false;
-  Linking.addEventListener('url', ({ url }) => {
+  incomingLinks.watch(link => {
     hasNewerLink = true;
-    capture(url);
+    capture(link);
   });
-  Linking.getInitialURL().then(
+  incomingLinks.first().then(
     link => {
       if (link && !hasNewerLink) capture(link);
     },

@@ -1,7 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { SETTING_NOT_SAVED, SwitchCard } from '../switch-card';
 import {
   hintsEnabled,
   loadTutorialPreference,
@@ -9,7 +8,8 @@ import {
   setHintsEnabled,
   tutorialSnapshot,
   watchTutorial,
-} from './tutorial-store';
+} from '@/model/tutorial/tutorial-store';
+import { SETTING_NOT_SAVED, SwitchCard } from '@/ui/kit/pages/switch-card';
 
 /** The switch of the hints, for the settings; with `replay` it offers to see them again. */
 export function HintPreference({ replay = false }: { replay?: boolean }) {

@@ -1,4 +1,4 @@
-import { findNativeModule } from '@/native/find-module';
+import { authenticateAsync, getEnrolledLevelAsync, SecurityLevel } from 'expo-local-authentication';
 
 /** The phone's own question whether the person holding it may use it: biometrics, or the code of the screen lock. */
 export type DeviceAuthentication = {
@@ -8,24 +8,16 @@ export type DeviceAuthentication = {
   ask(texts: { title: string; cancel: string; code: string }): Promise<boolean>;
 };
 
-type LocalAuthentication = {
-  /** 0 for none at all. */
-  getEnrolledLevelAsync(): Promise<number>;
-  authenticateAsync(options: object): Promise<{ success: boolean }>;
-};
-
-const authentication = () => findNativeModule<LocalAuthentication>('ExpoLocalAuthentication');
-
 export const deviceAuthentication: DeviceAuthentication = {
-  isEnrolled: async () => ((await authentication()?.getEnrolledLevelAsync()) ?? 0) > 0,
+  isEnrolled: async () => (await getEnrolledLevelAsync()) !== SecurityLevel.NONE,
   async ask({ title, cancel, code }) {
-    const answer = await authentication()?.authenticateAsync({
+    const { success } = await authenticateAsync({
       promptMessage: title,
       cancelLabel: cancel,
       fallbackLabel: code,
       disableDeviceFallback: false,
       biometricsSecurityLevel: 'strong',
     });
-    return answer?.success ?? false;
+    return success;
   },
 };

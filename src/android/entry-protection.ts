@@ -1,7 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { t } from '@/core/i18n/language';
+import { deviceAuthentication } from '@/platform/device-authentication';
 import { secrets } from '@/platform/secrets';
-import { deviceAuthentication } from './device-authentication';
 
 const KEY = 'rivu.entry-protection.v1';
 

@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import type { ServerState } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -6,7 +7,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
-import { type ServerState, useMessenger } from './messenger-context';
+import { useMessenger } from './messenger-context';
 
 const REFUSED = '#ce5465';
 

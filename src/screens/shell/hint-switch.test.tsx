@@ -1,9 +1,9 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
+import { beginTutorialSession } from '@/model/tutorial/tutorial-store';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { HintPreference } from './hint-switch';
-import { beginTutorialSession } from './tutorial-store';
 
 afterEach(cleanup);
 

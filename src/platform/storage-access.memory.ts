@@ -1,0 +1,2 @@
+/** The device of a test always has room. */
+export const canKeepProfile = async () => true;

@@ -1,0 +1,10 @@
+import { keyValueStore } from './key-value-store';
+
+export async function canKeepProfile(): Promise<boolean> {
+  try {
+    await Promise.all([navigator.storage.getDirectory(), keyValueStore.getItem('')]);
+    return true;
+  } catch {
+    return false;
+  }
+}
