@@ -13,11 +13,24 @@ browserTest('the app runs in one tab, and another one can take it over', async (
   await second.goto('/');
   await second.getByText('Rivu открыт в другой вкладке').waitFor();
   expect(await start(second).count()).toBe(0);
+  await start(first).click();
+  await first.evaluate('memory = 1');
   await second.getByRole('button', { name: 'Продолжить здесь' }).click();
   await start(second).waitFor();
   await first.getByText('Rivu открыт в другой вкладке').waitFor();
+  // What the old page knew is out of date: it must not go on with that.
+  await expect.poll(() => first.evaluate('typeof memory').catch(() => 'loading')).toBe('undefined');
   await second.close();
   await start(first).waitFor();
+});
+
+browserTest('a browser that keeps no profiles says so', async ({ open }) => {
+  const page = await open('Anna');
+  await page.addInitScript(() => {
+    StorageManager.prototype.getDirectory = () => Promise.reject(new DOMException('Denied', 'SecurityError'));
+  });
+  await page.reload();
+  await page.getByRole('alert').getByText('Браузер не даёт хранить здесь профиль.').waitFor();
 });
 
 browserTest(
@@ -39,9 +52,8 @@ browserTest(
     expect(await login.inputValue()).toBe('anna');
     await page.getByRole('button', { name: 'Назад' }).click();
     await page.getByText('Начнём общаться').waitFor();
-    await expect.poll(() => page.evaluate('history.state?.rivuSteps ?? 0')).toBe(0);
     await page.goBack();
-    expect(page.url()).toBe('about:blank');
+    await page.waitForURL('about:blank');
   },
 );
 

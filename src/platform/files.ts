@@ -21,6 +21,7 @@ export type Files = {
   readText(uri: string): Promise<string>;
   /** Replaces the whole file and makes the folders above it. */
   write(uri: string, content: Uint8Array | string): Promise<void>;
+  /** In a browser each call copies all that the file holds already: what grows large is written in few big pieces. */
   append(uri: string, content: Uint8Array): Promise<void>;
   /** Copies a file over what stands at `to`, making the folders above it. */
   copy(from: string, to: string): Promise<void>;

@@ -108,6 +108,25 @@ test('the lock stands in every window but that of a call, also in one that opens
   await sees('Letter');
 });
 
+const drawn: string[] = [];
+function Chats({ session }: { session: string }) {
+  drawn.push(session);
+  return null;
+}
+
+test('a new session shows nothing of itself until its own lock has been read', async () => {
+  const gate = (session: string) => (
+    <EntryGate key={session}>
+      <Chats session={session} />
+    </EntryGate>
+  );
+  const view = render(gate('first'));
+  await waitFor(() => expect(drawn).toContain('first'));
+  await turnOn();
+  view.rerender(gate('second'));
+  expect(drawn).not.toContain('second');
+});
+
 test('a switch that can not be read keeps the app closed until it can', async () => {
   const read = vi.spyOn(secrets, 'get').mockRejectedValueOnce(new Error('Locked'));
   render(

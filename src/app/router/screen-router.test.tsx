@@ -6,6 +6,7 @@ import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { applyLanguage } from '@/core/i18n/language';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
+import { pressBack } from '@/platform/back-request.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import type { MessengerHub } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
@@ -94,12 +95,28 @@ test('a chat covers the home screen, in a wide window it stands beside it', asyn
   await openApp();
   act(() => home.onOpen(anna));
   expect(shown()).toBe('chat with a');
+  const chat = screen.getByText('chat with a');
   act(() => window.resize(900));
   expect(shown()).toBe('home Чаты chat with a');
+  expect(screen.getByText('chat with a')).toBe(chat);
   act(() => home.onTabChange('Общие чаты'));
   expect(shown()).toBe('home Общие чаты ');
   act(() => home.onTabChange('Звонки'));
   expect(shown()).toContain('Больше важных разговоров');
+});
+
+test('“back” leads from a chat to its tab, from there to the first one, and then out of the app', async () => {
+  await openApp();
+  act(() => home.onTabChange('Звонки'));
+  act(() => home.onOpen(anna));
+  const steps = [1, 2, 3].map(() => {
+    let isTaken = false;
+    act(() => {
+      isTaken = pressBack();
+    });
+    return isTaken && shown();
+  });
+  expect(steps).toEqual(['home Звонки ', 'home Чаты ', false]);
 });
 
 test('people who have just connected come to their chat', async () => {

@@ -65,14 +65,16 @@ export function Content({ screens = builtScreens }: { screens?: Screens }) {
     return <ConnectScreen settings={settings} onBack={router.closeChat} onReady={router.connected} />;
   }
   const chatScreen = drawChat(router, screens);
-  const homeScreen = <HomeScreen {...home} settings={settings} externalError={t(home.externalError)} />;
-  if (!isWide) return chatScreen ?? homeScreen;
+  const emptyPane = home.tab === 'Общие чаты' ? <View style={looks.emptyPane} /> : <Invitation />;
+  // Both have their place in either layout: a phone that is turned must not begin a screen anew.
   return (
     <View style={styles.panes}>
-      <View style={looks.homePane}>{homeScreen}</View>
-      <View style={styles.chatPane}>
-        {chatScreen ?? (home.tab === 'Общие чаты' ? <View style={looks.emptyPane} /> : <Invitation />)}
-      </View>
+      {(isWide || !chatScreen) && (
+        <View style={isWide ? looks.homePane : styles.pane}>
+          <HomeScreen {...home} settings={settings} externalError={t(home.externalError)} />
+        </View>
+      )}
+      {(isWide || chatScreen) && <View style={styles.pane}>{chatScreen ?? emptyPane}</View>}
     </View>
   );
 }
@@ -131,7 +133,7 @@ const looks = themedStyles(() => ({
 
 const styles = StyleSheet.create({
   panes: { flex: 1, flexDirection: 'row' },
-  chatPane: { flex: 1 },
+  pane: { flex: 1 },
   invitation: { alignItems: 'center', justifyContent: 'center', gap: uiSize(18), padding: uiSize(24) },
   centred: { textAlign: 'center' },
 });

@@ -61,7 +61,11 @@ test('a deleted account leaves by its own page', async () => {
   remove.mockRestore();
   act(() => screen.getByText('Попробовать снова').click());
   await sees('Аккаунт удалён');
-  act(() => screen.getByText('На страницу входа').click());
+  const leave = screen.getByText('На страницу входа');
+  act(() => {
+    leave.click();
+    leave.click();
+  });
   await sees('session');
 });
 

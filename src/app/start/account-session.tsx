@@ -6,7 +6,6 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { HomeLogo } from '@/screens/account/look/home-logo';
 import { BrandText } from '@/ui/kit/brand/wordmark';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -26,9 +25,9 @@ export function AccountSession({ children }: { children: ReactNode }) {
     return (
       <Page screen="session">
         <BrandText size={34} />
-        <TransientNotice accessibilityRole="alert" style={g.error}>
+        <SectionText accessibilityRole="alert" style={g.error}>
           {t(session.error)}
-        </TransientNotice>
+        </SectionText>
         <Button onPress={session.retry}>{t('Попробовать снова')}</Button>
       </Page>
     );

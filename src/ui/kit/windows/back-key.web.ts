@@ -12,7 +12,10 @@ function hear(event: KeyboardEvent): void {
   open.get(Math.max(...open.keys()))?.();
 }
 
-/** Escape, and the browser's "back". Its own window hears Escape only once it has faded in, and still while it fades out: another one would close. */
+/**
+ * Escape, and the "back" of the browser. The browser's own window hears Escape only once it has faded in, and still while
+ * it fades out: another one would close.
+ */
 export function useBackKey(order: number | undefined, goBack: ModalProps['onRequestClose']): undefined {
   const latest = useRef(goBack);
   useLayoutEffect(() => {
