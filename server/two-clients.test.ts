@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { PeerPacketType, SealedBox } from '@/core/crypto/sealed-packets';
-import { FILE_PART_BYTES } from '@/core/formats/attachment';
+import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import type { SealedFilePart } from '@/core/formats/file-part-batch';
 import { localServer } from '@/net/local-server';
 import { randomHex } from './testing/test-person';

@@ -1,5 +1,4 @@
-import { isRecord } from '@/basics/record-checks';
-import { invalid, readId, readKey, readList } from '../ground/fields';
+import { invalid, readId, readKey, readList, readRecord } from '../ground/fields';
 import { digest } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, type Route } from '../ground/server';
 import { FILE_PARTS_OFFER } from '../records/file-part-frames';
@@ -147,8 +146,8 @@ function noCacheWarning(owner: string): object {
 /** References to letters, each with the caller's counterpart as `peer`. */
 function readLetters(value: unknown, caller: string): { owner: string; peer: string; id: string }[] {
   return readList(value, 0, 1000, letter => {
-    if (!isRecord(letter)) throw invalid();
-    const owner = readKey(letter.owner);
-    return { owner, peer: owner === caller ? readKey(letter.peer) : owner, id: readId(letter.id) };
+    const { owner, peer, id } = readRecord(letter);
+    const author = readKey(owner);
+    return { owner: author, peer: author === caller ? readKey(peer) : author, id: readId(id) };
   });
 }

@@ -1,5 +1,5 @@
-import { isRecord } from '@/basics/record-checks';
-import { invalid, readBox, readId, readKey, readList } from '../ground/fields';
+import { isOneOf } from '@/basics/record-checks';
+import { invalid, readBox, readId, readKey, readList, readRecord } from '../ground/fields';
 import { type Area, forPeople, OK } from '../ground/server';
 import {
   acknowledgeEnvelope,
@@ -12,7 +12,7 @@ import {
 } from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
 
-const CONTENT_TYPES: readonly unknown[] = ['text', 'attachment', 'voice', 'profile'];
+const CONTENT_TYPES = ['text', 'attachment', 'voice', 'profile'];
 
 /** Sealed messages and call signals between two contacts. */
 export const envelopes: Area = {
@@ -23,7 +23,7 @@ export const envelopes: Area = {
       'POST /api/envelope': forPeople(({ body }, caller) => {
         const recipient = readKey(body.recipient);
         const { kind } = body;
-        if ((kind !== 'message' && kind !== 'signal') || !CONTENT_TYPES.includes(body.contentType)) throw invalid();
+        if ((kind !== 'message' && kind !== 'signal') || !isOneOf(body.contentType, CONTENT_TYPES)) throw invalid();
         const post = {
           recipient,
           sender: caller.key,
@@ -45,8 +45,8 @@ export const envelopes: Area = {
 
       'POST /api/ack': forPeople(({ body }, caller) => {
         const items = readList(body.items, 1, 100, item => {
-          if (!isRecord(item)) throw invalid();
-          return { sender: readKey(item.sender), id: readId(item.id) };
+          const { sender, id } = readRecord(item);
+          return { sender: readKey(sender), id: readId(id) };
         });
         for (const { sender, id } of items) acknowledgeEnvelope(server, caller.key, sender, id);
         return OK;

@@ -1,6 +1,19 @@
-import { isRecord } from '@/basics/record-checks';
-import { ORDINARY_FILE_MAX_BYTES, ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
-import { invalid, readBox, readId, readInteger, readKey, readList, readQueryInteger } from '../ground/fields';
+import {
+  FILE_PART_BYTES,
+  ORDINARY_FILE_MAX_BYTES,
+  ORDINARY_VIDEO_MAX_BYTES,
+  partCount,
+} from '@/core/formats/attachment-limits';
+import {
+  invalid,
+  readBox,
+  readId,
+  readInteger,
+  readKey,
+  readList,
+  readQueryInteger,
+  readRecord,
+} from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, Reply, type Request, type Server } from '../ground/server';
@@ -23,7 +36,6 @@ import {
 } from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
 
-const PART_BYTES = 262_144;
 /** What one sender may have waiting: every part counts as a full one, and the headers as they are. */
 const MOST_WAITING_BYTES = 4 * 2 ** 30;
 
@@ -181,7 +193,7 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
   if (bytes > (isLarge ? ORDINARY_VIDEO_MAX_BYTES : ORDINARY_FILE_MAX_BYTES)) {
     throw new Refusal(413, 'Файл слишком большой.');
   }
-  const parts = Math.max(1, Math.ceil(bytes / PART_BYTES));
+  const parts = partCount(bytes);
   if (body.parts !== parts) throw invalid();
   const header = readBox(body, LONGEST_CIPHERTEXT);
   const headerDigest = digest(header.nonce, header.ciphertext);
@@ -194,9 +206,9 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
   if (file && !isSameFile) throw idTaken();
   if (!file && envelope !== 'taken') {
     const waiting = sql<{ bytes: number }>(
-      `SELECT total(parts * ${PART_BYTES} + length(ciphertext)) AS bytes FROM files WHERE sender = ? AND state = 'open'`,
+      `SELECT total(parts * ${FILE_PART_BYTES} + length(ciphertext)) AS bytes FROM files WHERE sender = ? AND state = 'open'`,
     ).get(sender)!;
-    if (waiting.bytes + parts * PART_BYTES + header.ciphertext.length > MOST_WAITING_BYTES) {
+    if (waiting.bytes + parts * FILE_PART_BYTES + header.ciphertext.length > MOST_WAITING_BYTES) {
       throw tooMuchWaiting();
     }
     sql(
@@ -252,8 +264,8 @@ function goneFile(status = 410): Refusal {
 }
 
 function readPart(value: unknown): PartBytes {
-  if (!isRecord(value)) throw invalid();
-  return { part: readInteger(value.part, 0), ...readBox(value, 2 * LONGEST_PART) };
+  const record = readRecord(value);
+  return { part: readInteger(record.part, 0), ...readBox(record, 2 * LONGEST_PART) };
 }
 
 /** A part that is there already stays: devices seal each part once, so a repeat brings nothing new. */

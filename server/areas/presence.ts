@@ -1,5 +1,4 @@
-import { isRecord } from '@/basics/record-checks';
-import { invalid, readFlag, readInteger, readKey, readList, readText } from '../ground/fields';
+import { readFlag, readInteger, readKey, readList, readRecord, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople } from '../ground/server';
@@ -86,9 +85,6 @@ export const presence: Area = {
 };
 
 function readAudience(value: unknown): Instance['audience'] {
-  const peers = readList(value, 0, LONGEST_AUDIENCE, peer => {
-    if (!isRecord(peer)) throw invalid();
-    return readKey(peer.publicKey);
-  });
+  const peers = readList(value, 0, LONGEST_AUDIENCE, peer => readKey(readRecord(peer).publicKey));
   return { version: digest(peers.join()), peers };
 }

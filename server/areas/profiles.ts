@@ -1,10 +1,8 @@
-import { isRecord } from '@/basics/record-checks';
-import { invalid, readInteger, readKey, readList, readText } from '../ground/fields';
+import { MOST_PREVIOUS_NAMES } from '@/core/formats/account-settings';
+import { isContactPhoto, isProfileName } from '@/core/formats/profile-fields';
+import { invalid, readInteger, readKey, readList, readRecord, readText } from '../ground/fields';
 import { type Area, forPeople, OK } from '../ground/server';
 import { findPair, isReachable } from '../records/pairs';
-
-const MOST_PREVIOUS_NAMES = 32;
-const LONGEST_PHOTO = 90_000;
 
 interface ProfileRow {
   readonly name: string;
@@ -52,12 +50,12 @@ export const profiles: Area = {
 
         'POST /api/contacts/profiles': forPeople(({ body }, caller) => {
           const asked = readList(body.items, 0, 20, item => {
-            if (!isRecord(item)) throw invalid();
-            return { peer: readKey(item.peer), pairEpoch: item.pairEpoch, revision: readInteger(item.revision, -1) };
+            const { peer, pairEpoch, revision } = readRecord(item);
+            return { peer: readKey(peer), pairEpoch, revision: readInteger(revision, -1) };
           });
           const items = asked.flatMap(({ peer, pairEpoch, revision }) => {
             const profile = isReachable(server, caller.key, peer) ? find(peer) : undefined;
-            if (!profile || profile.revision <= revision || !isReadableName(profile.name)) return [];
+            if (!profile || profile.revision <= revision || !isProfileName(profile.name)) return [];
             if (pairEpoch !== undefined && findPair(server, caller.key, peer)?.epoch !== pairEpoch) return [];
             return [{ peer, profile: publishedProfile(profile) }];
           });
@@ -69,17 +67,11 @@ export const profiles: Area = {
 };
 
 function publishedProfile({ name, revision, previous_names, photo }: ProfileRow): object {
-  const previousNames = (JSON.parse(previous_names) as string[]).filter(isReadableName);
+  const previousNames = (JSON.parse(previous_names) as string[]).filter(isProfileName);
   return { name, revision, previousNames, ...(photo !== null && { photo }) };
 }
 
-/** One profile that a device can't read would cost it all others of the same answer. */
-function isReadableName(name: string): boolean {
-  return name !== '' && name.length <= 40 && name === name.trim() && !/[\u0000-\u001f\u007f]/.test(name);
-}
-
 function readPhoto(value: unknown): string {
-  const photo = readText(value, 0, LONGEST_PHOTO - 1);
-  if (photo !== '' && !/^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/=]+$/.test(photo)) throw invalid();
-  return photo;
+  if (!isContactPhoto(value)) throw invalid();
+  return value;
 }

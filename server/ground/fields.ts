@@ -1,4 +1,11 @@
-import { isHex, isIdentifier, isIntegerWithin, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import {
+  isHex,
+  isIdentifier,
+  isIntegerWithin,
+  isRecord,
+  isTextWithin,
+  type UnknownRecord,
+} from '@/basics/record-checks';
 import { INVALID_REQUEST, Refusal } from './refusal';
 
 /* Each reader gives the checked value of one member of a request, or refuses the request. */
@@ -39,7 +46,7 @@ export function readList<Item>(
 }
 
 export function readRecord(value: unknown): UnknownRecord {
-  return checked(typeof value === 'object' && value !== null && !Array.isArray(value), value);
+  return checked(isRecord(value), value);
 }
 
 /** A whole number as a query carries it. */

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
+import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { x25519 } from '@noble/curves/ed25519.js';
+import { deriveBoxKey } from '@/basics/box-key';
 import type { UnknownRecord } from '@/basics/record-checks';
 import { invalid, readHex, readId } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
@@ -43,22 +44,11 @@ export function requireClaim({ secret, now }: Server, key: string, claim: Unknow
   }
 }
 
-const SIGMA = words(Buffer.from('expand 32-byte k'));
-
-/** The key of a NaCl box. */
 function boxKey(secretKey: Uint8Array, publicKey: string): Uint8Array {
-  let shared: Uint8Array;
   try {
-    shared = x25519.getSharedSecret(secretKey, Buffer.from(publicKey, 'hex'));
+    return deriveBoxKey(secretKey, Buffer.from(publicKey, 'hex'));
   } catch {
     // One of the few keys that give everybody the same secret.
     throw invalid();
   }
-  const key = new Uint32Array(8);
-  hsalsa(SIGMA, words(shared), new Uint32Array(4), key);
-  return new Uint8Array(key.buffer);
-}
-
-function words(bytes: Uint8Array): Uint32Array {
-  return new Uint32Array(Uint8Array.from(bytes).buffer);
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
+import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { x25519 } from '@noble/curves/ed25519.js';
+import { deriveBoxKey } from '@/basics/box-key';
 
 export const randomHex = (length: number): string => randomBytes(length / 2).toString('hex');
 
@@ -66,11 +67,8 @@ export class TestPerson {
   /** Opens the riddle that proves who holds the key. */
   openChallenge({ id, publicKey, nonce, ciphertext }: Record<string, string>) {
     const bytes = (text = '') => Buffer.from(text, 'hex');
-    const words = (text: Uint8Array) => new Uint32Array(Uint8Array.from(text).buffer);
-    const key = new Uint32Array(8);
-    const shared = x25519.getSharedSecret(this.secretKey, bytes(publicKey));
-    hsalsa(words(Buffer.from('expand 32-byte k')), words(shared), new Uint32Array(4), key);
-    const answer = xsalsa20poly1305(new Uint8Array(key.buffer), bytes(nonce)).decrypt(bytes(ciphertext));
+    const key = deriveBoxKey(this.secretKey, bytes(publicKey));
+    const answer = xsalsa20poly1305(key, bytes(nonce)).decrypt(bytes(ciphertext));
     return { id, answer: Buffer.from(answer).toString('hex') };
   }
 

@@ -30,3 +30,34 @@ export function raceAbort<Result>(
     else signal.addEventListener('abort', stop, { once: true });
   });
 }
+
+/** A controller that aborts with the first of the signals that it follows. `close` ends that. */
+export type Follower = { readonly controller: AbortController; close(): void };
+
+export function followSignals(...signals: readonly (AbortSignal | null | undefined)[]): Follower {
+  const controller = new AbortController();
+  const abort = () => controller.abort();
+  for (const signal of signals) {
+    if (signal?.aborted) abort();
+    else signal?.addEventListener('abort', abort);
+  }
+  return {
+    controller,
+    close() {
+      for (const signal of signals) signal?.removeEventListener('abort', abort);
+    },
+  };
+}
+
+/** Like `followSignals`; it aborts when the time is over, too. */
+export function followWithin(milliseconds: number, ...signals: readonly (AbortSignal | null | undefined)[]): Follower {
+  const { controller, close } = followSignals(...signals);
+  const timer = setTimeout(() => controller.abort(), milliseconds);
+  return {
+    controller,
+    close() {
+      clearTimeout(timer);
+      close();
+    },
+  };
+}

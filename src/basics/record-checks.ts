@@ -44,6 +44,10 @@ export function isTextWithin(value: unknown, shortest: number, longest: number):
   return typeof value === 'string' && value.length >= shortest && value.length <= longest;
 }
 
+export function isOneOf<Choice>(value: unknown, choices: readonly Choice[]): value is Choice {
+  return choices.includes(value as Choice);
+}
+
 /** The length of a text in code points: an emoji outside the basic plane counts once, not twice. */
 export function codePointLength(text: string): number {
   let length = 0;

@@ -1,4 +1,5 @@
 import { getStringAsync, setImageAsync, setStringAsync } from 'expo-clipboard';
+import { encodeBase64 } from '@/basics/base64';
 
 export type Clipboard = {
   /** False when the system refuses. */
@@ -9,16 +10,8 @@ export type Clipboard = {
   setImage(bytes: Uint8Array, mime: 'image/jpeg' | 'image/png'): Promise<void>;
 };
 
-const SLICE = 8190;
-
 export const clipboard: Clipboard = {
   setText: text => setStringAsync(text),
   getText: () => getStringAsync(),
-  async setImage(bytes) {
-    const slices: string[] = [];
-    for (let start = 0; start < bytes.length; start += SLICE) {
-      slices.push(btoa(String.fromCharCode(...bytes.subarray(start, start + SLICE))));
-    }
-    await setImageAsync(slices.join(''));
-  },
+  setImage: bytes => setImageAsync(encodeBase64(bytes)),
 };

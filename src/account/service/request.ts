@@ -1,8 +1,7 @@
-import { isAbortError } from '@/basics/abort';
+import { followWithin, isAbortError } from '@/basics/abort';
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { serverOrigin } from '@/net/api/access/server-access';
 import { requireSignedIn } from '@/net/api/access/session';
-import { serverControlReadTransport } from '@/net/route/control-read';
 import { serverFetch } from '@/net/route/server-route';
 
 export type AccountOperation =
@@ -42,8 +41,7 @@ export async function request(
   { token, signal }: { token?: string; signal?: AbortSignal | undefined } = {},
 ): Promise<UnknownRecord> {
   if (operation === 'backup') requireSignedIn();
-  const { controller, close } = serverControlReadTransport(signal);
-  const timer = setTimeout(() => controller.abort(), SLOW_OPERATIONS.includes(operation) ? SLOW_MS : TIMEOUT_MS);
+  const { controller, close } = followWithin(SLOW_OPERATIONS.includes(operation) ? SLOW_MS : TIMEOUT_MS, signal);
   try {
     const response = await serverFetch(`${serverOrigin(origin)}/api/accounts/${operation}`, {
       method: 'POST',
@@ -61,7 +59,6 @@ export async function request(
   } catch (error) {
     throw error instanceof TypeError || isAbortError(error) ? new Error(NO_ANSWER) : error;
   } finally {
-    clearTimeout(timer);
     close();
   }
 }

@@ -2,6 +2,7 @@ import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { inspectNativeIdentity, random } from '@/core/crypto/profile/native-profile';
+import { deviceTokenKey, readSealedToken } from '@/net/api/access/device-token';
 import { serverOrigin } from '@/net/api/access/server-access';
 import { isSignedOut } from '@/net/api/access/session';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -51,9 +52,7 @@ export function accountEntry(record: AccountRecord, identity: Identity): [key: s
 
 /** The token by which the server knows the profile; nothing when the device has none for it. */
 export async function readDeviceToken(identity: Identity, url: string): Promise<string | undefined> {
-  const key = `roda.auth.v1:${identity.publicKey}:${url}`;
-  // Older apps kept it under the address with its closing slash.
-  const sealed = (await keyValueStore.getItem(key)) ?? (await keyValueStore.getItem(`${key}/`));
+  const { sealed } = await readSealedToken(deviceTokenKey(identity, url));
   const token = sealed === null ? undefined : decryptLocal(sealed, identity);
   return isHex(token, 64) ? token : undefined;
 }

@@ -9,6 +9,7 @@ import { type AccountSettings, parseSettings } from '@/core/formats/account-sett
 import { listContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
 import { accountCryptoModule } from '@/native/account-crypto-module';
+import { deviceTokenKey } from '@/net/api/access/device-token';
 import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
 import { keyValueStore } from '@/platform/key-value-store';
 import { type AccountRecord, accountEntry, readAccount, readDeviceToken, type SealedVault } from './account-record';
@@ -121,7 +122,7 @@ export function localValues(vault: AccountVault, record: AccountRecord): Profile
   const { publicKey } = identity;
   const sealed = (value: unknown) => encryptLocal(value, identity, random);
   return [
-    [`roda.auth.v1:${publicKey}:${url}`, sealed(token)],
+    [deviceTokenKey(identity, url), sealed(token)],
     [`roda.server-access.v1:${publicKey}`, sealed({ url })],
     [`roda.contacts.v1:${publicKey}`, sealed(contacts)],
     [progressKey(identity), sealed(invitationProgress)],

@@ -1,8 +1,8 @@
+import { encodeBase64 } from '@/basics/base64';
 import { sha256 } from '@/platform/sha256';
 
 const MALFORMED = 'Неверный формат данных.';
 const LONG_HEX = 1024;
-const BASE64_SLICE = 8192;
 const INVALID = 255;
 
 // The two ASCII digits of each byte as one number, low half first. Decoding an array of them as text is many times
@@ -87,15 +87,7 @@ function unhexLong(text: string, target: Uint8Array, start: number): void {
   if (seen > 15) throw new Error(MALFORMED);
 }
 
-/** Standard base64 with padding. */
-export function encodeMediaBase64(bytes: Uint8Array): string {
-  if (typeof bytes.toBase64 === 'function') return bytes.toBase64();
-  const slices: string[] = [];
-  for (let start = 0; start < bytes.length; start += BASE64_SLICE) {
-    slices.push(String.fromCharCode.apply(null, bytes.subarray(start, start + BASE64_SLICE) as unknown as number[]));
-  }
-  return btoa(slices.join(''));
-}
+export { encodeBase64 as encodeMediaBase64 };
 
 /**
  * The bytes of a standard base64 text in the one form that `encodeMediaBase64` gives them: groups of four, padding
@@ -103,7 +95,7 @@ export function encodeMediaBase64(bytes: Uint8Array): string {
  */
 export function decodeBase64(text: string): Uint8Array {
   if (typeof text !== 'string' || text.length % 4 !== 0) throw new Error(MALFORMED);
-  const padding = text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0;
+  const padding = paddingOf(text);
   const characters = text.length - padding;
   const bytes = new Uint8Array((text.length / 4) * 3 - padding);
   let seen = 0;
@@ -130,6 +122,17 @@ export function decodeBase64(text: string): Uint8Array {
   }
   if (seen > 63) throw new Error(MALFORMED);
   return bytes;
+}
+
+/** How many bytes a base64 text holds; nothing for a malformed one. It is measured, not decoded: spare bits may still be wrong. */
+export function base64Size(text: unknown): number | undefined {
+  if (typeof text !== 'string' || text.length % 4 !== 0 || !/^[A-Za-z0-9+/]*={0,2}$/.test(text)) return undefined;
+  return (text.length / 4) * 3 - paddingOf(text);
+}
+
+function paddingOf(base64: string): number {
+  if (base64.endsWith('==')) return 2;
+  return base64.endsWith('=') ? 1 : 0;
 }
 
 export function encodeUtf8(text: string): Uint8Array {

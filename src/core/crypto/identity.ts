@@ -27,6 +27,10 @@ export function makeIdentity(random: RandomSource): Identity {
   return { publicKey: publicKeyOf(secretKey), secretKey: hex(secretKey), historyKey: hex(historyKey) };
 }
 
+export function sameKeys(one: Identity, other: Identity): boolean {
+  return one.publicKey === other.publicKey && one.historyKey === other.historyKey && one.secretKey === other.secretKey;
+}
+
 /** Gives back the same object when its keys are whole and belong together. */
 export function validateIdentity(identity: Identity): Identity {
   if (

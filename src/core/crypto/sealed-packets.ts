@@ -1,6 +1,6 @@
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { deriveBoxKey } from '@/basics/box-key';
-import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { isHex, isOneOf, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
 import { VOICE_MAX_CIPHER_HEX } from '@/core/formats/voice-message';
 import type { RandomSource } from '@/platform/random';
@@ -10,6 +10,17 @@ import { beginSyncCryptoTrace } from './local-sealing';
 
 /** Both as lower-case hex: a nonce of 24 bytes, and the sealed bytes behind their authenticator of 16. */
 export type SealedBox = { nonce: string; ciphertext: string };
+
+/** Whether a box is sound to its last letter: lower-case hex of whole bytes, with room for the authenticator. */
+export function isSoundBox(value: unknown, longestCiphertext: number): value is SealedBox {
+  if (!isRecord(value) || !isHex(value.nonce, 48)) return false;
+  const { ciphertext } = value;
+  return (
+    isTextWithin(ciphertext, 32, longestCiphertext) &&
+    ciphertext.length % 2 === 0 &&
+    isHex(ciphertext, ciphertext.length)
+  );
+}
 
 const PACKET_TYPES = [
   'text',
@@ -94,7 +105,7 @@ function parsePacket(text: string, from: string, to: string): PeerPacket {
     packet.to !== to ||
     !isMode(packet.mode) ||
     !Number.isFinite(packet.time) ||
-    !PACKET_TYPES.includes(packet.type as PeerPacketType) ||
+    !isOneOf(packet.type, PACKET_TYPES) ||
     !isRecord(packet.data)
   ) {
     throw new Error(WRONG_CONTENT);

@@ -8,6 +8,8 @@ export const ORDINARY_VIDEO_MAX_BYTES = 100 * 2 ** 20;
 export const ORDINARY_VIDEO_SOURCE_MAX_BYTES = 2 * 2 ** 30;
 /** All videos together that are picked at once for compression. */
 export const ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES = 2 * 2 ** 30;
+/** Every part of a file holds this much, the last one what is left. */
+export const FILE_PART_BYTES = 262_144;
 /** The type of the file that carries an envelope with all its media. */
 export const ENVELOPE_BUNDLE_MIME = 'application/x-roda-envelope-v1';
 
@@ -17,6 +19,11 @@ export type AttachmentKind = 'image' | 'video' | 'file';
 
 /** What the server allows this account to send. */
 export type VideoFilePolicy = { version: 1; revision: number; maxFileBytes: number };
+
+/** An empty file has one empty part. */
+export function partCount(bytes: number): number {
+  return Math.max(1, Math.ceil(bytes / FILE_PART_BYTES));
+}
 
 /** The limit of the file that is sent. */
 export function attachmentMaxBytes(kind: AttachmentKind, roundVideo = false): number {

@@ -1,18 +1,19 @@
 import { isHex, isIntegerWithin, isRecord, isTextWithin } from '@/basics/record-checks';
+import { base64Size } from '@/core/crypto/codecs';
 import { t } from '@/core/i18n/language';
 import {
   type AttachmentKind,
   attachmentMaxBytes,
   ENVELOPE_BUNDLE_MIME,
+  FILE_PART_BYTES,
   ORDINARY_FILE_MAX_BYTES,
   ORDINARY_VIDEO_MAX_BYTES,
+  partCount,
 } from './attachment-limits';
 import { type AttachmentAlbum, parseImageAlbum } from './image-album';
 import { parsePhotoPointComparisonCaption, parsePhotoPointPhotoCaption, photoPointWords } from './photo-point';
 import { type AttachmentDelivery, parseProgressiveAttachment } from './progressive-preview';
 
-/** Every part of a file holds this much, the last one what is left. */
-export const FILE_PART_BYTES = 262_144;
 export const FILE_MAX_BYTES = ORDINARY_FILE_MAX_BYTES;
 export const VIDEO_MAX_BYTES = ORDINARY_VIDEO_MAX_BYTES;
 
@@ -30,9 +31,6 @@ export type Attachment = {
   roundVideo?: true;
   caption?: string;
 };
-
-/** One part of a file as it travels and is stored. */
-export type FilePart = { index: number; base64: string };
 
 const CAPTION_LIMIT = 4000;
 const IMAGE_TYPES = ['jpeg', 'png', 'gif', 'webp', 'heic', 'heif', 'avif'].map(type => `image/${type}`);
@@ -74,7 +72,7 @@ function isSoundFile(value: {
     !/[\u0000-\u001f\\/]/.test(name) &&
     isTextWithin(mime, 0, 100) &&
     isIntegerWithin(bytes, 0, limit) &&
-    parts === Math.max(1, Math.ceil(bytes / FILE_PART_BYTES)) &&
+    parts === partCount(bytes) &&
     isHex(digest, 64)
   );
 }
@@ -88,10 +86,7 @@ export function cachedFilePart(
   if (!isRecord(part) || part.index !== index) return undefined;
   const { base64 } = part;
   const expected = Math.min(FILE_PART_BYTES, Math.max(0, attachment.bytes - index * FILE_PART_BYTES));
-  if (typeof base64 !== 'string' || base64.length !== Math.ceil(expected / 3) * 4) return undefined;
-  const padding = base64.endsWith('==') ? 2 : base64.endsWith('=') ? 1 : 0;
-  const isWhole = (base64.length / 4) * 3 - padding === expected && /^[A-Za-z0-9+/]*={0,2}$/.test(base64);
-  return isWhole ? base64 : undefined;
+  return typeof base64 === 'string' && base64Size(base64) === expected ? base64 : undefined;
 }
 
 export function parseFilePart(part: unknown, attachment: Pick<Attachment, 'bytes'>, index: number): string {

@@ -1,8 +1,8 @@
-import { isExactRecord, isHex, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
-import { hex, unhexInto } from '@/core/crypto/codecs';
+import { isExactRecord, isHex, isIntegerWithin } from '@/basics/record-checks';
+import { BATCH_HEADER, decodeSealedBatch, encodeSealedBatch, SHORTEST_BATCH, sizeOfPiece } from './sealed-batch';
 
 /** The smallest and the largest reply to a read of one part. */
-export const FILE_PART_BINARY_READ_MIN = 72;
+export const FILE_PART_BINARY_READ_MIN = SHORTEST_BATCH;
 export const FILE_PART_BINARY_READ_MAX = 355_056;
 /** The largest batch, in either direction. */
 export const FILE_PART_BATCH_MAX_BYTES = 720_000;
@@ -17,16 +17,8 @@ export type SealedFilePart = { part: number; nonce: string; ciphertext: string }
 /** The bytes of one received part. They are views into the body that they came in. */
 export type ReceivedFilePart = { nonce: Uint8Array; ciphertext: Uint8Array };
 
-/*
- * A batch is 'VSKP', 1, 0, the number of parts, 0, the file's id (16 bytes), and then for each part: its index (4), the
- * nonce (24), the length of the ciphertext (4) and the ciphertext. Numbers stand with the high byte first.
- */
-const MAGIC = 0x56_53_4b_50;
-const HEADER = 24;
-const RECORD_HEADER = 32;
-const NONCE = 24;
-
-const SHORTEST_CIPHERTEXT = 16;
+/** 'VSKP'. */
+const KIND = 0x56_53_4b_50;
 const LONGEST_CIPHERTEXT = 355_000;
 const HIGHEST_PART = 0xffff_ffff;
 
@@ -53,46 +45,25 @@ export function encodeFilePartBinary(
 ): Uint8Array<ArrayBuffer> {
   const size = isHex(fileId, 32) ? sizeOfBatch(parts, maxParts) : undefined;
   if (size === undefined) throw new Error(INVALID_BATCH);
-  const batch = new Uint8Array(size);
-  const view = new DataView(batch.buffer);
-  view.setUint32(0, MAGIC);
-  batch[4] = 1;
-  batch[6] = parts.length;
+  const pieces = parts.map(({ part, nonce, ciphertext }) => ({ index: part, nonce, ciphertext }));
   try {
-    unhexInto(fileId, batch, 8);
-    let at = HEADER;
-    for (const { part, nonce, ciphertext } of parts) {
-      const length = ciphertext.length / 2;
-      view.setUint32(at, part);
-      unhexInto(nonce, batch, at + 4);
-      view.setUint32(at + 4 + NONCE, length);
-      unhexInto(ciphertext, batch, at + RECORD_HEADER);
-      at += RECORD_HEADER + length;
-    }
+    return encodeSealedBatch(KIND, fileId, pieces, size);
   } catch {
     throw new Error(INVALID_BATCH);
   }
-  return batch;
 }
 
-/** Looks at lengths and numbers only; whether the texts are hex shows when they are written. */
 function sizeOfBatch(parts: readonly SealedFilePart[], maxParts: number): number | undefined {
   if (!Array.isArray(parts) || parts.length < 1 || parts.length > maxParts) return undefined;
   const seen = new Set<number>();
-  let size = HEADER;
+  let size = BATCH_HEADER;
   for (const record of parts as unknown[]) {
-    if (
-      !isExactRecord(record, ['part', 'nonce', 'ciphertext']) ||
-      !isIntegerWithin(record.part, 0, HIGHEST_PART) ||
-      seen.has(record.part) ||
-      !isTextWithin(record.nonce, 2 * NONCE, 2 * NONCE) ||
-      !isTextWithin(record.ciphertext, 2 * SHORTEST_CIPHERTEXT, 2 * LONGEST_CIPHERTEXT) ||
-      record.ciphertext.length % 2 !== 0
-    ) {
-      return undefined;
-    }
-    seen.add(record.part);
-    size += RECORD_HEADER + record.ciphertext.length / 2;
+    if (!isExactRecord(record, ['part', 'nonce', 'ciphertext'])) return undefined;
+    const { part, nonce, ciphertext } = record;
+    const room = sizeOfPiece(nonce, ciphertext, LONGEST_CIPHERTEXT);
+    if (room === undefined || !isIntegerWithin(part, 0, HIGHEST_PART) || seen.has(part)) return undefined;
+    seen.add(part);
+    size += room;
   }
   return size <= (maxParts === 4 ? GROUP_FILE_PART_UPLOAD_MAX_BYTES : FILE_PART_BATCH_MAX_BYTES) ? size : undefined;
 }
@@ -122,22 +93,7 @@ function readBatch(
   fileId: string,
   parts: readonly number[],
 ): ({ part: number } & ReceivedFilePart)[] | undefined {
-  if (body.length < FILE_PART_BINARY_READ_MIN || !isHex(fileId, 32)) return undefined;
-  const view = new DataView(body.buffer, body.byteOffset, body.length);
-  const header = (1 << 24) | (parts.length << 8);
-  if (view.getUint32(0) !== MAGIC || view.getUint32(4) !== header || hex(body.subarray(8, HEADER)) !== fileId) {
-    return undefined;
-  }
-  const read: ({ part: number } & ReceivedFilePart)[] = [];
-  let at = HEADER;
-  for (const part of parts) {
-    if (at + RECORD_HEADER > body.length || view.getUint32(at) !== part) return undefined;
-    const length = view.getUint32(at + 4 + NONCE);
-    const start = at + RECORD_HEADER;
-    const end = start + length;
-    if (length < SHORTEST_CIPHERTEXT || length > LONGEST_CIPHERTEXT || end > body.length) return undefined;
-    read.push({ part, nonce: body.subarray(at + 4, at + 4 + NONCE), ciphertext: body.subarray(start, end) });
-    at = end;
-  }
-  return at === body.length ? read : undefined;
+  const pieces = isHex(fileId, 32) ? decodeSealedBatch(KIND, fileId, body, LONGEST_CIPHERTEXT) : undefined;
+  if (pieces?.length !== parts.length || !pieces.every(({ index }, at) => index === parts[at])) return undefined;
+  return pieces.map(({ index, nonce, ciphertext }) => ({ part: index, nonce, ciphertext }));
 }

@@ -1,4 +1,5 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { MESSAGE_STATUSES, type MessageStatus } from './message-status';
 import { parsePhotoPointComparisonCaption, parsePhotoPointPhotoCaption } from './photo-point';
 
 /** The place of one photo among those that were sent together. */
@@ -48,8 +49,6 @@ const ROWS: readonly (readonly number[])[] = [
   [3, 3, 3],
   [2, 2, 3, 3],
 ];
-
-const STATUSES = ['pending', 'queued', 'sent', 'delivered'] as const;
 
 export function parseImageAlbum(value: unknown): AttachmentAlbum {
   if (
@@ -144,13 +143,13 @@ function albumOf(message: AlbumMessage): AttachmentAlbum | undefined {
 
 /** An album has come as far as its last photo, and is read when all of its photos are. */
 export function albumMessageStatus(messages: readonly { status: string; readAt?: number }[]): {
-  status: (typeof STATUSES)[number];
+  status: MessageStatus;
   readAt?: number;
 } {
   const ranks = messages
-    .map(({ status }) => STATUSES.indexOf(status as (typeof STATUSES)[number]))
+    .map(({ status }) => MESSAGE_STATUSES.indexOf(status as MessageStatus))
     .filter(rank => rank >= 0);
-  const status = STATUSES[Math.min(...ranks, STATUSES.length - 1)]!;
+  const status = MESSAGE_STATUSES[Math.min(...ranks, MESSAGE_STATUSES.length - 1)]!;
   const read = messages.flatMap(({ readAt }) => (readAt === undefined ? [] : [readAt]));
   return read.length > 0 && read.length === messages.length ? { status, readAt: Math.max(...read) } : { status };
 }

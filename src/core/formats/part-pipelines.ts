@@ -1,4 +1,5 @@
-import { abortError, raceAbort, throwIfAborted } from '@/basics/abort';
+import { followSignals, raceAbort, throwIfAborted } from '@/basics/abort';
+import { createPlaces } from '@/basics/places';
 import { isIntegerWithin } from '@/basics/record-checks';
 
 const CANCELLED = 'Загрузка отменена.';
@@ -21,15 +22,12 @@ export async function runMediaParts(
   threshold: number,
   maxWorkers = 2,
 ): Promise<void> {
-  const run = new AbortController();
-  const stop = () => run.abort();
-  if (signal?.aborted) stop();
-  else signal?.addEventListener('abort', stop, { once: true });
+  const { controller: run, close } = followSignals(signal);
 
   let failure: { error: unknown } | undefined;
   const fail: FailRun = error => {
     failure ??= { error };
-    stop();
+    run.abort();
   };
   let next = 0;
   const work = async () => {
@@ -42,7 +40,7 @@ export async function runMediaParts(
     }
   };
   await Promise.all(Array.from({ length: count <= threshold ? 1 : Math.min(count, maxWorkers) }, work));
-  signal?.removeEventListener('abort', stop);
+  close();
   if (failure) throw failure.error;
   throwIfAborted(signal, CANCELLED);
 }
@@ -144,31 +142,9 @@ function preparePair<Item, Prepared>(
 
 /** Lets two steps run at once; the others wait in the order in which they came, or until the run stops. */
 function createGate(runSignal: AbortSignal, fail: FailRun): ProcessStep {
-  const waiting: (() => void)[] = [];
-  let running = 0;
-
-  const enter = async () => {
-    throwIfAborted(runSignal, CANCELLED);
-    if (running < AT_ONCE) {
-      running++;
-      return;
-    }
-    await new Promise<void>((resolve, reject) => {
-      const takePlace = () => {
-        runSignal.removeEventListener('abort', leave);
-        resolve();
-      };
-      const leave = () => {
-        waiting.splice(waiting.indexOf(takePlace), 1);
-        reject(abortError(CANCELLED));
-      };
-      waiting.push(takePlace);
-      runSignal.addEventListener('abort', leave, { once: true });
-    });
-  };
-
+  const takePlace = createPlaces(AT_ONCE);
   return async step => {
-    await enter();
+    const leave = await takePlace(runSignal, CANCELLED);
     try {
       throwIfAborted(runSignal, CANCELLED);
       return await step();
@@ -176,9 +152,7 @@ function createGate(runSignal: AbortSignal, fail: FailRun): ProcessStep {
       fail(error);
       throw error;
     } finally {
-      const next = waiting.shift();
-      if (next) next();
-      else running--;
+      leave();
     }
   };
 }

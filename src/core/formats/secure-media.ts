@@ -1,11 +1,11 @@
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
-import { isExactRecord, isHex, isIdentifier, isIntegerWithin, isRecord, isTextWithin } from '@/basics/record-checks';
+import { isExactRecord, isIdentifier, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
 import { decodeBase64, decodeUtf8, encodeMediaBase64, encodeUtf8, hex, unhex } from '@/core/crypto/codecs';
-import type { SealedBox } from '@/core/crypto/sealed-packets';
+import { isSoundBox, type SealedBox } from '@/core/crypto/sealed-packets';
 import type { RandomSource } from '@/platform/random';
-import { ORDINARY_VIDEO_MAX_BYTES } from './attachment-limits';
+import { FILE_PART_BYTES, ORDINARY_VIDEO_MAX_BYTES, partCount } from './attachment-limits';
 
-export const SECURE_MEDIA_PART_BYTES = 262_144;
+export const SECURE_MEDIA_PART_BYTES = FILE_PART_BYTES;
 export const SECURE_MEDIA_MAX_BYTES = ORDINARY_VIDEO_MAX_BYTES;
 
 /** A file of a secure chat. Its parts are sealed once, under a key that travels inside the message: this record. */
@@ -42,18 +42,14 @@ export function parseSecureMedia(value: unknown): SecureMedia {
     !isIdentifier(value.room, 64) ||
     !isIdentifier(value.senderDevice, 32) ||
     !isIntegerWithin(value.bytes, 0, SECURE_MEDIA_MAX_BYTES) ||
-    value.parts !== partsOf(value.bytes) ||
+    value.parts !== partCount(value.bytes) ||
     !isIdentifier(value.digest, 64) ||
     !isIdentifier(value.key, 64)
   ) {
     throw refused();
   }
   const { id, room, senderDevice, bytes, digest, key } = value;
-  return { v: 3, id, room, senderDevice, bytes, parts: partsOf(bytes), digest, key };
-}
-
-function partsOf(bytes: number): number {
-  return Math.max(1, Math.ceil(bytes / SECURE_MEDIA_PART_BYTES));
+  return { v: 3, id, room, senderDevice, bytes, parts: partCount(bytes), digest, key };
 }
 
 /** Describes a file that is about to be sealed, under a fresh key. */
@@ -61,7 +57,7 @@ export function createSecureMedia(
   fields: Pick<SecureMedia, 'id' | 'room' | 'senderDevice' | 'bytes' | 'digest'>,
   random: RandomSource,
 ): SecureMedia {
-  return parseSecureMedia({ ...fields, v: 3, parts: partsOf(fields.bytes), key: hex(random(32)) });
+  return parseSecureMedia({ ...fields, v: 3, parts: partCount(fields.bytes), key: hex(random(32)) });
 }
 
 export async function sealSecureMediaPart(
@@ -129,15 +125,7 @@ function headOfPart({ v, room, id, senderDevice, parts }: DescribedFile, index: 
 }
 
 function parseSealedPart(box: unknown): SealedBox {
-  if (
-    !isRecord(box) ||
-    !isHex(box.nonce, 48) ||
-    !isTextWithin(box.ciphertext, 32, LONGEST_CIPHERTEXT) ||
-    box.ciphertext.length % 2 !== 0 ||
-    !isHex(box.ciphertext, box.ciphertext.length)
-  ) {
-    throw refused();
-  }
+  if (!isSoundBox(box, LONGEST_CIPHERTEXT)) throw refused();
   return { nonce: box.nonce, ciphertext: box.ciphertext };
 }
 

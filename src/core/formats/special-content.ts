@@ -1,4 +1,5 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { compareTexts } from '@/basics/text-order';
 import { isPreviewText } from './progressive-preview';
 
 /** Every status lives exactly this long. */
@@ -61,9 +62,7 @@ export function parseProfileCover(value: unknown, now = Date.now()): ProfileCove
 
 /** Below zero when `a` is older than `b`. Both sides of a chat come to the same order. */
 export function compareProfileCovers(a: ProfileCover, b: ProfileCover): number {
-  if (a.updatedAt !== b.updatedAt) return a.updatedAt - b.updatedAt;
-  if (a.revision === b.revision) return 0;
-  return a.revision < b.revision ? -1 : 1;
+  return a.updatedAt - b.updatedAt || compareTexts(a.revision, b.revision);
 }
 
 /** Fails when a message of this packet type and attachment can't carry the special part that it names. */

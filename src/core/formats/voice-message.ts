@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { base64Size } from '@/core/crypto/codecs';
 
 /** The largest recording that a secure chat carries inside the message. Larger ones are uploaded on their own. */
 export const VOICE_INLINE_MAX_BYTES = 512_000;
@@ -50,14 +51,7 @@ export function parseVoiceMetadata(value: unknown): VoiceMetadata {
 export function parseVoice(value: unknown): VoiceMessage {
   const metadata = parseVoiceMetadata(value);
   const { base64 } = value as { base64?: unknown };
-  if (
-    typeof base64 !== 'string' ||
-    base64.length !== Math.ceil(metadata.bytes / 3) * 4 ||
-    !/^[A-Za-z0-9+/]+={0,2}$/.test(base64) ||
-    (base64.length / 4) * 3 - paddingOf(base64) !== metadata.bytes
-  ) {
-    throw new Error(DAMAGED);
-  }
+  if (typeof base64 !== 'string' || base64Size(base64) !== metadata.bytes) throw new Error(DAMAGED);
   return { ...metadata, base64 };
 }
 
@@ -68,9 +62,4 @@ export function recordingMime(types: readonly string[]): VoiceMime {
     if (mime) return mime;
   }
   throw new Error('Браузер вернул неподдерживаемый формат аудиозаписи.');
-}
-
-function paddingOf(base64: string): number {
-  if (base64.endsWith('==')) return 2;
-  return base64.endsWith('=') ? 1 : 0;
 }

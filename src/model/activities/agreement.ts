@@ -1,17 +1,7 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
 import type { MessageRef } from '../messages/message-records';
 import { agreementWords } from './agreement.words';
-import {
-  collectSteps,
-  groupBy,
-  linkToPrevious,
-  messageKey,
-  readSteps,
-  rememberPackets,
-  type Step,
-  stepAuthor,
-  stepKey,
-} from './chat-steps';
+import { groupBy, linkToPrevious, messageKey, rememberPackets, type Step, stepAuthor, stepKey } from './chat-steps';
 import {
   carriesPacket,
   createPacketText,
@@ -28,6 +18,7 @@ import {
   sameRef,
   type ToolEntry,
 } from './packet-text';
+import { indexThreads, type ThreadIndex } from './thread-index';
 
 export const AGREEMENT_MAX_PARTICIPANTS = 12;
 export const AGREEMENT_TITLE_LIMIT = 120;
@@ -146,45 +137,30 @@ export type AgreementThread = {
   agreed: boolean;
 };
 
-/** `targets` leads from the key of each step to the key of its first plan, which is the key of its thread. */
-export type AgreementIndex = { threads: Map<string, AgreementThread>; targets: Map<string, string> };
+export type AgreementIndex = ThreadIndex<AgreementThread>;
 
 /** The agreements of a chat, whatever the order of `entries`. */
 export function buildAgreementIndex(
   entries: readonly ToolEntry[],
   members: readonly { publicKey: string }[],
 ): AgreementIndex {
-  const index: AgreementIndex = { threads: new Map(), targets: new Map() };
-  const { steps, repeated, deleters } = collectSteps(entries, agreementMessage, agreementDeletionReply);
-  const byRoot = groupBy(steps, rootKeyOf);
-  const repeatedByRoot = groupBy(
-    readSteps(repeated, message => parse(message.text)),
-    rootKeyOf,
-  );
-
-  for (const root of (byRoot.get('') ?? []).filter(isPlan)) {
+  const activity = {
+    read: agreementMessage,
+    deletionReply: agreementDeletionReply,
+    readCopy: ({ text }: PacketMessage) => parse(text),
+  };
+  return indexThreads(entries, activity, (root, related, isDamaged) => {
     const { participants } = root.packet;
-    if (!participants.includes(stepAuthor(root))) continue;
-    const key = stepKey(root);
-    const related = (byRoot.get(key) ?? []).filter(step => participants.includes(stepAuthor(step)));
     const thread = playThread(root, related);
-    thread.incomplete ||= repeatedByRoot.has(key) || participants.some(one => deleters.get(key)?.has(one));
+    thread.incomplete ||= isDamaged;
     thread.membersChanged = membersDiffer(members, participants);
     thread.agreed =
       !thread.conflict &&
       !thread.incomplete &&
       !thread.membersChanged &&
       thread.confirmed.length === participants.length;
-    index.threads.set(key, thread);
-    index.targets.set(key, key);
-    for (const step of related) index.targets.set(stepKey(step), key);
-  }
-  return index;
-}
-
-/** Empty for a first plan. */
-function rootKeyOf({ packet }: Step<AgreementPacket>): string {
-  return packet.root ? refKey(packet.root) : '';
+    return thread;
+  });
 }
 
 function isPlan(step: Step<AgreementPacket>): step is Step<AgreementPlan> {

@@ -1,3 +1,4 @@
+import { compareTexts } from '@/basics/text-order';
 import type { MessageRef } from '../messages/message-records';
 import {
   type DeletionReply,
@@ -133,7 +134,7 @@ export function stepKey({ entry }: Step<unknown>): string {
 
 /** Oldest first; of the same moment the one with the smaller key. */
 export function compareSteps(one: Step<unknown>, other: Step<unknown>): number {
-  return one.entry.message.time - other.entry.message.time || (stepKey(one) < stepKey(other) ? -1 : 1);
+  return one.entry.message.time - other.entry.message.time || compareTexts(stepKey(one), stepKey(other));
 }
 
 /** How the steps of one participant follow each other, for `followChain`. */

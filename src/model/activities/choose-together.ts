@@ -1,16 +1,6 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
 import type { MessageRef } from '../messages/message-records';
-import {
-  collectSteps,
-  groupBy,
-  linkToPrevious,
-  messageKey,
-  readSteps,
-  rememberPackets,
-  type Step,
-  stepAuthor,
-  stepKey,
-} from './chat-steps';
+import { groupBy, linkToPrevious, messageKey, rememberPackets, type Step, stepAuthor } from './chat-steps';
 import { chooseTogetherWords } from './choose-together.words';
 import {
   carriesPacket,
@@ -25,10 +15,10 @@ import {
   membersDiffer,
   type PacketMessage,
   packetDeletionReply,
-  refKey,
   sameRef,
   type ToolEntry,
 } from './packet-text';
+import { indexThreads, type ThreadIndex } from './thread-index';
 
 export const CHOOSE_QUESTION_LIMIT = 160;
 export const CHOOSE_OPTION_LIMIT = 80;
@@ -150,51 +140,29 @@ export type ChooseTogetherThread = {
   settled: boolean;
 };
 
-/** `targets` leads from the key of each step to the key of its choice, which is the key of its thread. */
-export type ChooseTogetherIndex = { threads: Map<string, ChooseTogetherThread>; targets: Map<string, string> };
+export type ChooseTogetherIndex = ThreadIndex<ChooseTogetherThread>;
 
 /** The shared choices of a chat, whatever the order of `entries`. */
 export function buildChooseTogetherIndex(
   entries: readonly ToolEntry[],
   members: readonly { publicKey: string }[],
 ): ChooseTogetherIndex {
-  const index: ChooseTogetherIndex = { threads: new Map(), targets: new Map() };
-  const { steps, repeated, deleters } = collectSteps(entries, chooseTogetherMessage, chooseTogetherDeletionReply);
-  const votes = groupBy(steps.filter(isVote), rootKeyOf);
-  const repeatedVotes = groupBy(readSteps(repeated, message => parse(message.text)).filter(isVote), rootKeyOf);
-
-  for (const root of steps) {
-    if (!isChoice(root)) continue;
-    const { participants } = root.packet;
-    if (!participants.includes(stepAuthor(root))) continue;
-    const key = stepKey(root);
-    const related = (votes.get(key) ?? []).filter(step => participants.includes(stepAuthor(step)));
-    const damaged = participants.some(one => deleters.get(key)?.has(one)) || repeatedVotes.has(key);
-    const thread = countVotes(root, related, damaged);
-    thread.membersChanged = membersDiffer(members, participants);
+  const activity = {
+    read: chooseTogetherMessage,
+    deletionReply: chooseTogetherDeletionReply,
+    readCopy: ({ text }: PacketMessage) => parse(text),
+  };
+  return indexThreads(entries, activity, (root, related, isDamaged) => {
+    const thread = countVotes(root, related, isDamaged);
+    thread.membersChanged = membersDiffer(members, root.packet.participants);
     thread.settled =
       !thread.conflict &&
       !thread.incomplete &&
       !thread.membersChanged &&
       !thread.waiting.length &&
       thread.winners.length === 1;
-    index.threads.set(key, thread);
-    index.targets.set(key, key);
-    for (const step of related) index.targets.set(stepKey(step), key);
-  }
-  return index;
-}
-
-function isChoice(step: Step<ChooseTogetherPacket>): step is Step<ChooseTogetherChoice> {
-  return step.packet.kind === 'choice';
-}
-
-function isVote(step: Step<ChooseTogetherPacket>): step is Step<ChooseTogetherVote> {
-  return step.packet.kind === 'vote';
-}
-
-function rootKeyOf({ packet }: Step<ChooseTogetherVote>): string {
-  return refKey(packet.root);
+    return thread;
+  });
 }
 
 function countVotes(

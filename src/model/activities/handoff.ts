@@ -1,4 +1,4 @@
-import { isExactRecord } from '@/basics/record-checks';
+import { isExactRecord, isOneOf } from '@/basics/record-checks';
 import type { MessageRef } from '../messages/message-records';
 import { collectSteps, findById, groupBy, readSteps, rememberPackets, type Step, stepAuthor } from './chat-steps';
 import { handoffWords } from './handoff.words';
@@ -41,8 +41,8 @@ export type HandoffResponse = {
 };
 export type HandoffPacket = HandoffBag | HandoffResponse;
 
-const ITEM_KINDS: readonly unknown[] = ['text', 'file', 'voice'] satisfies HandoffItemKind[];
-const ACTIONS: readonly unknown[] = ['accept', 'question', 'return'] satisfies HandoffAction[];
+const ITEM_KINDS: readonly HandoffItemKind[] = ['text', 'file', 'voice'];
+const ACTIONS: readonly HandoffAction[] = ['accept', 'question', 'return'];
 
 const { encode, parse } = createPacketText<HandoffPacket>({
   tag: 'HANDOFF',
@@ -75,7 +75,7 @@ function isItem(value: unknown): value is HandoffItem {
   return (
     isExactRecord(value, ['id', 'kind', 'label']) &&
     isMessageId(value.id) &&
-    ITEM_KINDS.includes(value.kind) &&
+    isOneOf(value.kind, ITEM_KINDS) &&
     isText(value.label, 1, TITLE_LIMIT)
   );
 }
@@ -87,7 +87,7 @@ function isResponse(value: unknown): value is HandoffResponse {
     value.kind === 'response' &&
     isMessageRef(value.root) &&
     (value.previous === null || isMessageId(value.previous)) &&
-    ACTIONS.includes(value.action) &&
+    isOneOf(value.action, ACTIONS) &&
     isText(value.note, value.action === 'question' ? 1 : 0, NOTE_LIMIT)
   );
 }

@@ -67,7 +67,7 @@ export function sdpLines(sdp: string): string[] {
 }
 
 /** The lines of each media section, its "m=" line first. */
-export function sdpSections(sdp: string): string[][] {
+function sdpSections(sdp: string): string[][] {
   const sections: string[][] = [];
   for (const line of sdpLines(sdp)) {
     if (line.startsWith('m=')) sections.push([line]);

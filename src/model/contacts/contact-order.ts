@@ -1,3 +1,4 @@
+import { compareTexts } from '@/basics/text-order';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { changeShownContacts, mapContacts, queueContactWrite } from './contact-list';
 import type { Contact } from './contact-record';
@@ -19,7 +20,7 @@ export function sortContacts(contacts: readonly Contact[], section?: ContactSect
       Number(a.service === 'support') - Number(b.service === 'support') ||
       place(a) - place(b) ||
       names.compare(a.name.trim(), b.name.trim()) ||
-      (a.publicKey < b.publicKey ? -1 : Number(a.publicKey > b.publicKey)),
+      compareTexts(a.publicKey, b.publicKey),
   );
 }
 

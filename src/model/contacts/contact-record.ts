@@ -1,6 +1,7 @@
 import { isHex, isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { validatePublicKey } from '@/core/crypto/identity';
 import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
+import { isContactPhoto } from '@/core/formats/profile-fields';
 import { locale } from '@/core/i18n/language';
 
 /**
@@ -40,8 +41,6 @@ export type Contact = {
 export const INVALID_CONTACT = 'Неверные данные контакта.';
 export const TEST_CONTACTS = 12;
 
-const PICTURE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/=]+$/;
-const PICTURE_LIMIT = 90_000;
 const NAME_LIMIT = 40;
 
 const isFlag = (value: unknown) => typeof value === 'boolean';
@@ -69,11 +68,6 @@ const DETAILS: readonly (readonly [keyof Contact, (value: unknown) => boolean])[
   ['birthday', value => value === '' || isDate(value)],
   ['testSlot', value => isIntegerWithin(value, 0, TEST_CONTACTS - 1)],
 ];
-
-/** The empty text, or the data URL of a JPEG, PNG or WebP picture that is small enough to travel with a profile. */
-export function isContactPhoto(value: unknown): value is string {
-  return value === '' || (typeof value === 'string' && value.length < PICTURE_LIMIT && PICTURE.test(value));
-}
 
 export function isContactName(value: unknown): value is string {
   return isTextWithin(value, 1, NAME_LIMIT) && value.trim() !== '';

@@ -1,5 +1,4 @@
-import type { Identity } from '@/core/crypto/identity';
-import { sameKeys } from '@/core/crypto/profile/session-records';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
 
 /** Gives what `decode` makes of `raw`, and calls it only when the text or the identity's keys have changed. */
 export type ProfileReadCache<Value> = (identity: Identity, raw: string, decode: () => Value) => Value;

@@ -1,9 +1,10 @@
-import { isIntegerWithin, isRecord, isTextWithin } from '@/basics/record-checks';
+import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { MOST_PREVIOUS_NAMES } from '@/core/formats/account-settings';
+import { isContactPhoto, isProfileName } from '@/core/formats/profile-fields';
 import { assertPairWritable } from '@/core/storage/history/pair-state';
 import { changeContacts, mapContacts, queueContactWrite } from './contact-list';
-import { type Contact, INVALID_CONTACT, isContactPhoto } from './contact-record';
+import { type Contact, INVALID_CONTACT } from './contact-record';
 import { PROFILE_CHANGED } from './open-profile';
 
 /** What people tell their contacts about themselves. The revision is the time of the last change. */
@@ -37,11 +38,6 @@ export function parseContactProfile(value: unknown, now = Date.now()): ContactPr
   }
   const { photo, name, revision, previousNames } = value;
   return { ...(photo !== undefined && { photo }), name, revision, previousNames: [...new Set(previousNames)] };
-}
-
-/** Shorter than an own name may be, which is counted in characters: one of many emoji is too long for contacts. */
-export function isProfileName(value: unknown): value is string {
-  return isTextWithin(value, 1, 40) && value.trim() === value && !/[\0-\x1f\x7f]/.test(value);
 }
 
 /**

@@ -1,7 +1,7 @@
 import { isExactRecord, isHex, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
-import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
+import { isSoundBox, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
 import { isMode } from '@/core/formats/connection-mode';
 import type { KeyValueStore } from '@/platform/key-value-store';
 import type { RandomSource } from '@/platform/random';
@@ -25,6 +25,8 @@ export type PersonalDeletionCommand = {
   cleaned?: true;
 } & ({ envelope: SealedBox; securePacket?: undefined } | { securePacket: PeerPacket; envelope?: undefined });
 
+/** Characters of the ciphertext. */
+const LONGEST_ENVELOPE = 40_000;
 const MOST_IN_PACKET = 100;
 const READ_AT_ONCE = 500;
 const PAUSE_EVERY = 16;
@@ -56,25 +58,13 @@ export function parsePersonalDeletionCommand(value: unknown, id: string): Person
     value.packetId === id ||
     !(value.envelope === undefined
       ? isDeletionPacket(value.securePacket, value.packetId, id)
-      : value.securePacket === undefined && isDeletionEnvelope(value.envelope)) ||
+      : value.securePacket === undefined && isSoundBox(value.envelope, LONGEST_ENVELOPE)) ||
     ![value.revoked, value.sent, value.cleaned].every(mark => mark === undefined || mark === true)
   ) {
     throw new Error('Команда удаления повреждена; история не изменена.');
   }
   if (value.pendingWithdrawal !== undefined) parsePendingWithdrawal(value.pendingWithdrawal, id);
   return value as PersonalDeletionCommand;
-}
-
-function isDeletionEnvelope(value: unknown): boolean {
-  if (!isRecord(value) || !isHex(value.nonce, 48)) return false;
-  const { ciphertext } = value;
-  return (
-    typeof ciphertext === 'string' &&
-    ciphertext.length >= 32 &&
-    ciphertext.length <= 40_000 &&
-    ciphertext.length % 2 === 0 &&
-    isHex(ciphertext, ciphertext.length)
-  );
 }
 
 function isDeletionPacket(value: unknown, packetId: string, id: string): boolean {
@@ -149,7 +139,7 @@ export async function loadHistoryDeletions(
 const opened = new WeakMap<Identity, { historyKey: string; marks: Map<string, { sealed: string; ref: HistoryRef }> }>();
 
 /** The message that the mark or command stored under `key` deletes. */
-export function openDeletionMark(historyPath: string, key: string, sealed: string, identity: Identity): HistoryRef {
+function openDeletionMark(historyPath: string, key: string, sealed: string, identity: Identity): HistoryRef {
   let known = opened.get(identity);
   if (known?.historyKey !== identity.historyKey) {
     known = { historyKey: identity.historyKey, marks: new Map() };

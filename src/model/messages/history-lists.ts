@@ -156,12 +156,6 @@ class MessageIndex<Message extends { id: string }> {
   }
 }
 
-/** Plain character order, the same on every device. */
-export function compareTexts(one: string, other: string): number {
-  if (one === other) return 0;
-  return one < other ? -1 : 1;
-}
-
 /** Whether two parsed records say the same, whatever the order of their members. An absent member equals `undefined`. */
 export function sameRecord(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;

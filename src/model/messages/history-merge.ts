@@ -1,20 +1,14 @@
-import { isHex, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import { isHex, isOneOf, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import { compareTexts } from '@/basics/text-order';
 import { parseAttachment } from '@/core/formats/attachment';
+import { MESSAGE_STATUSES } from '@/core/formats/message-status';
 import { parseMediaDownload } from '@/core/formats/progressive-preview';
 import { parseSecureChatCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseSecureMedia } from '@/core/formats/secure-media';
-import { compareTexts, createHistoryLists, sameRecord } from './history-lists';
+import { createHistoryLists, sameRecord } from './history-lists';
 import { parsePendingLocation, parseSharedLocation } from './live-location';
 import { parseMessageOptions } from './message-options';
-import {
-  type ChatMessage,
-  MESSAGE_STATUSES,
-  MESSAGE_TEXT_LIMIT,
-  type MessageOptions,
-  type MessageStatus,
-  SECURE_FAILURES,
-  type SecureFailure,
-} from './message-records';
+import { type ChatMessage, MESSAGE_TEXT_LIMIT, type MessageOptions, SECURE_FAILURES } from './message-records';
 import { parseReactions } from './reactions';
 import { parseMediaV2History } from './streaming-video-card';
 import { messageTombstone } from './tombstones';
@@ -75,7 +69,7 @@ function isMessage(value: unknown): value is ChatMessage {
     isHex(value.id, 32) &&
     isTextWithin(value.text, 0, MESSAGE_TEXT_LIMIT) &&
     (value.from === 'me' || value.from === 'peer') &&
-    MESSAGE_STATUSES.includes(value.status as MessageStatus) &&
+    isOneOf(value.status, MESSAGE_STATUSES) &&
     Number.isFinite(value.time) &&
     isMoment(value.receivedAt) &&
     isMoment(value.readAt) &&
@@ -163,12 +157,7 @@ function checkSecureParts(message: ChatMessage): void {
   if (!isFlag(securePending)) throw new Error('Повреждены данные защищённого сообщения.');
   if (
     secureFailure !== undefined &&
-    !(
-      SECURE_FAILURES.includes(secureFailure as SecureFailure) &&
-      message.from === 'me' &&
-      secureRoom &&
-      message.status === 'pending'
-    )
+    !(isOneOf(secureFailure, SECURE_FAILURES) && message.from === 'me' && secureRoom && message.status === 'pending')
   ) {
     throw new Error('Повреждён статус неотправленного сообщения.');
   }

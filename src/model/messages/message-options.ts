@@ -1,4 +1,12 @@
-import { isExactRecord, isHex, isIdentifier, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import {
+  isExactRecord,
+  isHex,
+  isIdentifier,
+  isOneOf,
+  isRecord,
+  isTextWithin,
+  type UnknownRecord,
+} from '@/basics/record-checks';
 import { parseProgressiveAttachment } from '@/core/formats/progressive-preview';
 import { parseProfileCover, parseStatusStory } from '@/core/formats/special-content';
 import { parseSharedLocation } from './live-location';
@@ -77,7 +85,7 @@ function isLegacyFrame(value: unknown): value is LegacyFrame {
     !isRecord(value) ||
     value.v !== 1 ||
     !isHex(value.project, 32) ||
-    !['high-five', 'toast', 'generations'].includes(value.scene as string) ||
+    !isOneOf(value.scene, ['high-five', 'toast', 'generations']) ||
     !isIdentifier(value.creator, 64) ||
     !isIdentifier(value.partner, 64) ||
     value.creator === value.partner

@@ -1,4 +1,5 @@
 import type { Attachment } from '@/core/formats/attachment';
+import type { MessageStatus } from '@/core/formats/message-status';
 import type { MediaDownload } from '@/core/formats/progressive-preview';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import type { SecureMedia } from '@/core/formats/secure-media';
@@ -13,10 +14,6 @@ export const MESSAGE_TEXT_LIMIT = 4000;
 export const REPLY_TEXT_LIMIT = 500;
 /** The bound of the receipt and action queues of a personal chat. Histories themselves are never cut. */
 export const HISTORY_LIMIT = 2000;
-
-/** How far an own message has come, in this order. */
-export const MESSAGE_STATUSES = ['pending', 'queued', 'sent', 'delivered'] as const;
-export type MessageStatus = (typeof MESSAGE_STATUSES)[number];
 
 export const SECURE_FAILURES = ['removed', 'closed', 'cancelled'] as const;
 /** Why an own secure message can't be sent. */

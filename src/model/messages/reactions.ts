@@ -1,4 +1,4 @@
-import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isHex, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 
 /** In the order of every picker and every row of counts. */
 export const REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;
@@ -18,7 +18,7 @@ export type MessageReactions = { me?: StoredReaction & { pending?: true }; peer?
 export type GroupReactions = { [member: string]: StoredReaction };
 
 export function isReaction(value: unknown): value is ReactionValue {
-  return value === '' || (REACTIONS as readonly unknown[]).includes(value);
+  return value === '' || isOneOf(value, REACTIONS);
 }
 
 export function parseReaction(data: unknown, members: readonly string[]): Reaction {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { FILE_PART_BYTES } from '@/core/formats/attachment';
+import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { mediaV2FinalAttachment, mediaV2ProvisionalAttachment, parseMediaV2History } from './streaming-video-card';
 
 const reservedBytes = FILE_PART_BYTES + 1;

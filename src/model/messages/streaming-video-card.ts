@@ -1,5 +1,6 @@
 import { isExactRecord, isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
-import { type Attachment, FILE_PART_BYTES, parseAttachment } from '@/core/formats/attachment';
+import { type Attachment, parseAttachment } from '@/core/formats/attachment';
+import { partCount } from '@/core/formats/attachment-limits';
 
 export const MEDIA_V2_SOURCE_MAX_BYTES = 2_147_483_648;
 export const MEDIA_V2_STORED_MAX_BYTES = 104_857_600;
@@ -70,10 +71,6 @@ export function parseMediaV2History(card: unknown, attachment: unknown): MediaV2
     throw new Error('Повреждён итог потокового видео.');
   }
   return { v: 2, state: 'final', sourceBytes, actualBytes, actualSegments, durationMs, segmentDurationMs, digest };
-}
-
-function partCount(bytes: number): number {
-  return Math.max(1, Math.ceil(bytes / FILE_PART_BYTES));
 }
 
 /** The attachment of an open card. */

@@ -1,6 +1,6 @@
 import { isHex } from '@/basics/record-checks';
-import { togetherCardDeletionReply } from './deleted-shared-card';
-import { activityDeletionReply } from './deletion-replies';
+import { activityDeletionReply } from '../activities/deletion-replies';
+import { togetherCardDeletionReply } from '../activities/shared-cards/deleted-card';
 import type { ChatMessage, HistoryRef } from './message-records';
 
 /**

@@ -2,11 +2,11 @@ import { gcm } from '@noble/ciphers/aes.js';
 import { bytesToHex, hexToBytes } from '@noble/ciphers/utils.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 as hash } from '@noble/hashes/sha2.js';
+import { encodeBase64 } from '@/basics/base64';
 import { isHex } from '@/basics/record-checks';
 import { randomBytes } from '@/platform/random';
 import { sha256 } from '@/platform/sha256';
 import type { AccountCryptoModule } from '../account-crypto-module';
-import { fromBase64, toBase64 } from './base64';
 import { passwordBytes } from './password-bytes';
 import { runSealing } from './sealing-runner';
 
@@ -32,6 +32,14 @@ async function job(jobId: string, work: () => Promise<string>): Promise<string> 
 function bytes(text: string, length: number): Uint8Array {
   if (!isHex(text, length * 2)) throw new Error(INVALID);
   return hexToBytes(text);
+}
+
+function fromBase64(text: string): Uint8Array {
+  try {
+    return Uint8Array.from(atob(text), character => character.charCodeAt(0));
+  } catch {
+    throw new Error(INVALID);
+  }
 }
 
 const utf8 = (text: string) => new TextEncoder().encode(text);
@@ -62,7 +70,7 @@ export const accountCryptoStandIn: AccountCryptoModule = {
   async encrypt(text, keyHex, context) {
     const iv = randomBytes(12);
     const ciphertext = gcm(bytes(keyHex, 32), iv, utf8(context)).encrypt(utf8(text));
-    return { iv: bytesToHex(iv), ciphertext: toBase64(ciphertext) };
+    return { iv: bytesToHex(iv), ciphertext: encodeBase64(ciphertext) };
   },
   async decrypt(ciphertext, iv, keyHex, context) {
     const cipher = gcm(bytes(keyHex, 32), bytes(iv, 12), utf8(context));

@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/ciphers/utils.js';
 import { createListeners } from '@/basics/listeners';
 import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
@@ -53,7 +54,7 @@ export const androidRuntimeStandIn: AndroidRuntime = {
     const source = await files.info(uri);
     if (!source) throw new Error('Файл отсутствует на этом устройстве.');
     if (source.size > mostBytes) throw new Error('Максимальный размер одного файла — 20 МБ.');
-    const id = Array.from(randomBytes(16), byte => byte.toString(16).padStart(2, '0')).join('');
+    const id = bytesToHex(randomBytes(16));
     const extension = /\.[0-9A-Za-z]{1,8}$/.exec(name)?.[0] ?? '';
     const copy = `${files.cache}picked-${id}${extension}`;
     await files.copy(uri, copy);

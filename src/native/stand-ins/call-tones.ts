@@ -1,4 +1,5 @@
-import { toBase64 } from './base64';
+import { encodeBase64 } from '@/basics/base64';
+import { waveFile } from '@/basics/wave-file';
 
 const RATE = 8000;
 const LEVEL = 0.25;
@@ -39,28 +40,5 @@ export function callTone(kind: string): { address: string; silence: number } {
       samples[index] = 32_767 * LEVEL * edge * Math.sin(2 * Math.PI * frequency * time);
     }
   }
-  return { address: `data:audio/wav;base64,${toBase64(waveFile(samples))}`, silence };
-}
-
-function waveFile(samples: Int16Array): Uint8Array {
-  const file = new DataView(new ArrayBuffer(44 + samples.length * 2));
-  const text = (offset: number, value: string) => {
-    for (let index = 0; index < value.length; index++) file.setUint8(offset + index, value.charCodeAt(index));
-  };
-  text(0, 'RIFF');
-  file.setUint32(4, 36 + samples.length * 2, true);
-  text(8, 'WAVEfmt ');
-  file.setUint32(16, 16, true);
-  file.setUint16(20, 1, true);
-  file.setUint16(22, 1, true);
-  file.setUint32(24, RATE, true);
-  file.setUint32(28, RATE * 2, true);
-  file.setUint16(32, 2, true);
-  file.setUint16(34, 16, true);
-  text(36, 'data');
-  file.setUint32(40, samples.length * 2, true);
-  samples.forEach((sample, index) => {
-    file.setInt16(44 + index * 2, sample, true);
-  });
-  return new Uint8Array(file.buffer);
+  return { address: `data:audio/wav;base64,${encodeBase64(waveFile(samples, RATE))}`, silence };
 }

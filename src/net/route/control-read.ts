@@ -1,4 +1,4 @@
-import { raceAbort, throwIfAborted } from '@/basics/abort';
+import { type Follower, followSignals, raceAbort, throwIfAborted } from '@/basics/abort';
 
 /** How every request ends that its caller or its client has given up. */
 export const REQUEST_ABORTED = 'Request aborted';
@@ -78,29 +78,10 @@ export function serverControlReadDeadline(
   };
 }
 
-export type ServerControlReadTransport = {
-  readonly controller: AbortController;
-  /** Stops following the signals. */
-  close(): void;
-};
+export type ServerControlReadTransport = Follower;
 
-/** A controller that aborts as soon as one of `signals` does. */
-export function serverControlReadTransport(
-  ...signals: readonly (AbortSignal | null | undefined)[]
-): ServerControlReadTransport {
-  const controller = new AbortController();
-  const abort = () => controller.abort();
-  for (const signal of signals) {
-    if (signal?.aborted) abort();
-    else signal?.addEventListener('abort', abort);
-  }
-  return {
-    controller,
-    close() {
-      for (const signal of signals) signal?.removeEventListener('abort', abort);
-    },
-  };
-}
+/** The connection of one request: it ends with the caller, the client or whoever else may give it up. */
+export const serverControlReadTransport: typeof followSignals = followSignals;
 
 /**
  * Reads a JSON reply of at most `limit` bytes and of exactly the length that it declares. The connection behind `controller`

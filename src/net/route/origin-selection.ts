@@ -1,6 +1,7 @@
+import { followWithin } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
 import type { Fetch } from '@/platform/http';
-import { readServerControlJSON, serverControlReadLimit, serverControlReadTransport } from './control-read';
+import { readServerControlJSON, serverControlReadLimit } from './control-read';
 
 export type Candidate = { readonly origin: string; readonly timeout: number };
 
@@ -40,8 +41,7 @@ export async function probeHealth(
   fetch: Fetch,
   controlFetch?: Fetch,
 ): Promise<string> {
-  const { controller, close } = serverControlReadTransport(signal);
-  const timer = setTimeout(() => controller.abort(), timeout);
+  const { controller, close } = followWithin(timeout, signal);
   try {
     const response = await (controlFetch ?? fetch)(`${origin}/health`, {
       redirect: 'error',
@@ -55,7 +55,6 @@ export async function probeHealth(
     if (!isRecord(health) || health.ok !== true || health.version !== 1) throw new Error('Unhealthy server');
     return origin;
   } finally {
-    clearTimeout(timer);
     close();
     controller.abort();
   }

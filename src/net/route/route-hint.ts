@@ -1,4 +1,4 @@
-import { isExactRecord, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
+import { isExactRecord, isIntegerWithin, isOneOf, isTextWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { keyValueStore } from '@/platform/key-value-store';
 import { RIVU_LOGICAL_ORIGINS } from './service-endpoints';
@@ -44,7 +44,7 @@ function isHint(value: unknown): value is ServerRouteHint {
   return (
     isExactRecord(value, ['v', 'origin', 'savedAt']) &&
     value.v === 1 &&
-    RIVU_LOGICAL_ORIGINS.includes(value.origin as string) &&
+    isOneOf(value.origin, RIVU_LOGICAL_ORIGINS) &&
     isIntegerWithin(value.savedAt, 0)
   );
 }

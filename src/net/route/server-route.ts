@@ -27,8 +27,6 @@ export type RouteMeans = {
   readonly identityFetch?: Fetch;
 };
 
-export type ServerRoute = ReturnType<typeof createServerRoute>;
-
 /**
  * Decides to which address of the server a request really goes. With service endpoints that is the verified service
  * origin; without them whichever of the two addresses answers. Requests for any other server pass unchanged.

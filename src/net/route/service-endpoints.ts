@@ -1,4 +1,4 @@
-import { isRecord } from '@/basics/record-checks';
+import { isOneOf, isRecord } from '@/basics/record-checks';
 import {
   RIVU_DOMAIN_ORIGIN,
   RIVU_IP_ORIGIN,
@@ -51,7 +51,5 @@ export function matchesServiceIdentity(document: unknown, config: ServiceEndpoin
   if (!config.enabled || !isRecord(document)) return false;
   const { version, serverId, deployment = null } = document;
   if (version !== 1 || serverId !== config.expectedServerId) return false;
-  return (
-    deployment === null || (isRecord(deployment) && RIVU_LOGICAL_ORIGINS.includes(deployment.publicOrigin as string))
-  );
+  return deployment === null || (isRecord(deployment) && isOneOf(deployment.publicOrigin, RIVU_LOGICAL_ORIGINS));
 }

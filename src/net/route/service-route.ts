@@ -20,8 +20,6 @@ const SERVER_ID_HEADER = 'X-Rivu-Server-Id';
 const MEDIA_PATH =
   /^\/api\/(files|media-v2|groups\/files|groups\/history\/files|stories\/files|secure-messaging\/v3\/(files|media-v2))\//;
 
-export type ServiceEndpointRoute = ReturnType<typeof createServiceEndpointRoute>;
-
 /**
  * Sends what is meant for the product's server to its service origin, yet nothing before that origin has proved to be the
  * expected server. Everything else passes unchanged.

@@ -60,10 +60,6 @@ export function historyHash(identity: Identity): string {
   return hex(sha512(unhex(identity.historyKey)));
 }
 
-export function sameKeys(one: Identity, other: Identity): boolean {
-  return one.publicKey === other.publicKey && one.historyKey === other.historyKey && one.secretKey === other.secretKey;
-}
-
 export function parseIdentity(value: unknown): Identity {
   const { publicKey, secretKey, historyKey } = validateIdentity(value as Identity);
   return { publicKey, secretKey, historyKey };

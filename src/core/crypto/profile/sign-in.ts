@@ -1,4 +1,4 @@
-import { type Identity, validateIdentity } from '../identity';
+import { type Identity, sameKeys, validateIdentity } from '../identity';
 import {
   carryOutImport,
   newPendingImport,
@@ -21,7 +21,6 @@ import {
   readRegistration,
   rememberedProfileKey,
   SESSION_UNREADABLE,
-  sameKeys,
 } from './session-records';
 
 export type SignIn = { identity: Identity; login: string; url: string; values: readonly ProfileValue[] };

@@ -1,3 +1,4 @@
+import { createListeners } from '@/basics/listeners';
 import { isIntegerWithin } from '@/basics/record-checks';
 import { canonicalAddress } from '@/platform/file-address';
 import { type FileEntry, files } from '@/platform/files';
@@ -36,7 +37,7 @@ export type TemporaryCacheUsage = {
  * a later run can count and delete it.
  */
 const budget = new TemporaryCacheBudget();
-const listeners = new Set<() => void>();
+const listeners = createListeners();
 let isScanned = false;
 let scan: Promise<void> | undefined;
 /** What was asked for before the files of earlier runs were known. */
@@ -48,10 +49,13 @@ export function temporaryCacheUsage(): TemporaryCacheUsage {
 
 /** Calls `listener` after the usage has changed, once for many changes; gives back the function that ends it. */
 export function watchTemporaryCacheUsage(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
+  return listeners.add(() => {
+    try {
+      listener();
+    } catch {
+      // A screen that fails to show the usage must not keep the others from it.
+    }
+  });
 }
 
 export async function temporaryCacheUnusedBytes(kind: TemporaryCacheKind): Promise<number> {
@@ -169,13 +173,7 @@ function announce(): void {
   setTimeout(() => {
     isAnnouncing = false;
     arm();
-    for (const listener of [...listeners]) {
-      try {
-        listener();
-      } catch {
-        // A screen that fails to show the usage must not keep the others from it.
-      }
-    }
+    listeners.notify();
   }, 0);
 }
 

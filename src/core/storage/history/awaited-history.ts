@@ -1,3 +1,5 @@
+import { MESSAGE_STATUSES } from '@/core/formats/message-status';
+
 /** How far a message has come, as far as a late write could turn it back. */
 type Progress = {
   id: string;
@@ -8,7 +10,7 @@ type Progress = {
   readReceiptSent?: boolean;
 };
 
-const STATUSES = ['pending', 'queued', 'sent', 'delivered'];
+const STATUSES: readonly string[] = MESSAGE_STATUSES;
 
 /**
  * Merges what a commit waited to write into what is stored by now, and keeps the progress that was stored meanwhile: a

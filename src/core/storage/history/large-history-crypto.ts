@@ -1,7 +1,7 @@
 import { abortError, raceAbort, throwIfAborted } from '@/basics/abort';
 import { isHex, isRecord, isTextWithin } from '@/basics/record-checks';
 import { digestFile, encodeUtf8, hex } from '@/core/crypto/codecs';
-import type { Identity } from '@/core/crypto/identity';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { decryptLocalAsync as decryptSmall } from '@/core/storage/media/native-sealing';
 import { type AccountCryptoModule, accountCryptoModule } from '@/native/account-crypto-module';
@@ -81,13 +81,7 @@ export async function localHistoryFingerprint(text: string): Promise<string | un
 }
 
 function isFor({ control, scope, text: held }: Opening, text: string, identity: Identity): boolean {
-  return (
-    !control.signal.aborted &&
-    scope.publicKey === identity.publicKey &&
-    scope.secretKey === identity.secretKey &&
-    scope.historyKey === identity.historyKey &&
-    held === text
-  );
+  return !control.signal.aborted && sameKeys(scope, identity) && held === text;
 }
 
 function startOpening(text: string, identity: Identity, parsed: unknown): Opening {

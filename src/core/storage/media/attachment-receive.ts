@@ -1,12 +1,7 @@
 import { throwIfAborted } from '@/basics/abort';
 import type { Identity } from '@/core/crypto/identity';
-import {
-  type Attachment,
-  cachedFilePart,
-  FILE_PART_BYTES,
-  parseAttachment,
-  parseFilePart,
-} from '@/core/formats/attachment';
+import { type Attachment, cachedFilePart, parseAttachment, parseFilePart } from '@/core/formats/attachment';
+import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { type FailRun, type ProcessStep, readMediaPartGroups, readMediaParts } from '@/core/formats/part-pipelines';
 import {
   assertAttachmentReady,

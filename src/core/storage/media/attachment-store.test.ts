@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { digestFile, encodeMediaBase64 } from '@/core/crypto/codecs';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { nativeProfile, random } from '@/core/crypto/profile/native-profile';
-import { FILE_PART_BYTES } from '@/core/formats/attachment';
+import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { setPairState } from '@/core/storage/history/pair-state';
 import { files } from '@/platform/files.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';

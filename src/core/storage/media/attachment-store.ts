@@ -1,12 +1,7 @@
 import { decodeBase64, digestFile, encodeMediaBase64 } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
-import {
-  type Attachment,
-  cachedFilePart,
-  FILE_PART_BYTES,
-  parseAttachment,
-  parseFilePart,
-} from '@/core/formats/attachment';
+import { type Attachment, cachedFilePart, parseAttachment, parseFilePart } from '@/core/formats/attachment';
+import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { attachmentBlobs } from './blob-store';
 import { encodePlainMedia, readPlainMedia } from './media-records';
 import { beginLocalMedia, decryptLocalMedia, type LocalMediaSession, readLocalPreparedMedia } from './media-session';

@@ -2,7 +2,8 @@ import { afterEach, beforeEach } from 'vitest';
 import { digestFile } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
-import { type Attachment, FILE_PART_BYTES } from '@/core/formats/attachment';
+import type { Attachment } from '@/core/formats/attachment';
+import { partCount } from '@/core/formats/attachment-limits';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { createBlobStore } from '@/native/stand-ins/blob-store';
 import { createMemoryBlobTable } from '@/native/stand-ins/blob-table.memory';
@@ -101,7 +102,7 @@ export async function fileOf(
     name: 'Заметки.txt',
     mime,
     bytes: size,
-    parts: Math.max(1, Math.ceil(size / FILE_PART_BYTES)),
+    parts: partCount(size),
     digest: await digestFile(bytes),
     kind: 'file',
   };

@@ -1,7 +1,9 @@
 import { isExactRecord, isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { secureArchiveKey } from '@/core/crypto/archive/archive-keys';
+import { base64Size } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
+import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { parseVoice, type VoiceMessage } from '@/core/formats/voice-message';
 
 /** One part of an attachment's file. */
@@ -11,8 +13,6 @@ export type MediaValue = StoredFilePart | VoiceMessage;
 
 const KIND = 'rivu-local-media-plain';
 const MAX_PARTS = 400;
-const PART_MAX_BYTES = 262_144;
-const PART_MAX_BASE64 = 349_528;
 
 const DAMAGED = 'Повреждены локальные данные медиа.';
 
@@ -95,10 +95,8 @@ export function canonicalLocalMediaRecord(key: string, text: string, identity: I
 }
 
 function isPartBase64(value: unknown): value is string {
-  if (typeof value !== 'string' || value.length > PART_MAX_BASE64 || value.length % 4 !== 0) return false;
-  if (!/^[A-Za-z0-9+/]*={0,2}$/.test(value)) return false;
-  const padding = value.endsWith('==') ? 2 : value.endsWith('=') ? 1 : 0;
-  return (value.length / 4) * 3 - padding <= PART_MAX_BYTES;
+  const bytes = base64Size(value);
+  return bytes !== undefined && bytes <= FILE_PART_BYTES;
 }
 
 function requireOwner(owner: string): void {

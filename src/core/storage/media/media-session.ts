@@ -1,8 +1,7 @@
 import { abortError } from '@/basics/abort';
 import { isIntegerWithin } from '@/basics/record-checks';
-import type { Identity } from '@/core/crypto/identity';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { sameKeys } from '@/core/crypto/profile/session-records';
 import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { files } from '@/platform/files';
 import { decryptLocalAsync, encryptLocalAsync } from './native-sealing';

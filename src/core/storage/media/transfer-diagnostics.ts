@@ -1,13 +1,14 @@
-import { isExactRecord, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isExactRecord, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
+import { readDiagnosticList } from '@/core/formats/diagnostic-list';
 import { files } from '@/platform/files';
 import { sanitizeVideoPreparationFacts, type VideoPreparationFacts } from './video-preparation-facts';
 
 /** Characters of a stored list. They are all ASCII, so its bytes too. */
 export const MEDIA_TRANSFER_DIAGNOSTIC_MAX_BYTES = 8192;
 export const MEDIA_TRANSFER_DIAGNOSTIC_MAX_ENTRIES = 12;
-export const MEDIA_TRANSFER_DIAGNOSTIC_FILE = `${files.cache}rivu-media-transfer-v1.json`;
+const MEDIA_TRANSFER_DIAGNOSTIC_FILE = `${files.cache}rivu-media-transfer-v1.json`;
 
 const HOUR = 3_600_000;
 const MOST_CALLS = 10_000;
@@ -219,29 +220,20 @@ export async function readStoredMediaTransferDiagnostic(file: string): Promise<M
 
 /** A fresh copy of the list, or nothing: one broken rule refuses the whole text. */
 export function sanitizeMediaTransferDiagnostics(text: unknown): MediaTransferDiagnostic | undefined {
-  if (typeof text !== 'string' || text.length > MEDIA_TRANSFER_DIAGNOSTIC_MAX_BYTES || /[^\u0000-\u007f]/.test(text)) {
-    return undefined;
-  }
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-  if (!isExactRecord(value, ['v', 'entries']) || value.v !== 1 || !Array.isArray(value.entries)) return undefined;
-  const entries = value.entries.map(parseEntry).filter(entry => entry !== undefined);
-  const isWhole = entries.length === value.entries.length && entries.length > 0;
-  return isWhole && entries.length <= MEDIA_TRANSFER_DIAGNOSTIC_MAX_ENTRIES ? { v: 1, entries } : undefined;
+  const list = readDiagnosticList(text, MEDIA_TRANSFER_DIAGNOSTIC_MAX_BYTES);
+  const entries = list?.map(parseEntry).filter(entry => entry !== undefined);
+  if (!list || !entries?.length || entries.length < list.length) return undefined;
+  return entries.length <= MEDIA_TRANSFER_DIAGNOSTIC_MAX_ENTRIES ? { v: 1, entries } : undefined;
 }
 
 function parseEntry(value: unknown): TransferEntry | undefined {
   if (
     !isExactRecord(value, ['direction', 'result', 'elapsedMs', 'phases'], ['bytes', 'video']) ||
-    !isOneOf(DIRECTIONS, value.direction) ||
-    !isOneOf(RESULTS, value.result) ||
+    !isOneOf(value.direction, DIRECTIONS) ||
+    !isOneOf(value.result, RESULTS) ||
     !isIntegerWithin(value.elapsedMs, 0, HOUR) ||
     !isRecord(value.phases) ||
-    !Object.entries(value.phases).every(([phase, timing]) => isOneOf(PHASES, phase) && isPhaseTiming(timing))
+    !Object.entries(value.phases).every(([phase, timing]) => isOneOf(phase, PHASES) && isPhaseTiming(timing))
   ) {
     return undefined;
   }
@@ -265,8 +257,4 @@ function isPhaseTiming(value: unknown): value is PhaseTiming {
     isIntegerWithin(value.elapsedMs, 0, HOUR) &&
     isIntegerWithin(value.maxMs, 0, value.elapsedMs)
   );
-}
-
-function isOneOf<Word extends string>(words: readonly Word[], value: unknown): value is Word {
-  return words.includes(value as Word);
 }

@@ -1,4 +1,4 @@
-import { isExactRecord, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isExactRecord, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 import { ORDINARY_VIDEO_MAX_BYTES, ORDINARY_VIDEO_SOURCE_MAX_BYTES } from '@/core/formats/attachment-limits';
 
 type VideoSize = { bytes: number; width?: number; height?: number; durationMs?: number };
@@ -45,8 +45,8 @@ const EXPORT: Bounds = {
   audioBitrate: [1, 100_000_000],
   frames: [1, 30_000_000],
 };
-const PROFILES: readonly unknown[] = ['original', '480p', '720p', '1080p'];
-const CONVERSIONS: readonly unknown[] = ['na', 'transcoded', 'transmuxed', 'mixed'];
+const PROFILES = ['original', '480p', '720p', '1080p'];
+const CONVERSIONS = ['na', 'transcoded', 'transmuxed', 'mixed'];
 
 /** A fresh copy of the facts, or nothing when any of them is out of its bounds. */
 export function sanitizeVideoPreparationFacts(value: unknown): VideoPreparationFacts | undefined {
@@ -55,7 +55,7 @@ export function sanitizeVideoPreparationFacts(value: unknown): VideoPreparationF
     value.v !== 1 ||
     value.kind !== 'chat-video' ||
     typeof value.hd !== 'boolean' ||
-    !PROFILES.includes(value.profile) ||
+    !isOneOf(value.profile, PROFILES) ||
     (value.mode !== 'copy' && value.mode !== 'encode') ||
     !isWithin(value.input, INPUT, PICTURE) ||
     (Object.hasOwn(value, 'output') && !isWithin(value.output, OUTPUT, PICTURE)) ||
@@ -80,6 +80,6 @@ function isExport(value: unknown): boolean {
   if (!isRecord(value)) return false;
   const { videoConversion = 'na', audioConversion = 'na', ...numbers } = value;
   return (
-    CONVERSIONS.includes(videoConversion) && CONVERSIONS.includes(audioConversion) && isWithin(numbers, {}, EXPORT)
+    isOneOf(videoConversion, CONVERSIONS) && isOneOf(audioConversion, CONVERSIONS) && isWithin(numbers, {}, EXPORT)
   );
 }

@@ -1,4 +1,5 @@
 import { isExactRecord, isHex, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { compareTexts } from '@/basics/text-order';
 import { parseAttachment } from '@/core/formats/attachment';
 import type { MessageRef } from '../../messages/message-records';
 import { messageKey, rememberPackets } from '../chat-steps';
@@ -228,6 +229,6 @@ export function sameChallengePacket(one: ChallengePacket, other: ChallengePacket
 
 function sortedJson(packet: ChallengePacket): string {
   return JSON.stringify(packet, (_name, value: unknown) =>
-    isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value,
+    isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => compareTexts(a, b))) : value,
   );
 }

@@ -11,6 +11,7 @@ import {
   stepKey,
 } from '../chat-steps';
 import { entryRef, isPersonKey, refKey, sameRef, type ToolEntry } from '../packet-text';
+import type { ThreadIndex } from '../thread-index';
 import {
   CHALLENGE_ROSTER_CHUNK,
   CHALLENGE_SNAPSHOT_CHUNK,
@@ -48,8 +49,7 @@ export type ChallengeThread = {
   membersChanged: boolean;
 };
 
-/** `targets` leads from the key of each step to the key of its start, which is the key of its thread. */
-export type ChallengeIndex = { threads: Map<string, ChallengeThread>; targets: Map<string, string> };
+export type ChallengeIndex = ThreadIndex<ChallengeThread>;
 
 /** The group whose messages are read. Without `members` nobody counts as gone. */
 export type ChallengeChat = { groupId: string; members?: readonly { publicKey: string }[] };

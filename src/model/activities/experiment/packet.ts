@@ -1,4 +1,4 @@
-import { isExactRecord, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isExactRecord, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 import type { MessageRef } from '../../messages/message-records';
 import { messageKey, rememberPackets } from '../chat-steps';
 import {
@@ -110,7 +110,7 @@ function normalizeAction(value: unknown): ExperimentAction | null {
   if (
     !isMessageRef(root) ||
     !(previous === null || isMessageRef(previous)) ||
-    !isAction(action) ||
+    !isOneOf(action, ACTIONS) ||
     !(index === null || isIntegerWithin(index, 0, EXPERIMENT_MAX_ITEMS)) ||
     !isCleanText(text, 0, EXPERIMENT_TEXT_LIMIT)
   ) {
@@ -127,10 +127,6 @@ function normalizeAction(value: unknown): ExperimentAction | null {
   };
   if (!Object.hasOwn(value, 'item')) return packet;
   return isMessageRef(item) ? { ...packet, item: { ...item } } : null;
-}
-
-function isAction(value: unknown): value is ExperimentActionName {
-  return (ACTIONS as readonly unknown[]).includes(value);
 }
 
 function packetHead(packet: ExperimentPacket): string {

@@ -1,11 +1,12 @@
+import { compareTexts } from '@/basics/text-order';
 import type { MessageRef } from '../../messages/message-records';
-import { collectSteps, groupBy, linkToPrevious, readSteps, type Step, stepAuthor, stepKey } from '../chat-steps';
+import { groupBy, linkToPrevious, type Step, stepAuthor, stepKey } from '../chat-steps';
 import { entryRef, followChain, membersDiffer, refKey, sameRef, type ToolEntry } from '../packet-text';
+import { indexThreads, type ThreadIndex } from '../thread-index';
 import {
   EXPERIMENT_MAX_ACTIONS,
   EXPERIMENT_MAX_SURPRISE_ITEMS,
   type ExperimentAction,
-  type ExperimentPacket,
   type ExperimentStart,
   experimentDeletionReply,
   experimentMessage,
@@ -50,46 +51,20 @@ export type ExperimentThread = {
   notes: { author: string; text: string; index: number | null }[];
 };
 
-/** `targets` leads from the key of each step to the key of its start, which is the key of its thread. */
-export type ExperimentIndex = { threads: Map<string, ExperimentThread>; targets: Map<string, string> };
+export type ExperimentIndex = ThreadIndex<ExperimentThread>;
 
 /** The experiments of a chat, whatever the order of `entries`. */
 export function buildExperimentIndex(
   entries: readonly ToolEntry[],
   members: readonly ExperimentMember[],
 ): ExperimentIndex {
-  const index: ExperimentIndex = { threads: new Map(), targets: new Map() };
-  const { steps, repeated, deleters } = collectSteps(entries, experimentMessage, experimentDeletionReply);
-  const actions = groupBy(steps.filter(isAction), rootKeyOf);
-  const repeatedActions = groupBy(readSteps(repeated, experimentMessage).filter(isAction), rootKeyOf);
-
-  for (const root of steps) {
-    if (!isStart(root)) continue;
-    const { participants } = root.packet;
-    if (!participants.includes(stepAuthor(root))) continue;
-    const key = stepKey(root);
-    const byParticipant = (step: Step<ExperimentAction>) => participants.includes(stepAuthor(step));
-    const related = (actions.get(key) ?? []).filter(byParticipant);
-    const damaged =
-      participants.some(participant => deleters.get(key)?.has(participant)) ||
-      repeatedActions.get(key)?.some(byParticipant) === true;
-    index.threads.set(key, playThread(root, related, members, damaged));
-    index.targets.set(key, key);
-    for (const step of related) index.targets.set(stepKey(step), key);
-  }
-  return index;
-}
-
-function isStart(step: Step<ExperimentPacket>): step is Step<ExperimentStart> {
-  return step.packet.kind === 'start';
-}
-
-function isAction(step: Step<ExperimentPacket>): step is Step<ExperimentAction> {
-  return step.packet.kind === 'action';
-}
-
-function rootKeyOf({ packet }: Step<ExperimentAction>): string {
-  return refKey(packet.root);
+  const activity = {
+    read: experimentMessage,
+    deletionReply: experimentDeletionReply,
+    readCopy: experimentMessage,
+    ignoresStrangers: true,
+  } as const;
+  return indexThreads(entries, activity, (root, related, isDamaged) => playThread(root, related, members, isDamaged));
 }
 
 function playThread(
@@ -145,7 +120,7 @@ function playThread(
   const taken = new Set(thread.actions.map(stepKey));
   const added = adding
     .filter(step => taken.has(stepKey(step)))
-    .sort((one, other) => (stepKey(one) < stepKey(other) ? -1 : 1));
+    .sort((one, other) => compareTexts(stepKey(one), stepKey(other)));
   const onMissingTask = ({ packet: { item } }: Step<ExperimentAction>) => item && !taken.has(refKey(item));
   if (taken.size < related.length || thread.actions.some(onMissingTask)) thread.incomplete = true;
 

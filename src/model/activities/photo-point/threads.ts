@@ -1,5 +1,5 @@
+import { compareTexts } from '@/basics/text-order';
 import { normalizePhotoPoint, type PhotoPoint, validPhotoPoint } from '@/core/formats/photo-point';
-import { compareTexts } from '../../messages/history-lists';
 import { entryKey, sameRef, separateRepeated, type ToolEntry } from '../packet-text';
 import { playThread, type QuestionStep, type ResponseStep, type ThreadStep } from './decisions';
 import { isPhotoPointRoot, messageRole, type PhotoRole, type ReplyRole } from './message-roles';

@@ -1,13 +1,15 @@
-import { collectSteps, groupBy, readSteps, type Step, stepAuthor, stepKey } from '../chat-steps';
+import { type Step, stepAuthor, stepKey } from '../chat-steps';
 import {
   type DeletionReply,
   entryRef,
   followChain,
   membersDiffer,
+  type PacketMessage,
   refKey,
   sameRef,
   type ToolEntry,
 } from '../packet-text';
+import { indexThreads, type ThreadIndex } from '../thread-index';
 import {
   normalizeRhythm,
   parseSharedRhythm,
@@ -34,52 +36,34 @@ export type RhythmThread = {
   membersChanged: boolean;
 };
 
-/** `targets` leads from the key of each part to the key of its root, which is the key of its thread. */
-export type RhythmIndex = { threads: Map<string, RhythmThread>; targets: Map<string, string> };
+export type RhythmIndex = ThreadIndex<RhythmThread>;
 
 /** The rhythms of a chat, whatever the order of `entries`. */
 export function buildSharedRhythmIndex(
   entries: readonly ToolEntry[],
   members: readonly { publicKey: string }[],
 ): RhythmIndex {
-  const index: RhythmIndex = { threads: new Map(), targets: new Map() };
-  const { steps, repeated, deleters } = collectSteps(entries, sharedRhythmMessage, sharedRhythmDeletionReply);
-  const parts = groupBy(steps, rootKeyOf);
-  const repeatedParts = groupBy(
-    readSteps(repeated, message => parseSharedRhythm(message.text)),
-    rootKeyOf,
-  );
-
-  for (const root of parts.get('') ?? []) {
-    const { participants } = root.packet;
-    if (!participants.includes(stepAuthor(root))) continue;
-    const key = stepKey(root);
-    const related = [root, ...(parts.get(key) ?? []).filter(part => participants.includes(stepAuthor(part)))];
+  const activity = {
+    read: sharedRhythmMessage,
+    deletionReply: sharedRhythmDeletionReply,
+    readCopy: ({ text }: PacketMessage) => parseSharedRhythm(text),
+  };
+  return indexThreads(entries, activity, (root, related, isDamaged) => {
     const authors = new Set<string>();
-    const { taken, forked } = followChain(related, linkLayers, (part, last) => {
+    const { taken, forked } = followChain([root, ...related], linkLayers, (part, last) => {
       const fits = !last || continues(part, last, authors);
       authors.add(stepAuthor(part));
       return fits;
     });
-    index.threads.set(key, {
+    return {
       root,
       parts: taken,
       current: taken.at(-1)!,
       conflict: forked,
-      incomplete:
-        taken.length < related.length ||
-        repeatedParts.has(key) ||
-        participants.some(participant => deleters.get(key)?.has(participant)),
-      membersChanged: membersDiffer(members, participants),
-    });
-    for (const part of related) index.targets.set(stepKey(part), key);
-  }
-  return index;
-}
-
-/** Empty for the part that begins a rhythm. */
-function rootKeyOf({ packet }: RhythmItem): string {
-  return packet.root ? refKey(packet.root) : '';
+      incomplete: taken.length < related.length + 1 || isDamaged,
+      membersChanged: membersDiffer(members, root.packet.participants),
+    };
+  });
 }
 
 /** Parts of different layers never compete for a place. */

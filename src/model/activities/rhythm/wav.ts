@@ -1,3 +1,4 @@
+import { waveFile } from '@/basics/wave-file';
 import {
   parseHit,
   RHYTHM_DURATION_MS,
@@ -9,7 +10,6 @@ import {
 
 const SAMPLE_RATE = 16_000;
 const SAMPLES = (RHYTHM_DURATION_MS * SAMPLE_RATE) / 1000;
-const HEADER_BYTES = 44;
 const ATTACK_SECONDS = 0.003;
 const LOUDEST = 0.5;
 
@@ -63,30 +63,9 @@ function createNoise(seed: number): () => number {
 /** Turns a loud mix down; a quiet one stays as it is. */
 function writeWav(samples: Float32Array): Uint8Array {
   const peak = samples.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), LOUDEST);
-  const gain = LOUDEST / peak;
-  const dataBytes = samples.length * 2;
-  const bytes = new Uint8Array(HEADER_BYTES + dataBytes);
-  const view = new DataView(bytes.buffer);
-  const writeName = (at: number, name: string) =>
-    bytes.set(
-      [...name].map(letter => letter.charCodeAt(0)),
-      at,
-    );
-  writeName(0, 'RIFF');
-  view.setUint32(4, bytes.length - 8, true);
-  writeName(8, 'WAVEfmt ');
-  view.setUint32(16, 16, true);
-  // Whole numbers, one channel.
-  view.setUint16(20, 1, true);
-  view.setUint16(22, 1, true);
-  view.setUint32(24, SAMPLE_RATE, true);
-  view.setUint32(28, SAMPLE_RATE * 2, true);
-  view.setUint16(32, 2, true);
-  view.setUint16(34, 16, true);
-  writeName(36, 'data');
-  view.setUint32(40, dataBytes, true);
-  samples.forEach((sample, index) => {
-    view.setInt16(HEADER_BYTES + index * 2, Math.round(sample * gain * 32_767), true);
-  });
-  return bytes;
+  const gain = (LOUDEST / peak) * 32_767;
+  return waveFile(
+    Int16Array.from(samples, sample => Math.round(sample * gain)),
+    SAMPLE_RATE,
+  );
 }

@@ -1,8 +1,8 @@
 import { createSerialQueue } from '@/basics/serial-queue';
-import { deletedTogetherCard } from '../../messages/deleted-shared-card';
 import type { ChatMessage } from '../../messages/message-records';
 import { isMessageId, isPersonKey } from '../packet-text';
 import { encodeTogetherSharedCard, readTogetherSharedCard, type TogetherSharedCardRecord } from './card-text';
+import { deletedTogetherCard } from './deleted-card';
 
 /** One person whom the card is for, and the personal chat with them. */
 export type CardRecipient = {

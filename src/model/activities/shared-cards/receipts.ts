@@ -1,5 +1,5 @@
 import { createSerialQueue } from '@/basics/serial-queue';
-import type { Identity } from '@/core/crypto/identity';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { keyValueStore } from '@/platform/key-value-store';
 import { isPersonKey } from '../packet-text';
@@ -25,12 +25,7 @@ export function togetherCardDeliveryLedger(owner: string): CardLedger {
     const identity = await getIdentity();
     nativeProfile.requireOpen();
     known ??= identity;
-    if (
-      session !== sessions ||
-      identity.publicKey !== owner ||
-      identity.secretKey !== known.secretKey ||
-      identity.historyKey !== known.historyKey
-    ) {
+    if (session !== sessions || identity.publicKey !== owner || !sameKeys(identity, known)) {
       throw new Error('Profile changed');
     }
   };

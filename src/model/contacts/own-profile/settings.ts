@@ -4,10 +4,11 @@ import {
   MOST_PREVIOUS_NAMES,
   parseSettings,
 } from '@/core/formats/account-settings';
+import { isProfileName } from '@/core/formats/profile-fields';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { keyValueStore } from '@/platform/key-value-store';
 import { accountChanged } from '../account-changes';
-import { isProfileName, isProfileRevision } from '../published-profile';
+import { isProfileRevision } from '../published-profile';
 import { nextRevision } from './next-revision';
 
 const KEY = 'roda.preferences.v1';

@@ -1,5 +1,6 @@
+import { MESSAGE_STATUSES, type MessageStatus } from '@/core/formats/message-status';
 import { createHistoryLists, sameRecord } from '../history-lists';
-import { type GroupMessage, MESSAGE_STATUSES, type MessageStatus } from '../message-records';
+import type { GroupMessage } from '../message-records';
 import { newerReaction } from '../reactions';
 import { compareGroupMessages, deleteGroupMessage } from './group-messages';
 

@@ -3,26 +3,25 @@ import {
   isHex,
   isIdentifier,
   isIntegerWithin,
+  isOneOf,
   isRecord,
   isTextWithin,
   type UnknownRecord,
 } from '@/basics/record-checks';
+import { compareTexts } from '@/basics/text-order';
 import { parseAttachment } from '@/core/formats/attachment';
+import { MESSAGE_STATUSES } from '@/core/formats/message-status';
 import { parseMediaDownload } from '@/core/formats/progressive-preview';
 import { parseSecureChatCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseSecureMedia } from '@/core/formats/secure-media';
-import { activityDeletionReply } from '../deletion-replies';
-import { compareTexts } from '../history-lists';
+import { activityDeletionReply } from '../../activities/deletion-replies';
 import { parseMessageOptions } from '../message-options';
 import {
   type GroupMessage,
   type GroupRemoteRef,
-  MESSAGE_STATUSES,
   MESSAGE_TEXT_LIMIT,
   type MessageOptions,
-  type MessageStatus,
   SECURE_FAILURES,
-  type SecureFailure,
 } from '../message-records';
 import { isReaction } from '../reactions';
 import { groupId, groupKey } from './group-record';
@@ -58,7 +57,7 @@ function parseGroupMessage(value: unknown, ownKey: string): GroupMessage {
     value.from !== (value.author === ownKey ? 'me' : 'peer') ||
     !Number.isFinite(value.time) ||
     !isTextWithin(value.text, 0, MESSAGE_TEXT_LIMIT) ||
-    !MESSAGE_STATUSES.includes(value.status as MessageStatus)
+    !isOneOf(value.status, MESSAGE_STATUSES)
   ) {
     throw new Error(DAMAGED);
   }
@@ -80,7 +79,7 @@ function parseGroupMessage(value: unknown, ownKey: string): GroupMessage {
   }
   check(
     value.secureFailure === undefined ||
-      (SECURE_FAILURES.includes(value.secureFailure as SecureFailure) &&
+      (isOneOf(value.secureFailure, SECURE_FAILURES) &&
         value.from === 'me' &&
         Boolean(value.secure) &&
         value.status === 'pending'),

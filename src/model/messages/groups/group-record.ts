@@ -3,6 +3,7 @@ import {
   isHex,
   isIdentifier,
   isIntegerWithin,
+  isOneOf,
   isRecord,
   isTextWithin,
   type UnknownRecord,
@@ -122,7 +123,7 @@ export function parseGroupSecureLifecycle(value: unknown): GroupSecureLifecycle 
   if (
     !isExactRecord(value, ['room', 'state'], ['operationId', 'seq']) ||
     !isIdentifier(value.room, 64) ||
-    !['active', 'leaving', 'left', 'closing', 'closed'].includes(value.state as string) ||
+    !isOneOf(value.state, ['active', 'leaving', 'left', 'closing', 'closed']) ||
     !(value.operationId === undefined || isHex(value.operationId, 32)) ||
     !(value.seq === undefined || isIntegerWithin(value.seq, 1))
   ) {
@@ -142,7 +143,7 @@ function isSummary(value: UnknownRecord): value is UnknownRecord & { members: un
     isIntegerWithin(value.revision, 1) &&
     Number.isFinite(value.createdAt) &&
     Number.isFinite(value.updatedAt) &&
-    ['active', 'left', 'removed', 'deleted'].includes(value.state as string) &&
+    isOneOf(value.state, ['active', 'left', 'removed', 'deleted']) &&
     Array.isArray(value.members) &&
     value.members.length <= GROUP_MAX_MEMBERS
   );

@@ -1,8 +1,7 @@
 import { throwIfAborted } from '@/basics/abort';
 import { decodeBase64 } from '@/core/crypto/codecs';
-import { validatePublicKey } from '@/core/crypto/identity';
+import { sameKeys, validatePublicKey } from '@/core/crypto/identity';
 import { getIdentity, inspectNativeIdentity } from '@/core/crypto/profile/native-profile';
-import { sameKeys } from '@/core/crypto/profile/session-records';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { readLocalHistoryAsync } from '@/core/storage/history/history-envelope';

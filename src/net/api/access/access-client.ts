@@ -1,18 +1,18 @@
 import { isHex } from '@/basics/record-checks';
 import { createSingleFlight } from '@/basics/single-flight';
 import { hex } from '@/core/crypto/codecs';
-import type { Identity } from '@/core/crypto/identity';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { keyValueStore } from '@/platform/key-value-store';
 import { ServerClient } from '../client/server-client';
+import { deviceTokenKey, readSealedToken } from './device-token';
 import { checkAccess, type ServerAccess, serverOrigin } from './server-access';
 import { isSignedOut, requireSignedIn } from './session';
 
 const UNREADABLE_TOKEN = 'Не удалось прочитать доступ этого устройства.';
 
-const tokenKey = (identity: Identity, address: string) => `roda.auth.v1:${identity.publicKey}:${serverOrigin(address)}`;
 const accessKey = (identity: Identity) => `roda.server-access.v1:${identity.publicKey}`;
 
 const openings = createSingleFlight<string>();
@@ -25,7 +25,7 @@ export async function accessClient(address: string, mode: ConnectionMode, instan
   requireSignedIn();
   if (mode === 'p2p-offline') throw new Error('В этом режиме подключение сервера запрещено.');
   const identity = await getIdentity();
-  const key = tokenKey(identity, address);
+  const key = deviceTokenKey(identity, serverOrigin(address));
   const token = await openings(key, () => openToken(key, identity));
   return bind(new ServerClient(address, token, mode, instance), identity);
 }
@@ -35,7 +35,7 @@ export async function existingAccessClient(address: string, mode: ConnectionMode
   requireSignedIn();
   if (mode === 'p2p-offline') throw new Error('В этом режиме подключение сервера запрещено.');
   const identity = await getIdentity();
-  const { sealed } = await readToken(tokenKey(identity, address));
+  const { sealed } = await readSealedToken(deviceTokenKey(identity, serverOrigin(address)));
   if (sealed === null) throw new Error('Не найден сохранённый доступ к серверу. Данные не изменены.');
   const token = unsealToken(sealed, identity);
   await requireSameProfile(identity);
@@ -86,18 +86,11 @@ export async function pendingInvitation(mode: ConnectionMode, value?: unknown): 
 }
 
 async function openToken(key: string, identity: Identity): Promise<string> {
-  const { sealed, isExact } = await readToken(key);
+  const { sealed, isExact } = await readSealedToken(key);
   const token = sealed === null ? hex(random(32)) : unsealToken(sealed, identity);
   requireSignedIn();
   if (!isExact) await keyValueStore.setItem(key, encryptLocal(token, identity, random));
   return token;
-}
-
-/** Older apps kept the token under the address with its closing slash. */
-async function readToken(key: string): Promise<{ sealed: string | null; isExact: boolean }> {
-  const exact = await keyValueStore.getItem(key);
-  if (exact !== null) return { sealed: exact, isExact: true };
-  return { sealed: await keyValueStore.getItem(`${key}/`), isExact: false };
 }
 
 function unsealToken(sealed: string, identity: Identity): string {
@@ -110,13 +103,7 @@ async function requireSameProfile(before: Identity): Promise<void> {
   requireSignedIn();
   const now = await getIdentity();
   requireSignedIn();
-  if (
-    now.publicKey !== before.publicKey ||
-    now.secretKey !== before.secretKey ||
-    now.historyKey !== before.historyKey
-  ) {
-    throw new Error('Профиль изменился. Откройте чат снова.');
-  }
+  if (!sameKeys(now, before)) throw new Error('Профиль изменился. Откройте чат снова.');
 }
 
 function bind(client: ServerClient, identity: Identity): ServerClient {

@@ -12,14 +12,13 @@ import {
 import { fetchGroupPartUpload, fetchServerControl } from '@/net/route/platform-fetches';
 import { serverFetch } from '@/net/route/server-route';
 import type { Retire } from '@/net/route/service-route';
-import { clientPlatform } from '../access/connection-modes';
 import { beginServerRequestTrace, type ServerRequestResult } from '../diagnostics/request-trace';
 import { readFilePartFrame } from '../frames/file-part-frame';
 import { refuseBody } from '../frames/frame-body';
 import { MEDIA_V2_BINARY_TYPE } from '../frames/media-v2-records';
 import { readMediaV2Frame } from '../frames/segment-frame';
 import { invalidateTurn } from '../records/relay-credentials';
-import { buildInfo } from './build-info';
+import { clientHeaders } from './client-headers';
 import type { RequestBody, RequestOptions } from './request';
 import {
   DEFAULT_TIMEOUT,
@@ -130,12 +129,8 @@ function headersOf(
   const accepted = acceptedType(path, body, asksForJSON) ?? accept;
   return {
     ...(accepted && { Accept: accepted }),
-    Authorization: `Bearer ${client.token}`,
+    ...clientHeaders(client),
     'Content-Type': body instanceof Uint8Array ? uploadType(path, body) : 'application/json',
-    'X-Roda-Client': clientPlatform,
-    'X-Rivu-Version': buildInfo.version,
-    'X-Rivu-Build': buildInfo.build,
-    ...(client.instance && { 'X-Roda-Instance': client.instance }),
   };
 }
 

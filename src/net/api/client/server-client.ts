@@ -1,7 +1,7 @@
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
 import { type ServerEvent, watchServerEvents } from '@/net/events/server-events';
-import { assertActionAllowed } from '../access/connection-modes';
+import { assertActionAllowed } from '../access/allowed-actions';
 import { isBareOrigin, isSafeScheme } from '../access/server-access';
 import { dispatchGuardOperations } from '../fence/dispatch-guard';
 import type { LegacyWriteContext } from '../fence/legacy-write-context';

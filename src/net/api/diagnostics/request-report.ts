@@ -1,4 +1,5 @@
-import { isExactRecord, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isExactRecord, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
+import { readDiagnosticList } from '@/core/formats/diagnostic-list';
 import {
   METHOD_CLASSES,
   type MethodClass,
@@ -57,20 +58,11 @@ const OPTIONAL = [
 
 /** The report in a stored text. One wrong entry refuses it whole. */
 export function sanitizeServerRequestDiagnostics(text: unknown): ServerRequestDiagnostics | undefined {
-  if (typeof text !== 'string' || text.length > SERVER_REQUEST_DIAGNOSTIC_MAX_BYTES || /[^\0-\x7f]/.test(text)) {
+  const entries = readDiagnosticList(text, SERVER_REQUEST_DIAGNOSTIC_MAX_BYTES);
+  if (!entries?.length || entries.length > SERVER_REQUEST_DIAGNOSTIC_MAX_ENTRIES || !entries.every(isTraceEntry)) {
     return undefined;
   }
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-  if (!isExactRecord(value, ['v', 'entries']) || value.v !== 1 || !Array.isArray(value.entries)) return undefined;
-  const { length } = value.entries;
-  if (length < 1 || length > SERVER_REQUEST_DIAGNOSTIC_MAX_ENTRIES || !value.entries.every(isTraceEntry))
-    return undefined;
-  const report: ServerRequestDiagnostics = { v: 1, entries: value.entries.map(entry => ({ ...entry })) };
+  const report: ServerRequestDiagnostics = { v: 1, entries: entries.map(entry => ({ ...entry })) };
   return isShortEnough(report.entries) ? report : undefined;
 }
 
@@ -108,11 +100,11 @@ export function isTraceEntry(value: unknown): value is ServerRequestTraceEntry {
   const optional = (member: unknown, lowest: number, highest: number) =>
     member === undefined || isIntegerWithin(member, lowest, highest);
   if (
-    !isOneOf(ROUTE_CLASSES, value.route) ||
-    !isOneOf(METHOD_CLASSES, value.method) ||
-    !isOneOf(RESULTS, value.result) ||
+    !isOneOf(value.route, ROUTE_CLASSES) ||
+    !isOneOf(value.method, METHOD_CLASSES) ||
+    !isOneOf(value.result, RESULTS) ||
     !isIntegerWithin(elapsedMs, 0, SERVER_REQUEST_DIAGNOSTIC_MAX_MS) ||
-    !(origin === undefined || isOneOf(ORIGIN_CLASSES, origin)) ||
+    !(origin === undefined || isOneOf(origin, ORIGIN_CLASSES)) ||
     ![value.resolvedMs, value.responseObservedMs, firstByteMs, lastProgressMs].every(at =>
       optional(at, 0, elapsedMs),
     ) ||
@@ -126,8 +118,4 @@ export function isTraceEntry(value: unknown): value is ServerRequestTraceEntry {
   return (
     isIntegerWithin(bytes, 1) && isIntegerWithin(chunks, 1) && isIntegerWithin(lastProgressMs, firstByteMs as number)
   );
-}
-
-function isOneOf<Member>(members: readonly Member[], value: unknown): value is Member {
-  return members.includes(value as Member);
 }

@@ -1,4 +1,4 @@
-import { isIdentifier, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { isIdentifier, isIntegerWithin, isOneOf, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { isMode } from '@/core/formats/connection-mode';
 import { parseIceSignal } from '@/model/calls/ice-signal';
 import { assertSessionDescription, isOpusMapping, LONGEST_SDP, sdpLines } from '@/model/calls/session-description';
@@ -98,10 +98,6 @@ function isCallSdp(sdp: unknown): boolean {
 
 function hasOnly(value: UnknownRecord, names: readonly string[]): boolean {
   return Object.keys(value).every(name => names.includes(name));
-}
-
-function isOneOf(value: unknown, values: readonly unknown[]): boolean {
-  return values.includes(value);
 }
 
 function passes(check: () => unknown): boolean {

@@ -1,4 +1,5 @@
-import { isExactRecord, isHex, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { isExactRecord, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { isSoundBox, type SealedBox } from '@/core/crypto/sealed-packets';
 import {
   MEDIA_V2_MAX_SEGMENTS,
   MEDIA_V2_SOURCE_MAX_BYTES,
@@ -28,9 +29,7 @@ export type MediaV2BatchPolicy = {
   maxSegmentBytes: 1_048_576;
 };
 
-/** In hex: a nonce of 24 bytes, and the ciphertext behind its authenticator. */
-export type MediaV2Box = { nonce: string; ciphertext: string };
-export type MediaV2Segment = { index: number } & MediaV2Box;
+export type MediaV2Segment = { index: number } & SealedBox;
 
 export type MediaV2ProtocolReply = {
   protocol: 2;
@@ -65,7 +64,7 @@ export type MediaV2StatusReply = {
   segmentWireBytes?: number[];
 } & (
   | { state: 'open'; ready: false }
-  | { state: 'final'; ready: true; actualBytes: number; actualSegments: number; final: MediaV2Box }
+  | { state: 'final'; ready: true; actualBytes: number; actualSegments: number; final: SealedBox }
 );
 
 export const DAMAGED_SEGMENT = 'Повреждённый зашифрованный сегмент видео.';
@@ -213,22 +212,11 @@ function parseSizes(sizes: unknown, count: number, wireBytes: number): number[] 
   return [...sizes];
 }
 
-function parseFinalBox(value: unknown): MediaV2Box {
-  if (!isExactRecord(value, ['nonce', 'ciphertext'])) throw new Error(DAMAGED_SEGMENT);
-  const { nonce, ciphertext } = value;
-  if (!isHex(nonce, 48) || !isSealedHex(ciphertext, 2 * MEDIA_V2_SEGMENT_MAX_BYTES)) throw new Error(DAMAGED_SEGMENT);
-  return { nonce, ciphertext };
-}
-
-/** Lower-case hex of whole bytes, with room for the authenticator. */
-export function isSealedHex(value: unknown, longest: number): value is string {
-  return (
-    typeof value === 'string' &&
-    value.length >= 32 &&
-    value.length <= longest &&
-    value.length % 2 === 0 &&
-    isHex(value, value.length)
-  );
+function parseFinalBox(value: unknown): SealedBox {
+  if (!isExactRecord(value, ['nonce', 'ciphertext']) || !isSoundBox(value, 2 * MEDIA_V2_SEGMENT_MAX_BYTES)) {
+    throw new Error(DAMAGED_SEGMENT);
+  }
+  return { nonce: value.nonce, ciphertext: value.ciphertext };
 }
 
 /** Different indexes below `end`, at most `most` of them. */

@@ -1,6 +1,6 @@
 import { isRecord } from '@/basics/record-checks';
 import { serverTransportTurnHosts } from '@/net/route/server-route';
-import { assertActionAllowed } from '../access/connection-modes';
+import { assertActionAllowed } from '../access/allowed-actions';
 import { ServerRequestError } from '../client/request-errors';
 import type { ServerClient } from '../client/server-client';
 import { type CallRoutingPolicy, parseCallRoutingPolicy, RELAY_CALL_POLICY } from '../records/call-routing';

@@ -1,9 +1,9 @@
+import { followWithin } from '@/basics/abort';
 import { loadedIdentity } from '@/core/crypto/profile/native-profile';
-import { serverControlReadTransport } from '@/net/route/control-read';
 import { connectionSpeedFetch } from '@/net/route/platform-fetches';
 import { serverFetch } from '@/net/route/server-route';
-import { clientPlatform } from '../access/connection-modes';
 import { requireSignedIn } from '../access/session';
+import { clientPlatform } from '../client/client-headers';
 import { mediaAbort } from '../client/media-slots';
 import type { ServerClient } from '../client/server-client';
 import { type ConnectionSpeed, measureConnectionSpeed, type SpeedPhase, type Transfer } from './speed-measurement';
@@ -17,8 +17,7 @@ export const connectionSpeedOperations = {
     signal?: AbortSignal,
     progress: (phase: SpeedPhase) => void = () => {},
   ): Promise<ConnectionSpeed> {
-    const { controller, close } = serverControlReadTransport(this.abort.signal, signal);
-    const timer = setTimeout(() => controller.abort(), LONGEST_TEST);
+    const { controller, close } = followWithin(LONGEST_TEST, this.abort.signal, signal);
     const owner = this.outboundOwner;
     const requireCurrent = () => {
       requireSignedIn();
@@ -49,7 +48,6 @@ export const connectionSpeedOperations = {
       requireCurrent();
       return await measureConnectionSpeed(transfer, controller.signal, progress);
     } finally {
-      clearTimeout(timer);
       controller.abort();
       close();
     }

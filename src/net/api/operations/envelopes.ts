@@ -1,7 +1,7 @@
 import { isExactRecord, isHex, isRecord } from '@/basics/record-checks';
 import { loadedIdentity } from '@/core/crypto/profile/native-profile';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
-import { assertActionAllowed } from '../access/connection-modes';
+import { assertActionAllowed } from '../access/allowed-actions';
 import { requireSignedIn } from '../access/session';
 import { mediaAbort } from '../client/media-slots';
 import type { ServerClient } from '../client/server-client';

@@ -1,5 +1,5 @@
+import { followWithin } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
-import { serverControlReadTransport } from '@/net/route/control-read';
 import type { ServerClient } from '../client/server-client';
 import {
   type Map2GisCapabilities,
@@ -14,13 +14,11 @@ const PREVIEW_TIMEOUT = 8500;
 export const linkPreviewAndMapOperations = {
   /** Nothing for a page that has no preview. Whoever waits for it sees the bare link, so it may not take long. */
   async linkPreview(this: ServerClient, url: string, signal?: AbortSignal): Promise<unknown> {
-    const { controller, close } = serverControlReadTransport(signal);
-    const timer = setTimeout(() => controller.abort(), PREVIEW_TIMEOUT);
+    const { controller, close } = followWithin(PREVIEW_TIMEOUT, signal);
     try {
       const reply = await this.request('/api/link-preview', { url }, { signal: controller.signal });
       return (isRecord(reply) && reply.preview) || null;
     } finally {
-      clearTimeout(timer);
       close();
     }
   },

@@ -2,6 +2,7 @@ import {
   isHex,
   isIdentifier,
   isIntegerWithin,
+  isOneOf,
   isRecord,
   isTextWithin,
   type UnknownRecord,
@@ -24,7 +25,7 @@ export function fieldReaders(refusal: () => Error) {
     text: (value: unknown, longest: number) => checked(value, value => isTextWithin(value, 0, longest)),
 
     oneOf<Choice>(value: unknown, choices: readonly Choice[]): Choice {
-      return checked(value, (value): value is Choice => choices.includes(value as Choice));
+      return checked(value, value => isOneOf(value, choices));
     },
 
     list<Item>(value: unknown, parse: (value: unknown) => Item, longest = Number.POSITIVE_INFINITY): Item[] {

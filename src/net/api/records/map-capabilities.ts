@@ -91,7 +91,7 @@ export function parseMapYandexCapabilities(reply: unknown, serverOrigin: string)
 }
 
 /** Fails unless the map's pages and the app's site are the product's own two hosts, or both on this machine. */
-export function requireMapOrigins(frameOrigin: unknown, appOrigin: string): asserts frameOrigin is string {
+function requireMapOrigins(frameOrigin: unknown, appOrigin: string): asserts frameOrigin is string {
   const app = parseMapOrigin(appOrigin);
   const frame = parseMapOrigin(frameOrigin);
   const isProduct =

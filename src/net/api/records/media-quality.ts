@@ -1,4 +1,4 @@
-import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
+import { isExactRecord, isIntegerWithin, isOneOf } from '@/basics/record-checks';
 
 const PHOTO = ['original', 'standard', 'high'] as const;
 const VIDEO = ['original', '480p', '720p', '1080p'] as const;
@@ -17,11 +17,11 @@ export const ORIGINAL_MEDIA_QUALITY_SETTINGS: Readonly<MediaQualitySettings> = O
 });
 
 export function isPhotoQuality(value: unknown): value is PhotoQuality {
-  return PHOTO.includes(value as PhotoQuality);
+  return isOneOf(value, PHOTO);
 }
 
 export function isVideoQuality(value: unknown): value is VideoQuality {
-  return VIDEO.includes(value as VideoQuality);
+  return isOneOf(value, VIDEO);
 }
 
 export function parseMediaQualitySettings(value: unknown): MediaQualitySettings {

@@ -2,6 +2,7 @@ import {
   isHex,
   isIdentifier,
   isIntegerWithin,
+  isOneOf,
   isRecord,
   isTextWithin,
   type UnknownRecord,
@@ -133,7 +134,7 @@ export function isModerationReason(value: unknown): value is ModerationReason {
 }
 
 export function isModerationStatus(value: unknown): value is ModerationStatus {
-  return STATUSES.includes(value as ModerationStatus);
+  return isOneOf(value, STATUSES);
 }
 
 export function moderationReasonLabel(reason: ModerationReason): string {

@@ -1,4 +1,4 @@
-import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 
 /** In kbit/s. */
 export const VOICE_BITRATES: readonly number[] = [24, 32, 40, 48, 56, 64];
@@ -16,9 +16,13 @@ export const DEFAULT_VOICE_POLICY: Readonly<VoicePolicy> = Object.freeze({
 export function parseVoicePolicy(value: unknown): VoicePolicy {
   if (isRecord(value)) {
     const { version, revision, locked, bitrate } = value;
-    const isKnown = VOICE_BITRATES.includes(bitrate as number);
-    if (version === 1 && isIntegerWithin(revision, 1) && typeof locked === 'boolean' && isKnown) {
-      return { version, revision, locked, bitrate: bitrate as number };
+    if (
+      version === 1 &&
+      isIntegerWithin(revision, 1) &&
+      typeof locked === 'boolean' &&
+      isOneOf(bitrate, VOICE_BITRATES)
+    ) {
+      return { version, revision, locked, bitrate };
     }
   }
   throw new Error('Неверная настройка качества голоса.');

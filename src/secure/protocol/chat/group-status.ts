@@ -1,4 +1,5 @@
 import { isIdentifier } from '@/basics/record-checks';
+import { sameKeys } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
 import { requireSignedIn } from '@/net/api/access/session';
@@ -46,8 +47,6 @@ async function readStatusOfOpenProfile(owner: string): Promise<SecureMessagingSt
   const before = await identity();
   const status = await readEngineStatus(owner);
   const now = await identity();
-  if (now.secretKey !== before.secretKey || now.historyKey !== before.historyKey) {
-    throw new Error('Ключи профиля изменились. Откройте чат снова.');
-  }
+  if (!sameKeys(now, before)) throw new Error('Ключи профиля изменились. Откройте чат снова.');
   return status;
 }

@@ -1,5 +1,5 @@
 import { isExactRecord } from '@/basics/record-checks';
-import type { Identity } from '@/core/crypto/identity';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { existingAccessClient, loadAccess } from '@/net/api/access/access-client';
 import { serverOrigin } from '@/net/api/access/server-access';
@@ -54,12 +54,7 @@ export function createOrdinaryChatRecovery(services: OrdinaryChatRecoveryService
     const { secretKey, historyKey } = await readIdentity();
     const recheck = async () => {
       const now = await readIdentity();
-      if (
-        services.generation() !== generation ||
-        now.publicKey !== owner ||
-        now.secretKey !== secretKey ||
-        now.historyKey !== historyKey
-      ) {
+      if (services.generation() !== generation || !sameKeys(now, { publicKey: owner, secretKey, historyKey })) {
         throw new Error('Профиль изменился. Откройте чат снова.');
       }
     };

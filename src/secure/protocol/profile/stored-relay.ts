@@ -1,6 +1,7 @@
 import { isHex, isRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
+import { deviceTokenKey, readSealedToken } from '@/net/api/access/device-token';
 import { checkAccess, serverOrigin } from '@/net/api/access/server-access';
 import { ServerClient } from '@/net/api/client/server-client';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -19,8 +20,7 @@ export async function openStoredRelay(identity: Identity): Promise<ServerClient 
   // An account record has much else beside its server.
   const origin = serverOrigin(checkAccess(isRecord(stored) ? { url: stored.url } : stored).url);
 
-  const tokenKey = `roda.auth.v1:${publicKey}:${origin}`;
-  const sealed = (await keyValueStore.getItem(tokenKey)) ?? (await keyValueStore.getItem(`${tokenKey}/`));
+  const { sealed } = await readSealedToken(deviceTokenKey(identity, origin));
   if (sealed === null) return undefined;
   const token = decryptLocal(sealed, identity);
   if (!isHex(token, 64)) throw new Error('SECURE_PROFILE_AUTH_INVALID');

@@ -1,4 +1,4 @@
-import { isHex, isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import { isHex, isIntegerWithin, isOneOf, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { secureId } from './identifiers';
 import {
   parseSecureAttempt,
@@ -240,7 +240,7 @@ function checkPolicy(value: unknown): void {
 
 function checkLifecycle(value: unknown): void {
   const { state, operationId, seq } = record(value, ['state', 'operationId', 'seq']);
-  demand(['active', 'leaving', 'left', 'closing', 'closed'].includes(state as string));
+  demand(isOneOf(state, ['active', 'leaving', 'left', 'closing', 'closed']));
   optional(operationId, secureId);
   demand(seq === undefined || isIntegerWithin(seq, 0));
 }
@@ -321,7 +321,7 @@ function checkLifecycleReceipt(value: unknown): void {
   const { target, role, policy } = receipt;
   demand(
     receipt.v === 3 &&
-      ['role', 'remove', 'leave', 'close'].includes(receipt.action as string) &&
+      isOneOf(receipt.action, ['role', 'remove', 'leave', 'close']) &&
       isHex(receipt.actor, 64) &&
       (target === null || isHex(target, 64)) &&
       (role === null || role === 'admin' || role === 'member') &&

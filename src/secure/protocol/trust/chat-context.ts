@@ -8,7 +8,7 @@ export type SecureChatContext =
   | { readonly kind: 'peer'; readonly accounts: readonly [string, string]; readonly pairEpoch: string };
 
 /** How every refusal of the trust model reads. */
-export function trustFailure(): Error {
+function trustFailure(): Error {
   return new Error('Не удалось подтвердить защиту переписки. Данные сохранены.');
 }
 

@@ -1,6 +1,7 @@
-import { type ComponentType, useEffect, useRef } from 'react';
+import type { ComponentType } from 'react';
 import { Animated, Easing, type ViewProps } from 'react-native';
 import { Defs, G, LinearGradient, Mask, Path, Rect, Stop, Svg } from 'react-native-svg';
+import { useSwing } from '../../theme/use-swing';
 import { type Artwork, rivuBrandFlow, rivuBrandGradient } from './wordmark-artwork';
 
 export type FlowingLettersProps = Pick<Artwork, 'box' | 'outline'> & {
@@ -9,28 +10,13 @@ export type FlowingLettersProps = Pick<Artwork, 'box' | 'outline'> & {
   isMoving: boolean;
 };
 
+const easing = Easing.bezier(0.42, 0, 0.58, 1);
 // The group takes the style of a view, though its type doesn't say so.
 const MovingGroup = Animated.createAnimatedComponent(G as unknown as ComponentType<ViewProps>);
 
 /** Letters cut out of a blue that flows behind them. Standing still they show its beginning. */
 export function FlowingLetters({ box, outline, width, height, isMoving }: FlowingLettersProps) {
-  const way = useRef(new Animated.Value(0)).current;
-  useEffect(() => {
-    way.setValue(0);
-    if (!isMoving) return;
-    const go = (toValue: number) =>
-      Animated.timing(way, {
-        toValue,
-        duration: rivuBrandFlow.wayMs,
-        easing: Easing.bezier(0.42, 0, 0.58, 1),
-        useNativeDriver: true,
-        isInteraction: false,
-      });
-    const loop = Animated.loop(Animated.sequence([go(1), go(0)]));
-    loop.start();
-    return () => loop.stop();
-  }, [way, isMoving]);
-
+  const way = useSwing(isMoving, rivuBrandFlow.wayMs, easing);
   const [left, top, letters, tall] = box;
   const band = letters * rivuBrandFlow.band;
   const angle = (rivuBrandFlow.angle * Math.PI) / 180;

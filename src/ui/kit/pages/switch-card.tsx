@@ -2,9 +2,9 @@ import { type ReactNode, useState } from 'react';
 import { StyleSheet, Switch, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
-import { colors } from '@/ui/theme/themed-styles';
+import { useThemePreference } from '../../theme/theme-preference';
+import { colors } from '../../theme/themed-styles';
+import { SectionText } from '../text/section-text';
 import { g } from './page-styles';
 
 export const SETTING_NOT_SAVED = 'Не удалось сохранить настройку. Попробуйте ещё раз.';

@@ -1,12 +1,14 @@
-import { memo, useEffect, useId, useState } from 'react';
+import { memo, useId } from 'react';
 import { Animated, Easing, StyleSheet, View } from 'react-native';
 import { Circle, Defs, RadialGradient, Stop, Svg } from 'react-native-svg';
 import { useReducedMotion } from '../../theme/reduced-motion';
+import { useSwing } from '../../theme/use-swing';
 import { uiSize } from '../text/ui-scale';
 import { useAppVisible } from '../windows/chat-cover';
 import { AvatarPicture } from './avatar-picture';
 
 const BREATH_MS = 1800;
+const easing = Easing.inOut(Easing.sin);
 
 type CallAvatarProps = {
   name: string;
@@ -18,7 +20,9 @@ type CallAvatarProps = {
 
 /** The person one talks to, in a halo that breathes. */
 export const CallAvatar = memo(function CallAvatar({ name, photo, size = 220, halo = 260 }: CallAvatarProps) {
-  const breath = useBreath();
+  const isStill = useReducedMotion();
+  const isInFront = useAppVisible();
+  const breath = useSwing(isInFront && !isStill, BREATH_MS, easing);
   // A reference inside a drawing may hold no colon.
   const id = `halo-${useId().replace(/\W/g, '')}`;
   const disc = size + 3 * (halo - size);
@@ -48,30 +52,6 @@ export const CallAvatar = memo(function CallAvatar({ name, photo, size = 220, ha
     </View>
   );
 });
-
-/** From 0 to 1 and back, for as long as somebody can see it and wants things to move; else 0. */
-function useBreath(): Animated.Value {
-  const [breath] = useState(() => new Animated.Value(0));
-  const isStill = useReducedMotion();
-  const isInFront = useAppVisible();
-  const isBreathing = isInFront && !isStill;
-  useEffect(() => {
-    breath.setValue(0);
-    if (!isBreathing) return;
-    const go = (toValue: number) =>
-      Animated.timing(breath, {
-        toValue,
-        duration: BREATH_MS,
-        easing: Easing.inOut(Easing.sin),
-        useNativeDriver: true,
-        isInteraction: false,
-      });
-    const loop = Animated.loop(Animated.sequence([go(1), go(0)]));
-    loop.start();
-    return () => loop.stop();
-  }, [breath, isBreathing]);
-  return breath;
-}
 
 const styles = StyleSheet.create({
   box: { marginVertical: uiSize(10), alignItems: 'center', justifyContent: 'center' },

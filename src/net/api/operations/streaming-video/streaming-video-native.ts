@@ -7,9 +7,8 @@ import {
   serverTransportURL,
   serverVerifiedServiceOrigin,
 } from '@/net/route/server-route';
-import { clientPlatform } from '../../access/connection-modes';
 import { requireSignedIn } from '../../access/session';
-import { buildInfo } from '../../client/build-info';
+import { clientHeaders } from '../../client/client-headers';
 import type { TransferOptions, UploadTrace } from '../../client/request';
 import type { ServerClient } from '../../client/server-client';
 import {
@@ -75,12 +74,8 @@ export const nativeStreamingVideoOperations = {
 
   mediaV2OpaqueHeaders(this: ServerClient, kind: 'upload' | 'read'): Record<string, string> {
     return {
-      Authorization: `Bearer ${this.token}`,
-      'X-Roda-Client': clientPlatform,
+      ...clientHeaders(this),
       [kind === 'upload' ? 'Content-Type' : 'Accept']: MEDIA_V2_BINARY_TYPE,
-      'X-Rivu-Version': buildInfo.version,
-      'X-Rivu-Build': buildInfo.build,
-      ...(this.instance && { 'X-Roda-Instance': this.instance }),
     };
   },
 

@@ -1,5 +1,5 @@
-import { isExactRecord, isHex, isIdentifier, isIntegerWithin } from '@/basics/record-checks';
-import type { SealedBox } from '@/core/crypto/sealed-packets';
+import { isExactRecord, isIdentifier, isIntegerWithin } from '@/basics/record-checks';
+import { isSoundBox, type SealedBox } from '@/core/crypto/sealed-packets';
 import {
   MEDIA_V2_MAX_SEGMENTS,
   MEDIA_V2_SOURCE_MAX_BYTES,
@@ -9,7 +9,6 @@ import type { TransferOptions } from '../../client/request';
 import { MediaV2UpdateRequiredError, ServerRequestError } from '../../client/request-errors';
 import type { ServerClient } from '../../client/server-client';
 import {
-  isSealedHex,
   MEDIA_V2_PROTOCOL,
   MEDIA_V2_STATUS_WITH_SIZES,
   type MediaV2ProtocolReply,
@@ -219,12 +218,8 @@ function startBody(
 }
 
 export function checkedMediaV2Box(box: unknown): SealedBox {
-  if (!isExactRecord(box, ['nonce', 'ciphertext'])) throw invalidBox();
-  const { nonce, ciphertext } = box;
-  if (!isHex(nonce, 48) || !isSealedHex(ciphertext, LONGEST_HEADER)) throw invalidBox();
-  return { nonce, ciphertext };
-}
-
-function invalidBox(): Error {
-  return new Error('Неверные защищённые данные видео.');
+  if (!isExactRecord(box, ['nonce', 'ciphertext']) || !isSoundBox(box, LONGEST_HEADER)) {
+    throw new Error('Неверные защищённые данные видео.');
+  }
+  return { nonce: box.nonce, ciphertext: box.ciphertext };
 }

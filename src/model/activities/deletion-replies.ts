@@ -1,10 +1,10 @@
-import { agreementDeletionReply } from '../activities/agreement';
-import { challengeDeletionReply } from '../activities/challenge/packet';
-import { chooseTogetherDeletionReply } from '../activities/choose-together';
-import { experimentDeletionReply } from '../activities/experiment/packet';
-import { handoffDeletionReply } from '../activities/handoff';
-import type { DeletionReply, PacketMessage } from '../activities/packet-text';
-import { sharedRhythmDeletionReply } from '../activities/rhythm/packet';
+import { agreementDeletionReply } from './agreement';
+import { challengeDeletionReply } from './challenge/packet';
+import { chooseTogetherDeletionReply } from './choose-together';
+import { experimentDeletionReply } from './experiment/packet';
+import { handoffDeletionReply } from './handoff';
+import type { DeletionReply, PacketMessage } from './packet-text';
+import { sharedRhythmDeletionReply } from './rhythm/packet';
 
 /**
  * What each activity keeps of a deleted step, asked in this order: agreement, handoff, choose-together, rhythm,

@@ -1,7 +1,7 @@
 import { isHex, isIdentifier } from '@/basics/record-checks';
-import { carriesPacket } from '../activities/packet-text';
-import { parseTogetherSharedCard, type SharedTool } from '../activities/shared-cards/card-text';
-import type { ChatMessage, GroupMessage, MessageRef } from './message-records';
+import type { ChatMessage, GroupMessage, MessageRef } from '../../messages/message-records';
+import { carriesPacket } from '../packet-text';
+import { parseTogetherSharedCard, type SharedTool } from './card-text';
 
 /** A shared card that this chat once held: it must not be delivered again. */
 export type DeletedTogetherCard = {

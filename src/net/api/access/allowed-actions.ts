@@ -2,12 +2,7 @@ import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
 
 export type ServerAction = 'vps-signaling' | 'stun' | 'relay-content' | 'server-queue';
 
-/** What a user can choose. The older modes are still read, yet allow nothing. */
-export const MODES: readonly ConnectionMode[] = ['vps-relay'];
-
-/** How this client names itself to the server. */
-export const clientPlatform = 'android';
-
+/** The older modes are still read, yet allow nothing. */
 const ALLOWED: Readonly<Record<ConnectionMode, readonly ServerAction[]>> = {
   'vps-relay': ['vps-signaling', 'stun', 'relay-content', 'server-queue'],
   'p2p-vps': [],

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { deletedTogetherCard } from './deleted-shared-card';
-import { mergeHistories } from './history-merge';
-import type { ChatMessage } from './message-records';
-import { deleteLocalMessages } from './tombstones';
+import { mergeHistories } from '../../messages/history-merge';
+import type { ChatMessage } from '../../messages/message-records';
+import { deleteLocalMessages } from '../../messages/tombstones';
+import { deletedTogetherCard } from './deleted-card';
 
 const id = (seed: number) => seed.toString(16).padStart(32, '0');
 const creator = 'c'.repeat(64);
