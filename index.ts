@@ -3,7 +3,7 @@ import './src/platform/install-random';
 import { registerRootComponent } from 'expo';
 import { galleryPage } from '@/app/gallery/gallery';
 import { AndroidApplicationRoot } from '@/app/start/application-root';
-import { provideServices } from '@/app/start/services';
+import { provideProcessServices } from '@/app/start/process-services';
 
-provideServices();
+provideProcessServices();
 registerRootComponent(galleryPage() ?? AndroidApplicationRoot);

@@ -9,4 +9,7 @@ config.resolver.blockList = [
   new RegExp(`^${root}[/\\\\](server|e2e|bench|art|build|test-results|\\.data)[/\\\\]`),
 ];
 
+// A module runs when something of it is used for the first time.
+config.transformer.getTransformOptions = async () => ({ transform: { inlineRequires: true } });
+
 export default config;

@@ -53,11 +53,12 @@ async function timeUntil(text: string, address: string): Promise<number> {
   const page = await openPhone(browser, address);
   await page.addInitScript(`(function look() {
     const isThere = document.body?.textContent.includes(${JSON.stringify(text)});
-    requestAnimationFrame(isThere ? () => setTimeout(() => { window.drawnAt = performance.now(); }) : look);
+    requestAnimationFrame(isThere ? () => setTimeout(() => console.log('drawn', performance.now())) : look);
   })()`);
+  // The page reports by itself: to ask it would take its time from the start, and not the same of both pages.
+  const report = page.waitForEvent('console', message => message.text().startsWith('drawn'));
   await page.goto('/');
-  const drawnAt = await page.waitForFunction('window.drawnAt');
-  const time = Number(await drawnAt.jsonValue());
+  const time = Number((await report).text().split(' ')[1]);
   await page.context().close();
   return time;
 }

@@ -24,6 +24,22 @@ browserTest('the app runs in one tab, and another one can take it over', async (
   await start(first).waitFor();
 });
 
+browserTest(
+  'somebody new whose connection breaks after the start menu is told, and goes on where they wanted to',
+  async ({ open }) => {
+    const page = await open('Anna');
+    const rest = '**/whole-app-*.js';
+    await page.route(rest, route => route.abort());
+    await page.reload();
+    await start(page).click();
+    await page.getByRole('alert').getByText('Не удалось загрузить эту страницу.').waitFor();
+    await page.unroute(rest);
+    await page.getByRole('button', { name: 'Попробовать снова' }).click();
+    await page.getByRole('textbox', { name: 'Повторите пароль' }).waitFor();
+  },
+  { expected: /Failed to load resource/ },
+);
+
 browserTest('a browser that keeps no profiles says so', async ({ open }) => {
   const page = await open('Anna');
   await page.addInitScript(() => {

@@ -118,6 +118,12 @@ it('delivers the browser app, and nothing beside it', async () => {
   const script = await get(`/${lasting}`);
   expect(script.headers.get('content-type')).toBe('text/javascript; charset=utf-8');
   expect(script.headers.get('cache-control')).toContain('immutable');
+  writeFileSync(join(site, 'large.js'), 'run();'.repeat(1000));
+  for (const packing of ['br', 'gzip', null]) {
+    const large = await get('/large.js', { 'Accept-Encoding': packing ?? 'br;q=0' });
+    expect([large.text.length, large.headers.get('content-encoding')]).toEqual([6000, packing]);
+    expect(large.headers.get('vary')).toBe('Accept-Encoding');
+  }
   for (const path of ['/missing.js', '/%2e%2e/secret.txt', '/..%2fsecret.txt', '/.env', '/%00', '/%']) {
     const { status, text } = await get(path);
     expect({ path, status, leaks: text.includes('secret') }).toEqual({ path, status: 404, leaks: false });

@@ -1,8 +1,10 @@
 import { createReadStream } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream';
+import { promisify } from 'node:util';
+import { brotliCompress, constants, gzip } from 'node:zlib';
 
 const TYPES: Readonly<Record<string, string>> = {
   '.css': 'text/css; charset=utf-8',
@@ -30,6 +32,22 @@ const TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
+/** Pictures, sounds and films are packed already, and a few bytes gain nothing. */
+const PACKABLE = /\.(css|html|js|json|map|mjs|svg|txt|wasm)$/;
+const LEAST_PACKED_BYTES = 1400;
+
+const packings = {
+  br: (content: Buffer) =>
+    promisify(brotliCompress)(content, {
+      params: { [constants.BROTLI_PARAM_QUALITY]: 6, [constants.BROTLI_PARAM_SIZE_HINT]: content.length },
+    }),
+  gzip: (content: Buffer) => promisify(gzip)(content),
+};
+type Packing = keyof typeof packings;
+
+/** What was packed once, by the file's path and the way; as large as the built app at most. */
+const packed = new Map<string, { tag: string; content: Promise<Buffer> }>();
+
 /** A build puts the digest of the content into these names: what such a name stands for never changes. */
 const LASTING_NAME = /[.-][0-9a-f]{32}\.[a-z0-9]+$/;
 
@@ -49,21 +67,53 @@ export async function serveSite(
   const file = (await fileAt(asked)) ?? (isPage ? await fileAt(join(folder, 'index.html')) : undefined);
   if (!file) return refuse(response, 404);
 
-  const tag = `"${file.size.toString(36)}-${Math.floor(file.mtimeMs).toString(36)}"`;
+  const isPackable = PACKABLE.test(file.path) && file.size >= LEAST_PACKED_BYTES;
+  const packing = isPackable ? acceptedPacking(request) : undefined;
+  const version = `${file.size.toString(36)}-${Math.floor(file.mtimeMs).toString(36)}`;
+  const tag = `"${packing ? `${version}-${packing}` : version}"`;
   const headers = {
     'Cache-Control': LASTING_NAME.test(file.path) ? 'public, max-age=31536000, immutable' : 'no-cache',
     ETag: tag,
     'X-Content-Type-Options': 'nosniff',
+    ...(isPackable && { Vary: 'Accept-Encoding' }),
   };
   if (request.headers['if-none-match'] === tag) return void response.writeHead(304, headers).end();
-  response.writeHead(200, {
-    ...headers,
-    'Content-Type': TYPES[extname(file.path).toLowerCase()] ?? 'application/octet-stream',
-    'Content-Length': file.size,
-  });
+  const type = TYPES[extname(file.path).toLowerCase()] ?? 'application/octet-stream';
+  if (packing) {
+    const content = await pack(file.path, tag, packing);
+    response.writeHead(200, {
+      ...headers,
+      'Content-Type': type,
+      'Content-Encoding': packing,
+      'Content-Length': content.length,
+    });
+    return void response.end(request.method === 'HEAD' ? undefined : content);
+  }
+  response.writeHead(200, { ...headers, 'Content-Type': type, 'Content-Length': file.size });
   if (request.method === 'HEAD' || file.size === 0) return void response.end();
   // Whoever leaves before the end must not leave the file open behind them.
   pipeline(createReadStream(file.path, { end: file.size - 1 }), response, () => {});
+}
+
+/** The best way that the browser takes. */
+function acceptedPacking(request: IncomingMessage): Packing | undefined {
+  const accepted = String(request.headers['accept-encoding'] ?? '')
+    .split(',')
+    .map(entry => entry.trim().split(/\s*;\s*q=/))
+    .filter(([, weight]) => weight === undefined || Number(weight) > 0)
+    .map(([name]) => name);
+  return (['br', 'gzip'] as const).find(packing => accepted.includes(packing));
+}
+
+async function pack(path: string, tag: string, packing: Packing): Promise<Buffer> {
+  const key = `${packing} ${path}`;
+  let known = packed.get(key);
+  if (known?.tag !== tag) {
+    known = { tag, content: readFile(path).then(packings[packing]) };
+    packed.set(key, known);
+    known.content.catch(() => packed.delete(key));
+  }
+  return known.content;
 }
 
 /** The names that a path consists of, unless one of them could lead out of the folder or to a hidden file. */

@@ -1,4 +1,5 @@
 import { useWindowDimensions } from 'react-native';
+import { initialWindowMetrics } from 'react-native-safe-area-context';
 import type { WindowSize } from './window-size';
 
 export function useWindowSize(): WindowSize {
@@ -8,3 +9,9 @@ export function useWindowSize(): WindowSize {
 
 /** The parts of the window that cameras, bars and rounded corners cover. `InsetsProvider` stands once, around the whole app. */
 export { SafeAreaProvider as InsetsProvider, useSafeAreaInsets as useInsets } from 'react-native-safe-area-context';
+
+/** For the outermost provider, which otherwise draws nothing until it has measured. A browser starts without insets and tells them a moment later. */
+export const initialInsets = initialWindowMetrics ?? {
+  frame: { x: 0, y: 0, width: 0, height: 0 },
+  insets: { top: 0, right: 0, bottom: 0, left: 0 },
+};

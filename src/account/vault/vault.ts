@@ -5,6 +5,7 @@ import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import type { ProfileValue } from '@/core/crypto/profile/import-journal';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { parseIdentity } from '@/core/crypto/profile/session-records';
+import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import { type AccountSettings, parseSettings } from '@/core/formats/account-settings';
 import { listContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
@@ -127,7 +128,7 @@ export function localValues(vault: AccountVault, record: AccountRecord): Profile
     [`roda.contacts.v1:${publicKey}`, sealed(contacts)],
     [progressKey(identity), sealed(invitationProgress)],
     accountEntry(record, identity),
-    ['roda.preferences.v1', JSON.stringify(settings)],
+    [SETTINGS_KEY, JSON.stringify(settings)],
   ];
 }
 

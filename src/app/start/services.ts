@@ -14,8 +14,8 @@ const storedChats = () =>
   require('@/model/messages/local/chat-loaders') as typeof import('@/model/messages/local/chat-loaders');
 
 /**
- * Hands the lower floors what they need of higher ones. Called once in every process, before anything reads the profile;
- * a start without an interface needs it too, so nothing that is drawn belongs here.
+ * Hands the lower floors what they need of higher ones, before anything reads the profile; a second call changes nothing.
+ * A start without an interface needs it too, so nothing that is drawn belongs here.
  */
 export function provideServices(): void {
   provideProfileServices({

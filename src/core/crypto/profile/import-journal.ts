@@ -8,11 +8,11 @@ import {
   ACCOUNT_UNREADABLE,
   type ActivationReason,
   backupMediaKey,
-  nativeSessionKeys,
   type PendingProfileImport,
   readPendingImport,
   STAGE_PREFIX,
 } from './session-records';
+import { nativeSessionKeys } from './stored-keys';
 
 /** Key and text of one entry of the key-value store. */
 export type ProfileValue = readonly [key: string, text: string];

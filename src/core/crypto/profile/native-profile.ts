@@ -8,8 +8,8 @@ import { type RandomSource, randomBytes } from '@/platform/random';
 import { secrets } from '@/platform/secrets';
 import type { Identity } from '../identity';
 import type { ProfileDevice, ProfileHooks, ProfileMedia } from './profile-state';
-import { nativeSessionKeys } from './session-records';
 import { createNativeSessionStore, type ProfileStore } from './session-store';
+import { nativeSessionKeys } from './stored-keys';
 
 /** What the profile store needs of the floors above it. */
 export type ProfileServices = {

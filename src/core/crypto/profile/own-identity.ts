@@ -1,13 +1,13 @@
 import { type Identity, makeIdentity } from '../identity';
 import type { ProfileState } from './profile-state';
 import {
-  nativeSessionKeys,
   parseIdentity,
   type RegistrationIdentityRecord,
   readIdentity,
   readRegistration,
   SIGN_IN_FIRST,
 } from './session-records';
+import { nativeSessionKeys } from './stored-keys';
 
 /** The active profile's identity, or the one that the device uses before any profile; null when there is none yet. */
 export async function inspectIdentity(state: ProfileState): Promise<Identity | null> {

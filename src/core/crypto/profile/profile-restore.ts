@@ -12,8 +12,9 @@ import {
 } from './import-journal';
 import { inspectIdentity } from './own-identity';
 import type { ProfileState } from './profile-state';
-import { backupMediaKey, nativeSessionKeys, OTHER_PROFILE, STAGE_PREFIX } from './session-records';
+import { backupMediaKey, OTHER_PROFILE, STAGE_PREFIX } from './session-records';
 import type { SignIn } from './sign-in';
+import { nativeSessionKeys } from './stored-keys';
 
 /** Key and stored text of one attachment part or voice message of a backup. */
 export type BackupMedia = { key: string; value: string };

@@ -4,15 +4,6 @@ import { secureArchiveKey } from '@/core/crypto/archive/archive-keys';
 import { hex, unhex } from '../codecs';
 import { type Identity, validateIdentity } from '../identity';
 
-/** Where the profile store keeps its records: the journal in the key-value store, the others among the device's secrets. */
-export const nativeSessionKeys = {
-  session: 'roda.native-session.v1',
-  pending: 'roda.native-session-pending.v1',
-  journal: 'roda.native-profile-import.v1',
-  registration: 'roda.native-registration.v1',
-  legacy: 'roda.identity.v1',
-} as const;
-
 export const rememberedProfileKey = (publicKey: string) => `roda.native-closed-profile.v1.${publicKey}`;
 export const draftArchiveKey = (publicKey: string) => `roda.native-draft-archive.v1.${publicKey}`;
 

@@ -4,9 +4,10 @@ import { type ProfileValue, recoverImport } from './import-journal';
 import { getIdentity, identityAfterSignOut, inspectIdentity, loadedIdentity } from './own-identity';
 import { type BackupMedia, cleanupOrphanStagesStep, restoreBackup } from './profile-restore';
 import { type ProfileDevice, type ProfileHooks, type ProfileMedia, ProfileState } from './profile-state';
-import { type ClosedProfile, nativeSessionKeys, readSession } from './session-records';
+import { type ClosedProfile, readSession } from './session-records';
 import { commitProfile } from './sign-in';
 import { cleanupClosed, finishDeletedProfile, signOut } from './sign-out';
+import { nativeSessionKeys } from './stored-keys';
 
 /**
  * Which profile the device holds, and the only writer of these records. A profile becomes active, is restored or closed as

@@ -15,13 +15,13 @@ import {
   draftArchiveKey,
   historyHash,
   namesOwner,
-  nativeSessionKeys,
   parseIdentity,
   readClosedProfile,
   readRegistration,
   rememberedProfileKey,
   SESSION_UNREADABLE,
 } from './session-records';
+import { nativeSessionKeys } from './stored-keys';
 
 export type SignIn = { identity: Identity; login: string; url: string; values: readonly ProfileValue[] };
 

@@ -6,10 +6,10 @@ import {
   type ClosedProfile,
   historyHash,
   namesOwner,
-  nativeSessionKeys,
   readRegistration,
   SESSION_UNREADABLE,
 } from './session-records';
+import { nativeSessionKeys, SETTINGS_KEY } from './stored-keys';
 
 /**
  * Closes the active profile. Its data stays, sealed under a key that leaves the device with it; with `deleted` the data goes too.
@@ -69,7 +69,7 @@ export async function cleanupClosed(state: ProfileState): Promise<void> {
       key.startsWith(`roda.auth.v1:${publicKey}:`) ||
       key === `roda.account.v1:${publicKey}` ||
       key === `roda.server-access.v1:${publicKey}` ||
-      (deleted && (key === 'roda.preferences.v1' || namesOwner(key, publicKey)))
+      (deleted && (key === SETTINGS_KEY || namesOwner(key, publicKey)))
     ) {
       await disk.removeItem(key);
     }

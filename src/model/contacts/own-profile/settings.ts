@@ -1,3 +1,4 @@
+import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import {
   type AccountSettings,
   createSettings,
@@ -11,15 +12,15 @@ import { accountChanged } from '../account-changes';
 import { isProfileRevision } from '../published-profile';
 import { nextRevision } from './next-revision';
 
-const KEY = 'roda.preferences.v1';
-
 /** Null before the user gave a name. A record of an older form is stored anew in the present one. */
 export async function loadSettings(): Promise<AccountSettings | null> {
-  const stored = await keyValueStore.getItem(KEY);
+  const stored = await keyValueStore.getItem(SETTINGS_KEY);
   if (stored === null) return null;
   const settings = parseSettings(stored);
   if (JSON.stringify(settings) !== stored) {
-    await socialLetterStorage.change(KEY, text => (text === null ? null : JSON.stringify(parseSettings(text))));
+    await socialLetterStorage.change(SETTINGS_KEY, text =>
+      text === null ? null : JSON.stringify(parseSettings(text)),
+    );
   }
   return settings;
 }
@@ -30,7 +31,7 @@ export async function saveSettings({
   mode,
 }: Pick<AccountSettings, 'displayName' | 'mode'>): Promise<void> {
   const settings = createSettings(displayName, mode);
-  await socialLetterStorage.change(KEY, stored => {
+  await socialLetterStorage.change(SETTINGS_KEY, stored => {
     const previous = stored === null ? null : parseSettings(stored);
     const names = previous ? [...(previous.profilePreviousNames ?? []), previous.displayName] : [];
     // No contact ever took a name that isn't one to them, and with it in the list they would refuse all later ones.

@@ -12,6 +12,7 @@ import { useMessenger } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useNotice, useTask } from '../use-task';
 import type { Blur } from './availability';
+import { takeFirstStep } from './first-step';
 import { type AccountFormValues, accountFormIssues, type FormScope, type FormText } from './form-rules';
 import { formatRegistrationPhone, normalizedRegistrationPhone, usesRegistrationCall } from './phone-number';
 import { useCallVerification } from './use-call-verification';
@@ -27,7 +28,7 @@ const NO_CONDITIONS = 'Не удалось проверить условия р�
 export function useAccountEntry(signedOut: boolean) {
   const language = useLanguage();
   const isOnCall = !!useMessenger().hub?.active;
-  const [mode, setMode] = useState<EntryMode>('choose');
+  const [mode, setMode] = useState<EntryMode>(() => takeFirstStep() ?? 'choose');
   const [texts, setTexts] = useState<Record<FormText, string>>(() => ({
     displayName: '',
     login: (signedOut && signedOutProfile()?.login) || '',

@@ -1,0 +1,88 @@
+import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
+import { ActivityIndicator } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { beginWith, type FirstStep } from '@/screens/account/entry/first-step';
+import { AccountStartMenu } from '@/screens/account/entry/start-menu';
+import { HomeLogo } from '@/screens/account/look/home-logo';
+import { Button } from '@/ui/kit/pages/button';
+import { Page } from '@/ui/kit/pages/page';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+import { isSomebodyNew } from './somebody-new';
+import { Waiting } from './waiting';
+
+/** By then the start menu has been painted. */
+const AFTER_PAINT_MS = 50;
+
+let loaded: typeof import('./whole-app') | undefined;
+
+async function loadWholeApp() {
+  loaded ??= await import('./whole-app');
+  return loaded;
+}
+
+/**
+ * Leads into the whole app, whose code a browser fetches on its own. Somebody new doesn't wait for it: they see the start
+ * menu at once, and the rest comes while they read.
+ */
+export function Entrance({ isLanguageReady }: { isLanguageReady: boolean }) {
+  const [place, setPlace] = useState<'unknown' | 'menu' | 'app' | 'unreachable'>('unknown');
+  const enter = useCallback(() => {
+    setPlace('unknown');
+    loadWholeApp().then(
+      () => setPlace('app'),
+      () => setPlace('unreachable'),
+    );
+  }, []);
+  useLayoutEffect(() => {
+    // Whatever is wrong with the device, the whole app tells it.
+    isSomebodyNew().then(isNew => (isNew ? setPlace('menu') : enter()), enter);
+  }, [enter]);
+
+  if (place === 'app' && loaded) return <loaded.WholeApp isLanguageReady={isLanguageReady} />;
+  if (place === 'menu' && isLanguageReady) return <FirstMenu enter={enter} />;
+  if (place === 'unreachable') return <UnreachablePage retry={enter} />;
+  return (
+    <Waiting>
+      <Spinner />
+    </Waiting>
+  );
+}
+
+/** The whole app's own start menu, before the app is there. */
+function FirstMenu({ enter }: { enter: () => void }) {
+  useEffect(() => {
+    const load = async () => (await loadWholeApp()).tidyUp();
+    // What fails now is tried again when somebody presses a button.
+    const timer = setTimeout(() => void load().catch(() => {}), AFTER_PAINT_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  const begin = (step: FirstStep) => {
+    beginWith(step);
+    enter();
+  };
+  return (
+    <Page screen="account-entry">
+      <HomeLogo onPress={() => {}} />
+      <AccountStartMenu onCreate={() => begin('create')} onLogin={() => begin('login')} />
+    </Page>
+  );
+}
+
+function UnreachablePage({ retry }: { retry: () => void }) {
+  useLanguage();
+  return (
+    <Page screen="unreachable">
+      <SectionText accessibilityRole="alert" style={g.error}>
+        {t('Не удалось загрузить эту страницу. Проверьте интернет и попробуйте ещё раз.')}
+      </SectionText>
+      <Button onPress={retry}>{t('Попробовать снова')}</Button>
+    </Page>
+  );
+}
+
+function Spinner() {
+  return <ActivityIndicator style={g.flex} color={colors.blue} />;
+}

@@ -1,0 +1,1 @@
+export { provideServices as provideProcessServices } from './services';

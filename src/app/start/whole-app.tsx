@@ -1,0 +1,43 @@
+import { ActivityIndicator } from 'react-native';
+import { clearRecoveryExports } from '@/account/vault/recovery-export';
+import { g } from '@/ui/kit/pages/page-styles';
+import { provideCallOverlay } from '@/ui/kit/windows/sequenced-modal';
+import { colors } from '@/ui/theme/themed-styles';
+import { callOverlay } from '../calls/call-overlay';
+import { EntryGate } from '../entry-lock/entry-gate';
+import { LockableWindow } from '../entry-lock/lockable-window';
+import { MessengerRuntime } from '../messenger/messenger-runtime';
+import { Content } from '../router/screen-router';
+import { AccountSession } from './account-session';
+import { provideServices } from './services';
+import { SingleTabGate } from './single-tab-gate';
+import { Waiting } from './waiting';
+
+// A browser has not done it before.
+provideServices();
+provideCallOverlay(callOverlay);
+
+export { clearRecoveryExports as tidyUp };
+
+/** Everything that stands between the window and the screens, from the outside in. */
+export function WholeApp({ isLanguageReady }: { isLanguageReady: boolean }) {
+  return (
+    <LockableWindow>
+      <SingleTabGate>
+        <AccountSession>
+          <MessengerRuntime>
+            {isLanguageReady ? (
+              <EntryGate>
+                <Content />
+              </EntryGate>
+            ) : (
+              <Waiting>
+                <ActivityIndicator style={g.flex} color={colors.blue} />
+              </Waiting>
+            )}
+          </MessengerRuntime>
+        </AccountSession>
+      </SingleTabGate>
+    </LockableWindow>
+  );
+}

@@ -1,0 +1,11 @@
+/** Where the profile store keeps its records: the journal in the key-value store, the others among the device's secrets. */
+export const nativeSessionKeys = {
+  session: 'roda.native-session.v1',
+  pending: 'roda.native-session-pending.v1',
+  journal: 'roda.native-profile-import.v1',
+  registration: 'roda.native-registration.v1',
+  legacy: 'roda.identity.v1',
+} as const;
+
+/** The profile's name and settings, in the key-value store. */
+export const SETTINGS_KEY = 'roda.preferences.v1';
