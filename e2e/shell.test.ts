@@ -5,24 +5,29 @@ import { register } from './entry-steps';
 
 const start = (page: Page) => page.getByRole('button', { name: 'Создать аккаунт' });
 
-browserTest('the app runs in one tab, and another one can take it over', async ({ open }) => {
-  const first = await open('Anna');
-  await start(first).waitFor();
-  expect(await first.title()).toBe('Rivu');
-  const second = await first.context().newPage();
-  await second.goto('/');
-  await second.getByText('Rivu открыт в другой вкладке').waitFor();
-  expect(await start(second).count()).toBe(0);
-  await start(first).click();
-  await first.evaluate('memory = 1');
-  await second.getByRole('button', { name: 'Продолжить здесь' }).click();
-  await start(second).waitFor();
-  await first.getByText('Rivu открыт в другой вкладке').waitFor();
-  // What the old page knew is out of date: it must not go on with that.
-  await expect.poll(() => first.evaluate('typeof memory').catch(() => 'loading')).toBe('undefined');
-  await second.close();
-  await start(first).waitFor();
-});
+for (const [moment, hasBegun] of [
+  ['from the first menu', false],
+  ['from a form', true],
+] as const) {
+  browserTest(`the app runs in one tab, and another one can take it over ${moment}`, async ({ open }) => {
+    const first = await open('Anna');
+    await start(first).waitFor();
+    expect(await first.title()).toBe('Rivu');
+    const second = await first.context().newPage();
+    await second.goto('/');
+    await second.getByText('Rivu открыт в другой вкладке').waitFor();
+    expect(await start(second).count()).toBe(0);
+    if (hasBegun) await start(first).click();
+    await first.evaluate('memory = 1');
+    await second.getByRole('button', { name: 'Продолжить здесь' }).click();
+    await start(second).waitFor();
+    await first.getByText('Rivu открыт в другой вкладке').waitFor();
+    // What the old page knew is out of date: it must not go on with that.
+    await expect.poll(() => first.evaluate('typeof memory').catch(() => 'loading')).toBe('undefined');
+    await second.close();
+    await start(first).waitFor();
+  });
+}
 
 browserTest(
   'somebody new whose connection breaks after the start menu is told, and goes on where they wanted to',
@@ -31,6 +36,9 @@ browserTest(
     const rest = '**/whole-app-*.js';
     await page.route(rest, route => route.abort());
     await page.reload();
+    await start(page).click();
+    await page.getByRole('alert').getByText('Не удалось загрузить эту страницу.').waitFor();
+    await page.goBack();
     await start(page).click();
     await page.getByRole('alert').getByText('Не удалось загрузить эту страницу.').waitFor();
     await page.unroute(rest);
@@ -68,6 +76,13 @@ browserTest(
     expect(await login.inputValue()).toBe('anna');
     await page.getByRole('button', { name: 'Назад' }).click();
     await page.getByText('Начнём общаться').waitFor();
+    await page.goBack();
+    await page.waitForURL('about:blank');
+    await page.goForward();
+    await start(page).click();
+    await login.waitFor();
+    await page.reload();
+    await start(page).waitFor();
     await page.goBack();
     await page.waitForURL('about:blank');
   },

@@ -1,7 +1,9 @@
+import { reloadAppAsync } from 'expo';
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import { ActivityIndicator } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { singleTab } from '@/platform/single-tab';
 import { beginWith, type FirstStep } from '@/screens/account/entry/first-step';
 import { AccountStartMenu } from '@/screens/account/entry/start-menu';
 import { HomeLogo } from '@/screens/account/look/home-logo';
@@ -30,19 +32,33 @@ async function loadWholeApp() {
 export function Entrance({ isLanguageReady }: { isLanguageReady: boolean }) {
   const [place, setPlace] = useState<'unknown' | 'menu' | 'app' | 'unreachable'>('unknown');
   const enter = useCallback(() => {
+    // Whoever has gone back to the menu meanwhile stays there.
+    const leadTo = (next: 'app' | 'unreachable') => setPlace(place => (place === 'menu' ? place : next));
     setPlace('unknown');
     loadWholeApp().then(
-      () => setPlace('app'),
-      () => setPlace('unreachable'),
+      () => leadTo('app'),
+      () => leadTo('unreachable'),
     );
   }, []);
+  const begin = (step: FirstStep) => {
+    beginWith(step, () => setPlace(place => (place === 'app' ? place : 'menu')));
+    enter();
+  };
   useLayoutEffect(() => {
     // Whatever is wrong with the device, the whole app tells it.
     isSomebodyNew().then(isNew => (isNew ? setPlace('menu') : enter()), enter);
   }, [enter]);
+  const isInApp = place === 'app';
+  useEffect(() => {
+    if (isInApp) return;
+    return singleTab.watch(change => {
+      // The new page tells where the profile is open, as the whole app does.
+      if (change === 'lost') void reloadAppAsync('The profile was opened in another tab');
+    });
+  }, [isInApp]);
 
-  if (place === 'app' && loaded) return <loaded.WholeApp isLanguageReady={isLanguageReady} />;
-  if (place === 'menu' && isLanguageReady) return <FirstMenu enter={enter} />;
+  if (isInApp && loaded) return <loaded.WholeApp isLanguageReady={isLanguageReady} />;
+  if (place === 'menu' && isLanguageReady) return <FirstMenu begin={begin} />;
   if (place === 'unreachable') return <UnreachablePage retry={enter} />;
   return (
     <Waiting>
@@ -52,17 +68,13 @@ export function Entrance({ isLanguageReady }: { isLanguageReady: boolean }) {
 }
 
 /** The whole app's own start menu, before the app is there. */
-function FirstMenu({ enter }: { enter: () => void }) {
+function FirstMenu({ begin }: { begin: (step: FirstStep) => void }) {
   useEffect(() => {
     const load = async () => (await loadWholeApp()).tidyUp();
     // What fails now is tried again when somebody presses a button.
     const timer = setTimeout(() => void load().catch(() => {}), AFTER_PAINT_MS);
     return () => clearTimeout(timer);
   }, []);
-  const begin = (step: FirstStep) => {
-    beginWith(step);
-    enter();
-  };
   return (
     <Page screen="account-entry">
       <HomeLogo onPress={() => {}} />
