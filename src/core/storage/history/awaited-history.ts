@@ -21,15 +21,22 @@ export function mergeAwaitedHistory<Message extends Progress>(
   awaited: readonly Message[],
   merge: (earlier: readonly (readonly Message[])[], latest: readonly Message[]) => readonly Message[],
 ): readonly Message[] {
-  const name = (message: Message) => `${message.from}:${message.id}`;
-  const known = new Map(stored.map(message => [name(message), message]));
   const merged = merge([stored], awaited);
-  const result = merged.map(message => {
+  // Both mostly begin and end with the very same messages. Naming them all would cost far more than the merge.
+  const added = merged.length - stored.length;
+  let start = 0;
+  while (start < merged.length && merged[start] === stored[start]) start++;
+  let end = merged.length;
+  while (end > start && end - added > start && merged[end - 1] === stored[end - 1 - added]) end--;
+  const name = ({ from, id }: Message) => `${from}:${id}`;
+  const known = new Map(stored.slice(start, end - added).map(message => [name(message), message]));
+  const result = merged.slice(start, end).map(message => {
     const before = known.get(name(message));
     return before ? withProgress(message, before) : message;
   });
   // The same list tells the next merge that it has seen it before.
-  return result.every((message, index) => message === merged[index]) ? merged : result;
+  if (result.every((message, index) => message === merged[start + index])) return merged;
+  return [...merged.slice(0, start), ...result, ...merged.slice(end)];
 }
 
 function withProgress<Message extends Progress>(message: Message, before: Message): Message {
