@@ -8,10 +8,16 @@ export const BARE_PAGE = { path: '/health' };
 
 /** Puts what `exports` names into the page as the global `name`, with the modules that a browser has. */
 export async function loadModules(page: Page, name: string, exports: string): Promise<void> {
+  await page.evaluate(await bundleModules(name, exports));
+}
+
+/** The script that does so. A page that runs it by itself, as an init script, counts as not touched yet. */
+export async function bundleModules(name: string, exports: string): Promise<string> {
   const bundle = await build({
     stdin: { contents: exports, resolveDir: PROJECT },
     tsconfig: join(PROJECT, 'tsconfig.json'),
-    resolveExtensions: ['.web.ts', '.ts', '.js'],
+    resolveExtensions: ['.web.tsx', '.web.ts', '.tsx', '.ts', '.js'],
+    alias: { 'react-native': 'react-native-web' },
     // Its file is part of the built app: here the page does that work itself.
     define: { Worker: 'undefined', 'import.meta.url': '""' },
     bundle: true,
@@ -19,5 +25,5 @@ export async function loadModules(page: Page, name: string, exports: string): Pr
     format: 'iife',
     globalName: name,
   });
-  await page.evaluate(`${bundle.outputFiles[0]!.text}; globalThis.${name} = ${name};`);
+  return `${bundle.outputFiles[0]!.text}; globalThis.${name} = ${name};`;
 }

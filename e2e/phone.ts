@@ -3,10 +3,19 @@ import { findChromium } from '../scripts/chromium';
 
 export type Phone = { width?: number; height?: number; language?: string };
 
-export function launchBrowser(): Promise<Browser> {
+export function launchBrowser(settings: string[] = []): Promise<Browser> {
   return chromium.launch({
     executablePath: findChromium(),
-    args: ['--disable-quic', '--disable-background-networking', '--disable-component-update', '--disable-sync'],
+    args: [
+      '--disable-quic',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      // A microphone that beeps and a camera that draws, for pages that may use them; calls within this machine.
+      '--use-fake-device-for-media-stream',
+      '--allow-loopback-in-peer-connection',
+      ...settings,
+    ],
   });
 }
 

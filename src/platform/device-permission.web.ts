@@ -1,8 +1,9 @@
 import type { CapturePermission } from './device-permission';
 
 export async function hasPermission(kind: CapturePermission): Promise<boolean> {
-  const { state } = await navigator.permissions.query({ name: kind as PermissionName });
-  return state === 'granted';
+  // Not every browser knows this question. Opening the device answers it, too.
+  const status = await navigator.permissions?.query({ name: kind as PermissionName }).catch(() => undefined);
+  return status?.state === 'granted';
 }
 
 /** A browser asks only when it opens the device, so it is opened for a moment. */

@@ -4,9 +4,11 @@ import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { randomBytes } from '@/platform/random';
 import type { AndroidRuntime } from '../android-runtime';
+import { createCallService } from './call-service';
 import { createPhoneSounds } from './phone-sounds';
 
 const listeners = new Map<string, ReturnType<typeof createListeners<[never]>>>();
+const sounds = createPhoneSounds(() => listeners.get('changed')?.notify(undefined as never));
 let running = false;
 
 /**
@@ -41,12 +43,8 @@ export const androidRuntimeStandIn: AndroidRuntime = {
   clearMessage: async () => {},
   consumeAction: async () => null,
 
-  outgoingCall: async () => {},
-  reportIncomingCall: async () => {},
-  connectedCall: async () => {},
-  finishCall: async () => {},
-
-  ...createPhoneSounds(() => listeners.get('changed')?.notify(undefined as never)),
+  ...createCallService(sounds.playAlert),
+  ...sounds,
   beginRecordingAudio: async () => {},
   endRecordingAudio: async () => {},
 

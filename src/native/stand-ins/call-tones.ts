@@ -25,6 +25,13 @@ const tones: Readonly<Record<string, CallTone>> = {
     ],
     silence: 1500,
   },
+  connected: {
+    notes: [
+      [587.33, 0, 0.09],
+      [880, 0.11, 0.14],
+    ],
+    silence: 0,
+  },
   busy: lineBusy,
 };
 

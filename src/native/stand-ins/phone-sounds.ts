@@ -1,4 +1,5 @@
 import { type AudioPlayer, createAudioPlayer } from '@/platform/audio-player';
+import { incomingSound } from '@/platform/incoming-sound';
 import { stopVibration, vibrate } from '@/platform/vibration';
 import type { AndroidRuntime } from '../android-runtime';
 import { callTone } from './call-tones';
@@ -8,6 +9,8 @@ const VIBRATION = 600;
 const VIBRATION_PERIOD = 2000;
 /** As if held to the ear. */
 const RECEIVER_VOLUME = 0.35;
+/** Nobody can hold a computer to the ear: a voice must be understood from where people sit. */
+const RECEIVER_VOICE_VOLUME = 0.6;
 
 type PhoneSounds = Pick<
   AndroidRuntime,
@@ -24,7 +27,7 @@ type PhoneSounds = Pick<
 
 /**
  * Rings and plays alerts through the ordinary audio player, for a device that has one loudspeaker: the "receiver" is the
- * same one, turned down. `changed` is told of each other output.
+ * same one, turned down. `changed` is told of each other output, and when the device refuses to play a call.
  */
 export function createPhoneSounds(changed: () => void): PhoneSounds {
   const devices = [
@@ -37,11 +40,20 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
   let vibration: ReturnType<typeof setInterval> | undefined;
   let alert: AudioPlayer | undefined;
 
-  const outputs = () => ({ supported: true, picker: false, selected, devices });
+  incomingSound.watch(changed);
+
+  const outputs = () => ({
+    supported: true,
+    picker: false,
+    selected,
+    devices,
+    ...(incomingSound.isRefused && { notice: 'Коснитесь экрана, чтобы слышать собеседника.' }),
+  });
 
   function choose(id: string) {
     if (id === selected) return;
     selected = id;
+    incomingSound.setVolume(id === 'receiver' ? RECEIVER_VOICE_VOLUME : 1);
     setRingVolume();
     changed();
   }
@@ -86,6 +98,7 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
   return {
     async beginAudio(preferred) {
       if (sessions++ === 0) choose(preferred);
+      incomingSound.retry();
     },
     async endAudio() {
       if (sessions > 0 && --sessions === 0) choose('');

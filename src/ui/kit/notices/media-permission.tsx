@@ -2,19 +2,16 @@ import { memo, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { appState } from '@/platform/app-state';
-import { askPermission, hasPermission } from '@/platform/device-permission';
 import { openAppSettings } from '@/platform/open-link';
+import { requestPermission } from '@/platform/request-permission';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { SectionText } from '../text/section-text';
 import { androidDefaultTextStyle, uiSize } from '../text/ui-scale';
 
 /** Asks for the camera, or with any other `kind` for the microphone. Out of sight the app asks nothing, and has no access. */
-export async function requestMediaPermission(kind: string): Promise<boolean> {
-  const device = kind === 'camera' ? 'camera' : 'microphone';
-  if (await hasPermission(device)) return true;
-  return appState.current === 'active' && askPermission(device);
+export function requestMediaPermission(kind: string): Promise<boolean> {
+  return requestPermission(kind === 'camera' ? 'camera' : 'microphone');
 }
 
 // untranslated: parts of words; a notice in another language is compared by its Russian source

@@ -1,0 +1,70 @@
+import { androidAudio } from '@/native/android-audio';
+import type { AudioRoute } from '@/native/android-runtime';
+import type { CapturePermission } from '@/platform/device-permission';
+import { type CameraFacing, openCamera, openMicrophone, type TrackStream } from '@/platform/media-stream';
+import { requestPermission } from '@/platform/request-permission';
+import { callVideoCaptureProfile } from '../session/sdp-profile';
+import { appVisible } from './call-environment';
+import { beginCallPermission } from './call-permission';
+import { nativeCaptureLease } from './capture-lease';
+
+const REFUSED = {
+  microphone: 'Разрешите доступ к микрофону в настройках устройства.',
+  camera: 'Разрешите доступ к камере в настройках устройства.',
+};
+const MISSING = {
+  microphone: 'Микрофон не предоставил звук.',
+  camera: 'Камера не предоставила изображение.',
+};
+
+/**
+ * The microphone, with the call's audio begun on `route`: it ends when the last track has. `isCancelled` is asked
+ * after each wait; a call that is over by then fails.
+ */
+export async function getMicrophone(
+  route: AudioRoute = 'receiver',
+  isCancelled: () => boolean = () => false,
+): Promise<TrackStream> {
+  const stopWhenCancelled = () => {
+    if (isCancelled()) throw new Error('Вызов отменён.');
+  };
+  await capturePermission('microphone');
+  stopWhenCancelled();
+  const audio = androidAudio();
+  await audio.beginAudio(route);
+  const endAudio = () => void audio.endAudio().catch(() => {});
+  try {
+    stopWhenCancelled();
+    return nativeCaptureLease(await fromDevice('microphone', openMicrophone), endAudio);
+  } catch (error) {
+    endAudio();
+    throw error;
+  }
+}
+
+/** `ceiling`: how many bits a second the picture may take, which decides its size. */
+export async function getCamera(facing: CameraFacing = 'user', ceiling?: number): Promise<TrackStream> {
+  await capturePermission('camera');
+  const picture = { facingMode: facing, ...callVideoCaptureProfile(ceiling) };
+  return nativeCaptureLease(await fromDevice('camera', () => openCamera(picture)), () => {});
+}
+
+async function capturePermission(device: CapturePermission): Promise<void> {
+  const finish = beginCallPermission(appVisible());
+  try {
+    if (!(await fromDevice(device, () => requestPermission(device)))) throw new Error(REFUSED[device]);
+  } finally {
+    finish(appVisible());
+  }
+}
+
+/** What the system says of a device that is missing, busy or not allowed is nothing for people to read. */
+async function fromDevice<Result>(device: CapturePermission, use: () => Promise<Result>): Promise<Result> {
+  try {
+    return await use();
+  } catch (cause) {
+    const name = (cause as { name?: unknown } | null)?.name;
+    const isRefused = name === 'NotAllowedError' || name === 'SecurityError';
+    throw new Error((isRefused ? REFUSED : MISSING)[device], { cause });
+  }
+}
