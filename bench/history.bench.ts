@@ -1,82 +1,63 @@
-import { makeIdentity } from '@/core/crypto/identity';
-import { writeLocalHistory } from '@/core/storage/history/history-envelope';
-import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
-import { keyValueStore } from '@/platform/key-value-store.memory';
-import { randomBytes } from '@/platform/random';
-import { compare } from './compare';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
+import { loadModules } from '../e2e/page-modules';
+import { findChromium } from '../scripts/chromium';
+import { outcomes } from './compare';
 
-const identity = makeIdentity(randomBytes);
-const ADDED = 64;
+// In a real browser, on its disk. The rival of a text that joins a chat is the same text written as a row of its own: no
+// storage can do less. A very long chat has another one, for its manifest names every page: at 100,000 messages it is a row
+// of 105,000 characters by itself.
 
-function message(index: number) {
-  return {
-    id: index.toString(16).padStart(32, '0'),
-    from: index % 2 ? 'me' : 'peer',
-    text: `Сообщение ${index}: увидимся завтра у входа?`,
-    status: 'delivered',
-    time: 1_760_000_000_000 + index,
-    // Every tenth brings a file with its key.
-    ...(index % 10 ? {} : { secureMedia: { id: index, key: 'a'.repeat(64) } }),
+declare const app: typeof import('./history-in-page');
+
+const median = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1]!;
+const milliseconds = (value: number) => `${value.toFixed(value < 10 ? 1 : 0)} ms`;
+
+const LENGTHS = [100, 10_000, 100_000];
+
+const profile = mkdtempSync(join(tmpdir(), 'history-bench-'));
+const browser = await chromium.launchPersistentContext(profile, { executablePath: findChromium() });
+try {
+  await browser.route('**/*', route => route.fulfill({ contentType: 'text/html', body: '<!doctype html>' }));
+  const page = await browser.newPage();
+  const start = async () => {
+    await page.goto('http://localhost/');
+    await loadModules(page, 'app', `export * from './bench/history-in-page';`);
   };
-}
-
-let read = 0;
-let written = 0;
-let keys = 0;
-const { getItem, multiGet } = keyValueStore;
-keyValueStore.getItem = async key => {
-  const text = await getItem(key);
-  read += text?.length ?? 0;
-  return text;
-};
-keyValueStore.multiGet = async wanted => {
-  const found = await multiGet(wanted);
-  for (const [, text] of found) read += text?.length ?? 0;
-  return found;
-};
-keyValueStore.beforeWrite = (_key, value) => {
-  if (value === null) return;
-  keys++;
-  written += value.length;
-};
-
-const table: Record<string, Record<string, number>> = {};
-for (const length of [1000, 100_000]) {
-  const key = `roda.history.v1:${identity.publicKey}:${makeIdentity(randomBytes).publicKey}:vps-relay`;
-  const history = Array.from({ length }, (_, index) => message(index));
-  const write = () => writeLocalHistory(key, history, identity, randomBytes);
-  const add = async (index: number) => {
-    history.push(message(index));
-    const text = write();
-    await socialLetterStorage.change(key, () => text);
-  };
-  await socialLetterStorage.change(key, write);
-  await add(1);
-
-  const count = async (index: number) => {
-    read = written = keys = 0;
-    for (let added = 0; added < ADDED; added++) await add(index);
-    const manifest = keyValueStore.entries.get(key)!.length;
-    return {
-      'keys written': keys / ADDED,
-      'characters written': Math.round(written / ADDED),
-      'of these in the manifest': manifest,
-      'characters read': Math.round(read / ADDED),
+  await start();
+  const table: Record<string, Record<string, string | number>> = {};
+  const written: number[] = [];
+  for (const length of LENGTHS) {
+    const chat = await page.evaluate(count => app.storeChat(count), length);
+    const warmUp = await page.evaluate(() => app.storeChat(100));
+    await start();
+    await page.evaluate(small => app.addMessages(small), warmUp);
+    const times = await page.evaluate(stored => app.addMessages(stored), chat);
+    written.push(times.written);
+    table[`after ${length}`] = {
+      'bare row': milliseconds(median(times.row)),
+      'and one like the manifest': milliseconds(median(times.rows)),
+      'one text': milliseconds(median(times.text)),
+      'one file': milliseconds(median(times.file)),
+      'first text after a start': milliseconds(times.first),
+      'characters written beside the manifest': times.written,
     };
-  };
-  table[`one text after ${length}`] = await count(1);
-  table[`one file after ${length}`] = await count(10);
-
-  if (length < 100_000) continue;
-  // What the storage adds to the work of putting the history into words.
-  await compare('one text after 100000', { wanted: 1 / 2, baseline: write, candidate: () => add(1) });
+    const [rival, against] = length < 100_000 ? [times.row, 'a bare row'] : [times.rows, 'a row and its manifest'];
+    outcomes.push({
+      name: `one text after ${length}, against ${against}`,
+      wanted: length < 100_000 ? 1 / 4 : 1 / 3,
+      ratio: median(rival.map((row, round) => row / times.text[round]!)),
+      baseline: median(rival),
+      candidate: median(times.text),
+    });
+  }
+  console.table(table);
+  const [short, , long] = written;
+  if (long! > 1.2 * short!)
+    throw new Error(`One text writes ${long} characters to a long chat, ${short} to a short one.`);
+} finally {
+  await browser.close();
+  rmSync(profile, { recursive: true, force: true });
 }
-console.table(table);
-
-// The manifest names every page, so it grows with the chat. Nothing else may.
-const [short, long] = [1000, 100_000].map(length => {
-  const counts = table[`one text after ${length}`]!;
-  return counts['characters written']! - counts['of these in the manifest']!;
-});
-if (long! > 1.2 * short!)
-  throw new Error(`One text writes ${long} characters to a long chat, ${short} to a short one.`);

@@ -14,6 +14,7 @@ const MODULES = `
   export { saveAttachment } from '@/core/storage/media/attachment-store';
   export { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
   export { loadLocalChatMessages, localChatMedia, personalHistoryKeys } from '@/model/messages/local/chat-loaders';
+  export { ChatHistory } from '@/model/messages/local/chat-history';
   export { clearLocalChat } from '@/model/messages/local/clear-chat';
   export { files } from '@/platform/files';`;
 
@@ -25,6 +26,7 @@ declare const content: typeof import('@/core/crypto/codecs') &
   typeof import('@/core/storage/media/attachment-store') &
   typeof import('@/core/storage/media/prepared-media') &
   typeof import('@/model/messages/local/chat-loaders') &
+  typeof import('@/model/messages/local/chat-history') &
   typeof import('@/model/messages/local/clear-chat') &
   typeof import('@/platform/files');
 
@@ -99,4 +101,38 @@ browserTest('a large photo is shown after every new start, until its chat is cle
     return [await content.loadLocalChatMessages(peer), await content.files.list(chat!.uri)];
   }, peer);
   expect(left).toEqual([[], []]);
+});
+
+/** Stores so many files in one go and a text after them, and gives the whole chat. */
+const addToChat = async ([peer, from, count]: [peer: string, from: number, count: number]): Promise<ChatMessage[]> => {
+  const identity = await content.getIdentity();
+  const history = new content.ChatHistory(content.personalHistoryKeys(identity.publicKey, peer)[2], identity);
+  const messageOf = (number: number): ChatMessage => ({
+    id: number.toString(16).padStart(32, '0'),
+    from: 'me',
+    text: 'Привет',
+    status: 'sent',
+    time: number,
+  });
+  const [digest, room, senderDevice] = ['d'.repeat(64), 'e'.repeat(64), 'f'.repeat(32)];
+  const files = Array.from({ length: count }, (_, at): ChatMessage => {
+    const { id, ...message } = messageOf(from + at);
+    const attachment: Attachment = { name: 'a', mime: 'text/plain', bytes: 1, parts: 1, digest, kind: 'file' };
+    const secureMedia = { v: 3, id, room, senderDevice, bytes: 1, parts: 1, digest, key: 'a'.repeat(64) } as const;
+    return { ...message, id, text: '', attachment, secureMedia, secureRoom: room, secureSender: senderDevice };
+  });
+  await history.commit(files);
+  return [...(await history.commit([messageOf(from + count)]))];
+};
+
+browserTest('a chat with many files goes on where it was after a new start', async ({ open }) => {
+  const anna = await open('Anna', BARE_PAGE);
+  await start(anna);
+  const before = await anna.evaluate(addToChat, [peer, 1, 200] as [string, number, number]);
+  await anna.reload();
+  await start(anna);
+  const after = await anna.evaluate(addToChat, [peer, 202, 1] as [string, number, number]);
+  expect(after.slice(0, 201)).toEqual(before);
+  expect(after).toHaveLength(203);
+  expect(await anna.evaluate(async peer => await content.loadLocalChatMessages(peer), peer)).toEqual(after);
 });

@@ -67,6 +67,37 @@ browserTest('what the device keeps is the same after a new start', async ({ open
   });
 });
 
+browserTest('a change that rests on another text is refused whole', async ({ open }) => {
+  const anna = await open('Anna', BARE_PAGE);
+  await loadDevice(anna);
+  const seen = await anna.evaluate(async () => {
+    const { keyValueStore: store } = device;
+    const told: string[] = [];
+    store.watch(keys => told.push(...keys));
+    const replace = (text: string, before: string | null) =>
+      store.write(
+        [
+          ['list', text],
+          ['page 1', text === '1' ? text : null],
+        ],
+        ['list', before],
+      );
+    const results = [await replace('1', null), await replace('2', null), await replace('2', '0')];
+    const kept = await store.multiGet(['list', 'page 1']);
+    return { results, kept, last: await replace('3', '1'), keys: await store.getKeys('page'), told: told.length };
+  });
+  expect(seen).toEqual({
+    results: [true, false, false],
+    kept: [
+      ['list', '1'],
+      ['page 1', '1'],
+    ],
+    last: true,
+    keys: [],
+    told: 8,
+  });
+});
+
 browserTest('a profile runs in one tab at a time', async ({ open }) => {
   const first = await open('Anna', BARE_PAGE);
   const second = await first.context().newPage();

@@ -22,6 +22,7 @@ test('a phone keeps many texts at once, and a full one says so and loses none', 
   ]);
   await keyValueStore.multiRemove(pairs.map(([key]) => key));
   expect(await keyValueStore.getAllKeys()).toEqual(['other']);
+  expect([await keyValueStore.getKeys('oth'), await keyValueStore.getKeys('p')]).toEqual([['other'], []]);
 
   phone.pragma(`max_page_count = ${phone.pragma('page_count', { simple: true })}`);
   const change = keyValueStore.multiSet([
@@ -30,4 +31,21 @@ test('a phone keeps many texts at once, and a full one says so and loses none', 
   ]);
   await expect(change).rejects.toThrow('database or disk is full');
   expect(await keyValueStore.getItem('other')).toBe('old');
+
+  // All or nothing, and only while the condition holds.
+  const replace = (text: string) =>
+    keyValueStore.write(
+      [
+        ['other', null],
+        ['new', text],
+      ],
+      ['other', 'old'],
+    );
+  await expect(replace('x'.repeat(1_000_000))).rejects.toThrow('database or disk is full');
+  expect(await keyValueStore.getAllKeys()).toEqual(['other']);
+  expect([await replace('1'), await replace('2')]).toEqual([true, false]);
+  expect(await keyValueStore.multiGet(['other', 'new'])).toEqual([
+    ['other', null],
+    ['new', '1'],
+  ]);
 });

@@ -1,17 +1,29 @@
+import type { SQLiteDatabase } from 'expo-sqlite';
 import { databaseFile } from './database-file';
+import { allWrites } from './key-value-writes';
 
-/**
- * Texts by key, of any length. Writes of several keys are one batch, yet not atomic: after a crash some of them may be there.
- * `multiGet` answers in the order asked, null for a missing key.
- */
+/** A null text removes the key. */
+export type KeyValueChange = readonly [key: string, text: string | null];
+
+/** Texts by key, of any length. `multiGet` answers in the order asked, null for a missing key. */
 export type KeyValueStore = {
   getItem(key: string): Promise<string | null>;
+  multiGet(keys: readonly string[]): Promise<[string, string | null][]>;
+  getAllKeys(): Promise<string[]>;
+  /** The keys that begin with `prefix`. It costs nothing that the store has many others. */
+  getKeys(prefix: string): Promise<string[]>;
   setItem(key: string, value: string): Promise<void>;
   removeItem(key: string): Promise<void>;
-  multiGet(keys: readonly string[]): Promise<[string, string | null][]>;
   multiSet(pairs: readonly (readonly [string, string])[]): Promise<void>;
   multiRemove(keys: readonly string[]): Promise<void>;
-  getAllKeys(): Promise<string[]>;
+  /**
+   * All changes at once: after a crash all of them are there or none. Name each key once, and what others refer to first:
+   * callers don't rest on the device alone, and neither do their tests. With a `condition`, false when that key has
+   * another text by now: then nothing was written.
+   */
+  write(changes: readonly KeyValueChange[], condition?: KeyValueChange): Promise<boolean>;
+  /** Calls `listener` with the keys of each change when that is over, failed or not. Gives back what ends it. */
+  watch(listener: (keys: readonly string[]) => void): () => void;
 };
 
 // The file and the table of `expo-sqlite/kv-store`. Its own writes of several keys take a connection each: they refuse
@@ -24,39 +36,73 @@ const step = databaseFile(
 /** A statement takes a limited number of values. */
 const KEYS_AT_ONCE = 500;
 
-async function inBatches<Item>(items: readonly Item[], work: (batch: Item[]) => Promise<void>): Promise<void> {
-  for (let at = 0; at < items.length; at += KEYS_AT_ONCE) await work(items.slice(at, at + KEYS_AT_ONCE));
+function inBatches<Item>(items: readonly Item[]): Item[][] {
+  const batches: Item[][] = [];
+  for (let at = 0; at < items.length; at += KEYS_AT_ONCE) batches.push(items.slice(at, at + KEYS_AT_ONCE));
+  return batches;
 }
 
+const rangeOf = (prefix: string) => [prefix, `${prefix}\u{10ffff}`];
 const marks = (mark: string, items: readonly unknown[]) => items.map(() => mark).join();
+
+async function readTexts(db: SQLiteDatabase, keys: readonly string[]): Promise<Map<string, string | null>> {
+  const found = new Map<string, string | null>();
+  for (const batch of inBatches(keys)) {
+    const query = `SELECT key, value FROM storage WHERE key IN (${marks('?', batch)})`;
+    for (const row of await db.getAllAsync<{ key: string; value: string | null }>(query, batch)) {
+      found.set(row.key, row.value);
+    }
+  }
+  return found;
+}
+
+async function write(changes: readonly KeyValueChange[], condition?: KeyValueChange): Promise<boolean> {
+  const texts = changes.filter(([, text]) => text !== null);
+  const gone = changes.filter(([, text]) => text === null).map(([key]) => key);
+  const statements = [
+    ...inBatches(texts).map(batch => ({
+      sql: `INSERT OR REPLACE INTO storage (key, value) VALUES ${marks('(?, ?)', batch)}`,
+      values: batch.flat(),
+    })),
+    ...inBatches(gone).map(batch => ({
+      sql: `DELETE FROM storage WHERE key IN (${marks('?', batch)})`,
+      values: batch,
+    })),
+  ];
+  return step(async db => {
+    if (condition) {
+      const [key, text] = condition;
+      if (((await readTexts(db, [key])).get(key) ?? null) !== text) return false;
+    }
+    if (statements.length === 1) {
+      await db.runAsync(statements[0]!.sql, statements[0]!.values);
+      return true;
+    }
+    await db.execAsync('BEGIN');
+    try {
+      for (const { sql, values } of statements) await db.runAsync(sql, values);
+      await db.execAsync('COMMIT');
+      return true;
+    } catch (failure) {
+      // A full disk has ended the transaction already.
+      await db.execAsync('ROLLBACK').catch(() => {});
+      throw failure;
+    }
+  });
+}
 
 export const keyValueStore: KeyValueStore = {
   getItem: async key => (await keyValueStore.multiGet([key]))[0]![1],
-  setItem: (key, value) => keyValueStore.multiSet([[key, value]]),
-  removeItem: key => keyValueStore.multiRemove([key]),
   multiGet: keys =>
     step(async db => {
-      const found = new Map<string, string | null>();
-      await inBatches(keys, async batch => {
-        const query = `SELECT key, value FROM storage WHERE key IN (${marks('?', batch)})`;
-        for (const row of await db.getAllAsync<{ key: string; value: string | null }>(query, batch)) {
-          found.set(row.key, row.value);
-        }
-      });
+      const found = await readTexts(db, keys);
       return keys.map(key => [key, found.get(key) ?? null]);
     }),
-  multiSet: pairs =>
-    step(db =>
-      inBatches(pairs, async batch => {
-        await db.runAsync(`INSERT OR REPLACE INTO storage (key, value) VALUES ${marks('(?, ?)', batch)}`, batch.flat());
-      }),
-    ),
-  multiRemove: keys =>
-    step(db =>
-      inBatches(keys, async batch => {
-        await db.runAsync(`DELETE FROM storage WHERE key IN (${marks('?', batch)})`, batch);
-      }),
-    ),
-  getAllKeys: () =>
-    step(async db => (await db.getAllAsync<{ key: string }>('SELECT key FROM storage')).map(({ key }) => key)),
+  getAllKeys: () => keyValueStore.getKeys(''),
+  getKeys: prefix =>
+    step(async db => {
+      const query = 'SELECT key FROM storage WHERE key >= ? AND key < ?';
+      return (await db.getAllAsync<{ key: string }>(query, rangeOf(prefix))).map(({ key }) => key);
+    }),
+  ...allWrites(write),
 };

@@ -1,9 +1,12 @@
-import { createStore, delMany, getMany, keys, setMany } from 'idb-keyval';
+import { createStore, getMany, keys, promisifyRequest } from 'idb-keyval';
 import { stored } from './full-disk';
 import type { KeyValueStore } from './key-value-store';
+import { allWrites } from './key-value-writes';
 
 // IndexedDB, since localStorage ends at 5 MB in all.
 const database = createStore('rivu-store', 'values');
+
+const rangeOf = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`);
 
 const read = async (wanted: readonly string[]) => {
   const values = wanted.length ? await getMany<unknown>([...wanted], database) : [];
@@ -12,18 +15,29 @@ const read = async (wanted: readonly string[]) => {
 
 export const keyValueStore: KeyValueStore = {
   getItem: async key => (await read([key]))[0] ?? null,
-  setItem: (key, value) => stored(setMany([[key, value]], database)),
-  removeItem: key => delMany([key], database),
   multiGet: async wanted => {
     const values = await read(wanted);
     return wanted.map((key, index) => [key, values[index] ?? null]);
   },
-  multiSet: async pairs => {
-    const entries = pairs.map(([key, value]): [string, string] => [key, value]);
-    if (entries.length) await stored(setMany(entries, database));
-  },
-  multiRemove: async gone => {
-    if (gone.length) await delMany([...gone], database);
-  },
   getAllKeys: () => keys<string>(database),
+  getKeys: prefix =>
+    database('readonly', async values => (await promisifyRequest(values.getAllKeys(rangeOf(prefix)))) as string[]),
+  ...allWrites((changes, condition) =>
+    stored(
+      database('readwrite', async values => {
+        // Asked for before the changes and held against the condition behind them: so it takes no time of its own.
+        const before = condition && promisifyRequest<unknown>(values.get(condition[0]));
+        for (const [key, text] of changes) {
+          if (text === null) values.delete(key);
+          else values.put(text, key);
+        }
+        if (condition && ((await before) ?? null) !== condition[1]) {
+          values.transaction.abort();
+          return false;
+        }
+        await promisifyRequest(values.transaction);
+        return true;
+      }),
+    ),
+  ),
 };

@@ -139,7 +139,7 @@ export async function loadHistoryDeletions(
 const opened = new WeakMap<Identity, { historyKey: string; marks: Map<string, { sealed: string; ref: HistoryRef }> }>();
 
 /** The message that the mark or command stored under `key` deletes. */
-function openDeletionMark(historyPath: string, key: string, sealed: string, identity: Identity): HistoryRef {
+export function openDeletionMark(historyPath: string, key: string, sealed: string, identity: Identity): HistoryRef {
   let known = opened.get(identity);
   if (known?.historyKey !== identity.historyKey) {
     known = { historyKey: identity.historyKey, marks: new Map() };

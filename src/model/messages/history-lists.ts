@@ -13,6 +13,8 @@ export type HistoryLists<Message> = {
     lists: readonly (readonly Message[])[],
     combine: (message: Message, kept: Message | undefined) => Message,
   ): readonly Message[];
+  /** The copy of a message that a list has. In the newest list that came out of a merge, whatever its length, at once. */
+  find(list: readonly Message[], message: Message): Message | undefined;
   /** Whether this list came out of a merge and is as it was. */
   remembers(list: readonly Message[]): boolean;
 };
@@ -67,6 +69,11 @@ export function createHistoryLists<Message extends { id: string }>(
       indexes.delete(first);
       indexes.set(result, index);
       return result;
+    },
+    find(list, message) {
+      const index = indexOf(list);
+      if (index) return index.get(message);
+      return list.find(other => other.id === message.id && side(other) === side(message));
     },
     remembers: list => indexOf(list) !== undefined,
   };

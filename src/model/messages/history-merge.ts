@@ -8,7 +8,13 @@ import { parseSecureMedia } from '@/core/formats/secure-media';
 import { createHistoryLists, sameRecord } from './history-lists';
 import { parsePendingLocation, parseSharedLocation } from './live-location';
 import { parseMessageOptions } from './message-options';
-import { type ChatMessage, MESSAGE_TEXT_LIMIT, type MessageOptions, SECURE_FAILURES } from './message-records';
+import {
+  type ChatMessage,
+  type HistoryRef,
+  MESSAGE_TEXT_LIMIT,
+  type MessageOptions,
+  SECURE_FAILURES,
+} from './message-records';
 import { parseReactions } from './reactions';
 import { parseMediaV2History } from './streaming-video-card';
 import { messageTombstone } from './tombstones';
@@ -43,6 +49,11 @@ export function mergeHistories(earlier: readonly unknown[], latest: unknown): re
     checked.add(next);
     return next;
   });
+}
+
+/** The copy of a message that a history has. In the newest history that came out of a merge it is found at once. */
+export function findMessage(history: readonly ChatMessage[], message: HistoryRef): ChatMessage | undefined {
+  return histories.find(history, message as ChatMessage);
 }
 
 function checkedLists(lists: readonly unknown[]): (readonly ChatMessage[])[] {

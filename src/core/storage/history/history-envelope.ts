@@ -1,9 +1,16 @@
 import { throwIfAborted } from '@/basics/abort';
 import { isExactRecord, isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
-import { decryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
+import { decryptLocal, encryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
 import type { RandomSource } from '@/platform/random';
-import { type HistoryKind, type MovedRow, protect, restore, UNREADABLE_HISTORY } from './key-material';
+import {
+  type HistoryKind,
+  type MovedRow,
+  mostPersonalRows,
+  protect,
+  restore,
+  UNREADABLE_HISTORY,
+} from './key-material';
 
 /** Kept in the marker of a profile whose histories all have the form of this file. */
 export const LOCAL_CONTENT_LAYOUT = 1;
@@ -46,6 +53,7 @@ export type DecryptHistory = (
 ) => Promise<unknown>;
 
 const ABORTED = 'Операция отменена.';
+const MOST_ROWS_AT_ONCE = 100;
 
 const PERSONAL_KEY = /^roda\.history\.v1:([0-9a-f]{64}):[0-9a-f]{64}:(?:vps-relay|p2p-vps|p2p-offline)$/;
 const GROUP_KEY = /^roda\.group-history\.v1:([0-9a-f]{64}):[0-9a-f]{32}:[0-9a-f]{32}$/;
@@ -127,6 +135,50 @@ export async function readLocalHistoryAsync(
   return opened(stored.envelope, record);
 }
 
+/**
+ * Puts their keys back into the messages of a personal history that was read without its envelope. Gives the rows of the
+ * side record: where each key stands.
+ */
+export async function openPersonalMessages(
+  key: string,
+  messages: unknown[],
+  secrets: string,
+  identity: Identity,
+  decrypt: DecryptHistory,
+  signal?: AbortSignal,
+): Promise<readonly MovedRow[]> {
+  const record = secrets ? await decrypt(secrets, identity, signal) : undefined;
+  throwIfAborted(signal, ABORTED);
+  const stored: LocalHistoryEnvelope = {
+    v: 1,
+    kind: 'rivu-local-history-plain',
+    owner: identity.publicKey,
+    storageKey: key,
+    value: messages,
+  };
+  opened(secrets ? { ...stored, secrets } : stored, record);
+  return record ? (record as LocalHistorySecrets).rows : [];
+}
+
+/** The sealed side record of a personal history of so many messages, for `rows` as the record has them. */
+export async function sealPersonalKeys(
+  key: string,
+  rows: MovedRow[],
+  messages: number,
+  identity: Identity,
+  random: RandomSource,
+  encrypt: EncryptHistory,
+  signal?: AbortSignal,
+): Promise<string> {
+  if (rows.length === 0) return '';
+  if (rows.length > mostPersonalRows(messages)) throw new Error(UNREADABLE_HISTORY);
+  const record = secretsRecord(key, rows, identity);
+  // To hand a small one over would take longer than to seal it.
+  return rows.length > MOST_ROWS_AT_ONCE
+    ? encrypt(record, identity, random, signal)
+    : encryptLocal(record, identity, random);
+}
+
 /** Turns the older form into the present one. A text in the present form is proved whole; other keys pass untouched. */
 export function migrateHistoryRecord(key: string, text: string, identity: Identity, random: RandomSource): string {
   if (!isLocalHistoryKey(key, identity.publicKey)) return text;
@@ -156,8 +208,11 @@ function separated(key: string, value: unknown, identity: Identity): { plain: st
     value: plain,
   };
   if (rows.length === 0) return { plain: JSON.stringify(whole) };
-  const record: LocalHistorySecrets = { v: 1, kind: 'rivu-local-history-secrets', owner, storageKey: key, rows };
-  return { plain: JSON.stringify(whole), secrets: JSON.stringify(record) };
+  return { plain: JSON.stringify(whole), secrets: JSON.stringify(secretsRecord(key, rows, identity)) };
+}
+
+function secretsRecord(key: string, rows: MovedRow[], { publicKey }: Identity): LocalHistorySecrets {
+  return { v: 1, kind: 'rivu-local-history-secrets', owner: publicKey, storageKey: key, rows };
 }
 
 function withSecrets(plain: string, sealed: string): string {

@@ -2,14 +2,12 @@ import { beforeEach, expect, test } from 'vitest';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import {
   createPageMemory,
-  type HistoryPageManifest,
-  historyPageStorageKey,
   personalHistoryDisk,
-  personalHistoryPageKey,
   planPersonalHistory,
   readPersonalHistoryValue,
   writePersonalHistoryValue,
 } from './history-pages';
+import { type HistoryPageManifest, historyPageStorageKey, personalHistoryPageKey } from './page-format';
 
 const owner = 'a'.repeat(64);
 const peer = 'b'.repeat(64);
@@ -81,11 +79,13 @@ test('a change writes its own pages only, whatever is known of the history befor
     };
     expect(await readPersonalHistoryValue(key, raw, memory)).toBe(current);
     const stored = new Set(keyValueStore.entries.keys());
-    await writePersonalHistoryValue(key, raw, next, current, memory);
+    await writePersonalHistoryValue(key, raw, next, memory);
 
-    const afresh = planPersonalHistory(key, next)!;
+    const afresh = (await planPersonalHistory(key, next))!;
     expect(keyValueStore.entries.get(key)).toBe(afresh.raw);
-    expect(planPersonalHistory(key, next, { manifest: JSON.parse(afresh.raw), value: next })).toEqual(afresh);
+    expect(await planPersonalHistory(key, next, { manifest: JSON.parse(afresh.raw), pages: afresh.pages })).toEqual(
+      afresh,
+    );
     const pageKeys = [...afresh.pages.keys()].map(id => historyPageStorageKey(key, id));
     expect(new Set(keyValueStore.entries.keys())).toEqual(new Set([key, ...pageKeys]));
     expect(written).toEqual([...pageKeys.filter(pageKey => !stored.has(pageKey)), key]);

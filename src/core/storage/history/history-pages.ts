@@ -1,40 +1,20 @@
-import { sha512 } from '@noble/hashes/sha2.js';
-import { isHex, isRecord } from '@/basics/record-checks';
-import { encodeUtf8, hex } from '@/core/crypto/codecs';
+import { isRecord } from '@/basics/record-checks';
 import { keyValueStore } from '@/platform/key-value-store';
-
-/**
- * Stands under the key of a personal history in place of its text. A page is named by its content: one that the
- * manifests before and after a change both list stays as it is.
- */
-export type HistoryPageManifest = {
-  kind: 'rivu-personal-history-pages';
-  v: 1;
-  /** Pages of messages. */
-  rows: string[];
-  /** Pages of the sealed side record. */
-  secrets: string[];
-};
+import {
+  type HistoryPageManifest,
+  historyPageIds,
+  historyPageStorageKey,
+  manifestText,
+  pagedHistoryOwner,
+  personalHistoryManifest,
+  splitMessages,
+  splitSecrets,
+} from './page-format';
 
 type Page = { id: string; text: string };
 
 const ENVELOPE_START = '{"v":1,"kind":"rivu-local-history-plain",';
-const MANIFEST_START = '{"kind":"rivu-personal-history-pages",';
-
-const MOST_MESSAGES = 64;
-const PAGE_SIZE = 120_000;
 const MOST_ATTEMPTS = 4;
-
-const HISTORY_KEY = /^roda\.history\.v1:([0-9a-f]{64}):[0-9a-f]{64}:vps-relay$/;
-const PAGE_KEY = /^roda\.history\.v1:[0-9a-f]{64}:[0-9a-f]{64}:vps-relay:history-page:[0-9a-f]{64}$/;
-
-export function historyPageStorageKey(historyKey: string, id: string): string {
-  return `${historyKey}:history-page:${id}`;
-}
-
-export function personalHistoryPageKey(key: string): boolean {
-  return PAGE_KEY.test(key);
-}
 
 /**
  * The pages of the history that was changed last. One chat at a time grows: with this its next change neither reads nor
@@ -46,54 +26,36 @@ export function createPageMemory(): PageMemory {
   return { pages: new Map() };
 }
 
-/** The manifest in a stored text; nothing when the text is the value itself. */
-export function personalHistoryManifest(key: string, text: string | null): HistoryPageManifest | undefined {
-  if (!text?.startsWith(MANIFEST_START)) return undefined;
-  const manifest: unknown = JSON.parse(text);
-  if (
-    !HISTORY_KEY.test(key) ||
-    !isRecord(manifest) ||
-    manifest.kind !== 'rivu-personal-history-pages' ||
-    manifest.v !== 1 ||
-    !isPageList(manifest.rows) ||
-    !isPageList(manifest.secrets)
-  ) {
-    throw new Error('Повреждены страницы личной истории.');
-  }
-  return manifest as HistoryPageManifest;
-}
-
 /**
  * How to store a history: the manifest's text and all its pages by id. Nothing when the text is stored as it is.
- * `previous` only saves work: what the stored manifest stands for, and its pages where they are at hand.
+ * `previous` only saves work: the stored manifest, and the texts of its pages.
  */
-export function planPersonalHistory(
+export async function planPersonalHistory(
   key: string,
   text: string,
-  previous?: { manifest: HistoryPageManifest; value: string; pages?: ReadonlyMap<string, string> },
-): { raw: string; pages: Map<string, string> } | undefined {
+  previous?: { manifest: HistoryPageManifest; pages: ReadonlyMap<string, string> },
+): Promise<{ raw: string; pages: Map<string, string> } | undefined> {
   if (!isPaged(key, text)) return undefined;
-  const stored = previous ? storedPages(key, previous) : { rows: [], secrets: [] };
+  const stored = previous ? storedPages(previous) : { rows: [], secrets: [] };
   const kept = countUnchanged(key, text, stored.rows);
   const split = splitPersonalHistory(key, text, stored.rows.slice(0, kept));
 
   const pages = new Map<string, string>();
-  const name = (texts: string[], known: Page[]) => {
+  for (const page of stored.rows.slice(0, kept)) pages.set(page.id, page.text);
+  const name = async (texts: string[], known: Page[]) => {
     const ids = new Map(known.map(page => [page.text, page.id]));
+    const unnamed = texts.filter(page => !ids.has(page));
+    for (const [place, id] of (await historyPageIds(unnamed)).entries()) ids.set(unnamed[place]!, id);
     return texts.map(page => {
-      const id = ids.get(page) ?? pageId(page);
+      const id = ids.get(page)!;
       pages.set(id, page);
       return id;
     });
   };
-  for (const page of stored.rows.slice(0, kept)) pages.set(page.id, page.text);
-  const manifest: HistoryPageManifest = {
-    kind: 'rivu-personal-history-pages',
-    v: 1,
-    rows: [...stored.rows.slice(0, kept).map(page => page.id), ...name(split.rows, stored.rows.slice(kept))],
-    secrets: name(split.secrets, stored.secrets),
-  };
-  return { raw: JSON.stringify(manifest), pages };
+  const rows = await name(split.rows, stored.rows.slice(kept));
+  const secrets = await name(split.secrets, stored.secrets);
+  const raw = manifestText([...stored.rows.slice(0, kept).map(page => page.id), ...rows], secrets);
+  return { raw, pages };
 }
 
 /** The text that was split into the pages of a manifest. */
@@ -127,11 +89,7 @@ export async function readPersonalHistoryValue(
     const pages = new Map([...known].filter(([id]) => ids.has(id)));
     const missing = [...ids].filter(id => !pages.has(id));
     if (missing.length > 0) {
-      const read = await keyValueStore.multiGet(missing.map(id => historyPageStorageKey(key, id)));
-      for (const [index, id] of missing.entries()) {
-        const page = read[index]![1];
-        if (page !== null) pages.set(id, page);
-      }
+      for (const [id, page] of await readPages(key, missing)) pages.set(id, page);
       // Only as long as the manifest stands are its pages sure to be there.
       const now = await keyValueStore.getItem(key);
       if (now !== stored) {
@@ -146,40 +104,86 @@ export async function readPersonalHistoryValue(
   throw new Error('Личная история изменилась. Повторите действие.');
 }
 
+/** The texts of these pages by id, without those that aren't there. */
+export async function readPages(key: string, ids: readonly string[]): Promise<Map<string, string>> {
+  const read = await keyValueStore.multiGet(ids.map(id => historyPageStorageKey(key, id)));
+  const pages = new Map<string, string>();
+  for (const [index, [, text]] of read.entries()) if (text !== null) pages.set(ids[index]!, text);
+  return pages;
+}
+
 /**
- * Stores `next` in place of `previousText`, the text now under the key, and gives the text that is there then. The order
- * of its writes keeps every manifest that a killed process leaves behind whole: pages first, then the manifest, and only
- * then the pages that nobody lists any more go. Calls for one key must follow each other.
+ * Stores `next` in place of `previousText`, the text now under the key, and gives the text that is there then. All pages
+ * that nobody lists go with it, those that a killed process left behind too. Calls for one key must follow each other.
  */
 export async function writePersonalHistoryValue(
   key: string,
   previousText: string | null,
   next: string | null,
-  previousValue?: string | null,
   memory?: PageMemory,
 ): Promise<string | null> {
-  if (next === null) {
-    if (memory?.key === key) memory.pages = new Map();
-    await removeHistory(key);
-    return null;
+  // What is removed as a whole may be damaged.
+  const manifest = next === null ? undefined : personalHistoryManifest(key, previousText);
+  if (!pagedHistoryOwner(key)) {
+    await keyValueStore.write([[key, next]]);
+    return next;
   }
-  const manifest = personalHistoryManifest(key, previousText);
   const pagesAtHand = memory?.key === key ? memory.pages : undefined;
-  const plan = planPersonalHistory(
-    key,
-    next,
-    manifest && typeof previousValue === 'string' ? { manifest, value: previousValue, pages: pagesAtHand } : undefined,
-  );
-  const oldIds = new Set(manifest && [...manifest.rows, ...manifest.secrets]);
-  if (plan) {
-    const added = [...plan.pages].filter(([id]) => !oldIds.has(id));
-    await storePages(key, previousText, plan.raw, added);
-    if (memory) Object.assign(memory, { key, pages: plan.pages });
-  } else {
-    await keyValueStore.setItem(key, next);
+  const plan =
+    next === null
+      ? undefined
+      : await planPersonalHistory(key, next, manifest && pagesAtHand && { manifest, pages: pagesAtHand });
+  const gone = new Set(await storedPageIds(key));
+  const added = new Map<string, string>();
+  for (const [id, text] of plan?.pages ?? []) if (!gone.delete(id)) added.set(id, text);
+  const raw = plan ? plan.raw : next;
+  await replaceHistoryText(key, previousText, raw, added, [...gone]);
+  if (memory && (plan || memory.key === key)) Object.assign(memory, { key, pages: plan?.pages ?? new Map() });
+  return raw;
+}
+
+/** Removes the pages that a killed process left behind. Call it in the turn of the key's chat. */
+export async function removeUnlistedPages(key: string): Promise<void> {
+  const manifest = personalHistoryManifest(key, await keyValueStore.getItem(key));
+  const listed = new Set(manifest && [...manifest.rows, ...manifest.secrets]);
+  const gone = (await storedPageIds(key)).filter(id => !listed.has(id));
+  await keyValueStore.multiRemove(gone.map(id => historyPageStorageKey(key, id)));
+}
+
+/** All pages of a history that are on the disk, whether its manifest lists them or not. */
+async function storedPageIds(key: string): Promise<string[]> {
+  const start = historyPageStorageKey(key, '');
+  return (await keyValueStore.getKeys(start)).map(pageKey => pageKey.slice(start.length));
+}
+
+/**
+ * Puts `next` in the place of a history's stored text, with the pages that come and go with it. Pages come first and go
+ * last, so that wherever it is cut, the stored manifest finds all of its own. With `isBinding`, false when another text
+ * than `previous` is stored by now: then nothing was written.
+ */
+export async function replaceHistoryText(
+  key: string,
+  previous: string | null,
+  next: string | null,
+  added: ReadonlyMap<string, string>,
+  gone: readonly string[],
+  isBinding = false,
+): Promise<boolean> {
+  const pages = [...added].map(([id, text]) => [historyPageStorageKey(key, id), text] as const);
+  const unlisted = gone.map(id => historyPageStorageKey(key, id));
+  try {
+    const changes = [...pages, [key, next] as const, ...unlisted.map(pageKey => [pageKey, null] as const)];
+    return await keyValueStore.write(changes, isBinding ? [key, previous] : undefined);
+  } catch (failure) {
+    // A write may land and still report a failure: what is there now decides.
+    const now = await keyValueStore.getItem(key).catch(() => undefined);
+    if (now === next) {
+      await keyValueStore.multiRemove(unlisted);
+      return true;
+    }
+    if (now === previous) await keyValueStore.multiRemove(pages.map(([pageKey]) => pageKey)).catch(() => {});
+    throw failure;
   }
-  await removeQuietly([...oldIds].filter(id => !plan?.pages.has(id)).map(id => historyPageStorageKey(key, id)));
-  return plan ? plan.raw : next;
 }
 
 /** The key-value store as those see it who know nothing of pages. */
@@ -195,69 +199,24 @@ export const personalHistoryDisk = {
   },
 };
 
-async function storePages(
-  key: string,
-  previousText: string | null,
-  raw: string,
-  added: [id: string, text: string][],
-): Promise<void> {
-  const pages = added.map(([id, text]) => [historyPageStorageKey(key, id), text] as const);
-  try {
-    if (pages.length > 0) await keyValueStore.multiSet(pages);
-    await keyValueStore.setItem(key, raw);
-  } catch (failure) {
-    // A write may land and still report a failure: what is there now decides.
-    const now = await keyValueStore.getItem(key).catch(() => undefined);
-    if (now === raw) return;
-    if (now === previousText) await removeQuietly(pages.map(([pageKey]) => pageKey));
-    throw failure;
-  }
-}
-
-/** Goes by the stored keys, not by the manifest: that may be damaged, and a killed write leaves pages that none lists. */
-async function removeHistory(key: string): Promise<void> {
-  await keyValueStore.removeItem(key);
-  if (!HISTORY_KEY.test(key)) return;
-  const keys = await keyValueStore.getAllKeys().catch(() => []);
-  const start = historyPageStorageKey(key, '');
-  await removeQuietly(keys.filter(stored => stored.startsWith(start)));
-}
-
-/** For pages that no manifest lists: they only take up space, and what was asked for is done without them. */
-async function removeQuietly(keys: string[]): Promise<void> {
-  if (keys.length > 0) await keyValueStore.multiRemove(keys).catch(() => {});
-}
-
-function isPageList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every(id => isHex(id, 64));
-}
-
 function isPaged(key: string, text: string): boolean {
-  return text.startsWith(ENVELOPE_START) && HISTORY_KEY.test(key);
+  return text.startsWith(ENVELOPE_START) && pagedHistoryOwner(key) !== undefined;
 }
 
 function textBeforeMessages(key: string): string {
-  return `${ENVELOPE_START}"owner":"${HISTORY_KEY.exec(key)![1]}","storageKey":"${key}","value":[`;
+  return `${ENVELOPE_START}"owner":"${pagedHistoryOwner(key)}","storageKey":"${key}","value":[`;
 }
 
-function pageId(text: string): string {
-  return hex(sha512(encodeUtf8(text)).subarray(0, 32));
-}
-
-function storedPages(
-  key: string,
-  previous: { manifest: HistoryPageManifest; value: string; pages?: ReadonlyMap<string, string> },
-): { rows: Page[]; secrets: Page[] } {
-  const { manifest, value, pages } = previous;
-  if (pages && [...manifest.rows, ...manifest.secrets].every(id => pages.has(id))) {
-    const find = (id: string) => ({ id, text: pages.get(id)! });
-    return { rows: manifest.rows.map(find), secrets: manifest.secrets.map(find) };
-  }
-  if (!isPaged(key, value)) return { rows: [], secrets: [] };
-  const split = splitPersonalHistory(key, value, []);
-  const pair = (ids: string[], texts: string[]) =>
-    ids.length === texts.length ? ids.map((id, index) => ({ id, text: texts[index]! })) : [];
-  return { rows: pair(manifest.rows, split.rows), secrets: pair(manifest.secrets, split.secrets) };
+function storedPages(previous: { manifest: HistoryPageManifest; pages: ReadonlyMap<string, string> }): {
+  rows: Page[];
+  secrets: Page[];
+} {
+  const { manifest, pages } = previous;
+  const find = (ids: string[]) => {
+    const found = ids.map(id => ({ id, text: pages.get(id) }));
+    return found.every((page): page is Page => page.text !== undefined) ? found : [];
+  };
+  return { rows: find(manifest.rows), secrets: find(manifest.secrets) };
 }
 
 /** How many of `pages` the text begins with, and will be split into again. */
@@ -286,34 +245,13 @@ function splitPersonalHistory(key: string, text: string, kept: Page[]): { rows: 
     !isRecord(envelope) ||
     envelope.v !== 1 ||
     envelope.kind !== 'rivu-local-history-plain' ||
-    envelope.owner !== HISTORY_KEY.exec(key)![1] ||
+    envelope.owner !== pagedHistoryOwner(key) ||
     envelope.storageKey !== key ||
     !Array.isArray(envelope.value) ||
     (envelope.secrets !== undefined && typeof envelope.secrets !== 'string')
   ) {
     throw new Error('Неверная личная история.');
   }
-  const secrets: string[] = [];
-  const sealed = envelope.secrets ?? '';
-  for (let at = 0; at < sealed.length; at += PAGE_SIZE) secrets.push(sealed.slice(at, at + PAGE_SIZE));
-  return { rows: splitMessages(envelope.value), secrets };
-}
-
-function splitMessages(messages: unknown[]): string[] {
-  const pages: string[] = [];
-  let open: string[] = [];
-  let size = 0;
-  const close = () => {
-    if (open.length > 0) pages.push(open.join(','));
-    open = [];
-    size = 0;
-  };
-  for (const message of messages) {
-    const text = JSON.stringify(message);
-    if (open.length === MOST_MESSAGES || size + text.length >= PAGE_SIZE) close();
-    open.push(text);
-    size += text.length + 1;
-  }
-  close();
-  return pages;
+  const rows = splitMessages(envelope.value).map(page => page.text);
+  return { rows, secrets: splitSecrets(envelope.secrets ?? '') };
 }

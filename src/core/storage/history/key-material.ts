@@ -142,7 +142,12 @@ function isPath(path: unknown): path is (string | number)[] {
 }
 
 function mostRows(value: unknown, kind: HistoryKind): number {
-  return kind === 'personal' ? Math.max(MOST_ROWS, MOST_ROWS_PER_MESSAGE * (value as unknown[]).length) : MOST_ROWS;
+  return kind === 'personal' ? mostPersonalRows((value as unknown[]).length) : MOST_ROWS;
+}
+
+/** How many rows the side record of so many messages may have. One with more can't be read again. */
+export function mostPersonalRows(messages: number): number {
+  return Math.max(MOST_ROWS, MOST_ROWS_PER_MESSAGE * messages);
 }
 
 function unreadable(): Error {

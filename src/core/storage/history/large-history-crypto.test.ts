@@ -7,8 +7,8 @@ import { provideNativeModule } from '@/native/find-module.memory';
 import { accountCryptoStandIn } from '@/native/stand-ins/account-crypto';
 import { randomBytes } from '@/platform/random';
 import { createArchiveReadQueue } from './archive-read-queue';
-import { mergeAwaitedHistory } from './awaited-history';
-import { decryptArchiveHistory, decryptLocalAsync, localHistoryFingerprint } from './large-history-crypto';
+import { decryptArchiveHistory, decryptLocalAsync } from './large-history-crypto';
+import { withProgress } from './message-progress';
 
 const identity = makeIdentity(randomBytes);
 const seal = (value: unknown) => encryptLocal(value, identity, randomBytes);
@@ -144,8 +144,7 @@ test('the read queue keeps to its budget, and lets a task dearer than that run a
 });
 
 test('a late write turns no progress back', () => {
-  const message = { id: '1', from: 'me', status: 'sent' };
-  const merge = (_earlier: unknown, latest: readonly (typeof message)[]) => latest;
+  const message = { status: 'sent' };
   const cases: [stored: object, awaited: object, result: object][] = [
     [{ status: 'delivered' }, { status: 'sent' }, { status: 'delivered' }],
     [{ status: 'strange' }, { status: 'sent' }, { status: 'sent' }],
@@ -158,14 +157,7 @@ test('a late write turns no progress back', () => {
     [{ readReceiptSent: true, receivedAt: 3 }, {}, { readReceiptSent: true, receivedAt: 3 }],
   ];
   for (const [stored, awaited, result] of cases) {
-    expect(mergeAwaitedHistory([{ ...message, ...stored }], [{ ...message, ...awaited }], merge)).toEqual([
-      { ...message, ...result },
-    ]);
+    expect(withProgress({ ...message, ...awaited }, { ...message, ...stored })).toEqual({ ...message, ...result });
   }
-  const awaited = [message];
-  expect(mergeAwaitedHistory([{ ...message, id: '2', status: 'delivered' }], awaited, merge)).toBe(awaited);
-});
-
-test('a fingerprint names a text', async () => {
-  expect(await localHistoryFingerprint('abc')).toBe('ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad');
+  expect(withProgress(message, { ...message })).toBe(message);
 });

@@ -1,6 +1,6 @@
 import { abortError, raceAbort, throwIfAborted } from '@/basics/abort';
 import { isHex, isRecord, isTextWithin } from '@/basics/record-checks';
-import { digestFile, encodeUtf8, hex } from '@/core/crypto/codecs';
+import { hex } from '@/core/crypto/codecs';
 import { type Identity, sameKeys } from '@/core/crypto/identity';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { decryptLocalAsync as decryptSmall } from '@/core/storage/media/native-sealing';
@@ -67,16 +67,6 @@ export async function decryptArchiveHistory(
     return value;
   } finally {
     if (--opening.waiting === 0) opening.control.abort();
-  }
-}
-
-/** Names a stored history by its content; nothing when the device can't digest it. */
-export async function localHistoryFingerprint(text: string): Promise<string | undefined> {
-  try {
-    return await digestFile(encodeUtf8(text));
-  } catch {
-    // The caller then decodes the text once more than it had to.
-    return undefined;
   }
 }
 

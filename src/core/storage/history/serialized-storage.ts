@@ -37,7 +37,7 @@ export const socialLetterStorage = {
       const raw = stored.get(key) ?? null;
       const current = await readPersonalHistoryValue(key, raw, memory);
       const next = update(current, new Map(readKeys.map(readKey => [readKey, stored.get(readKey) ?? null])));
-      if (next !== current) await writePersonalHistoryValue(key, raw, next, current, memory);
+      if (next !== current) await writePersonalHistoryValue(key, raw, next, memory);
     });
   },
 
@@ -64,13 +64,18 @@ export const socialLetterStorage = {
         check();
         if (!isSame(before, after)) continue;
         if (next === current) return;
-        const written = await writePersonalHistoryValue(key, raw, next, current, memory);
+        const written = await writePersonalHistoryValue(key, raw, next, memory);
         const confirmed = await snapshot();
         check();
         if (isSame(new Map(after).set(key, written), confirmed)) return;
       }
       throw new Error('Переписка изменилась во время сохранения. Повторите действие.');
     });
+  },
+
+  /** Runs `work` in the place of one change of the key's chat. A change that `work` itself waits for would never begin. */
+  inTurn<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
+    return enqueueWrite(key, work);
   },
 
   /** For small markers that must not wait behind the changes of their chat. It always writes, and sees stored texts only. */
@@ -88,11 +93,11 @@ export const socialLetterStorage = {
   },
 };
 
-function enqueueWrite(key: string, operation: () => Promise<void>): Promise<void> {
+function enqueueWrite<Result>(key: string, operation: () => Promise<Result>): Promise<Result> {
   return enqueueByKey(writes, queueOf(key), operation);
 }
 
-function enqueueByKey(queue: SerialQueue, name: string, operation: () => Promise<void>): Promise<void> {
+function enqueueByKey<Result>(queue: SerialQueue, name: string, operation: () => Promise<Result>): Promise<Result> {
   return queue.run(name, operation);
 }
 

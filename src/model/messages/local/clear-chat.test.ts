@@ -47,6 +47,7 @@ async function expectNothingLeft() {
   const chats = await Promise.all(prepared.map(({ uri }) => files.list(uri)));
   expect([await attachmentBlobs.keys(), await voiceBlobs.keys(), chats.flat()]).toEqual([[], [], []]);
   expect([...keyValueStore.entries.keys()].filter(key => key.includes(':outbox:'))).toEqual([]);
+  expect([...keyValueStore.entries.values()].filter(text => text.includes('Сообщение'))).toEqual([]);
 }
 
 test('an interrupted clear leaves every message whole or gone, and the next one finishes it', async () => {

@@ -2,6 +2,7 @@ import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { readLocalHistory, writeLocalHistory } from '@/core/storage/history/history-envelope';
+import { removeUnlistedPages } from '@/core/storage/history/history-pages';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
@@ -53,6 +54,8 @@ export async function clearLocalChat(peer: string, identity?: Identity): Promise
       return writeLocalHistory(key, deleteLocalMessages(present, messages), own, random);
     });
   }
+  // When an earlier clear was cut short, there was nothing more to write, and its old pages are still there.
+  await socialLetterStorage.inTurn(keys[2], () => removeUnlistedPages(keys[2]));
   await keyValueStore.setItem(clearTimeKey(owner, peer), encryptLocal(clearedAt, own, random));
   return clearedAt;
 }

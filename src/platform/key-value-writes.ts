@@ -1,0 +1,25 @@
+import { createListeners } from '@/basics/listeners';
+import type { KeyValueStore } from './key-value-store';
+
+type Writes = Pick<KeyValueStore, 'setItem' | 'removeItem' | 'multiSet' | 'multiRemove' | 'write' | 'watch'>;
+
+/** Every way to change a store, made of the one that its device has. */
+export function allWrites(writeToDevice: KeyValueStore['write']): Writes {
+  const listeners = createListeners<[keys: readonly string[]]>();
+  const write: KeyValueStore['write'] = (changes, condition) => {
+    if (!changes.length) return Promise.resolve(true);
+    const done = writeToDevice(changes, condition);
+    return listeners.size ? done.finally(() => listeners.notify(changes.map(([key]) => key))) : done;
+  };
+  const change = async (changes: Parameters<typeof write>[0]) => {
+    await write(changes);
+  };
+  return {
+    setItem: (key, value) => change([[key, value]]),
+    removeItem: key => change([[key, null]]),
+    multiSet: change,
+    multiRemove: keys => change(keys.map(key => [key, null])),
+    write,
+    watch: listener => listeners.add(listener),
+  };
+}
