@@ -6,20 +6,23 @@ import { PROJECT } from '../scripts/run-program';
 /** A page of the app's address without the app, which would keep things of its own. */
 export const BARE_PAGE = { path: '/health' };
 
-/** Puts what `exports` names into the page as the global `name`, with the modules that a browser has. */
-export async function loadModules(page: Page, name: string, exports: string): Promise<void> {
-  await page.evaluate(await bundleModules(name, exports));
+/**
+ * Puts what `exports` names into the page as the global `name`, with the modules that a browser has. The app's own
+ * workers are part of the built app: without `hasWorkers` the page does their work itself.
+ */
+export async function loadModules(page: Page, name: string, exports: string, hasWorkers = false): Promise<void> {
+  await page.evaluate(await bundleModules(name, exports, hasWorkers));
 }
 
 /** The script that does so. A page that runs it by itself, as an init script, counts as not touched yet. */
-export async function bundleModules(name: string, exports: string): Promise<string> {
+export async function bundleModules(name: string, exports: string, hasWorkers = false): Promise<string> {
+  const define: { [name: string]: string } = hasWorkers ? {} : { Worker: 'undefined' };
   const bundle = await build({
     stdin: { contents: exports, resolveDir: PROJECT },
     tsconfig: join(PROJECT, 'tsconfig.json'),
     resolveExtensions: ['.web.tsx', '.web.ts', '.tsx', '.ts', '.js'],
     alias: { 'react-native': 'react-native-web' },
-    // Its file is part of the built app: here the page does that work itself.
-    define: { Worker: 'undefined', 'import.meta.url': '""' },
+    define,
     bundle: true,
     write: false,
     format: 'iife',

@@ -1,10 +1,20 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { buildSync } from 'esbuild';
 import { exportApp } from './expo-export';
 import { PROJECT, requirePackageProgram } from './run-program';
 
-const SOURCES = ['src', 'assets', 'index.ts', 'app.json', 'metro.config.js', 'tsconfig.json', 'package-lock.json'];
+const SOURCES = [
+  'src',
+  'assets',
+  'public',
+  'index.ts',
+  'app.json',
+  'metro.config.js',
+  'tsconfig.json',
+  'package-lock.json',
+];
 const NOT_IN_THE_APP = /\.(test|memory)\.tsx?$|\.md$/;
 
 export const BROWSER_APP = join(PROJECT, 'build/web');
@@ -22,7 +32,33 @@ export async function buildBrowserApp(): Promise<void> {
   const known = join(BROWSER_APP, DIGEST_FILE);
   if (existsSync(known) && readFileSync(known, 'utf8') === digest) return;
   console.log('Building the browser app.');
-  await exportApp('web', folder => writeFileSync(join(folder, DIGEST_FILE), digest));
+  await exportApp('web', folder => {
+    addBesidePages(folder);
+    writeFileSync(join(folder, DIGEST_FILE), digest);
+  });
+}
+
+/** Files that the browser fetches by name, and the app's names for them. */
+const FETCHED_BY_NAME = {
+  'icon.png': 'assets/app-icon/icon.png',
+  'text-recognition/worker.js': 'node_modules/tesseract.js/dist/worker.min.js',
+  'text-recognition/engine.js': 'node_modules/tesseract.js-core/tesseract-core-simd-lstm.wasm.js',
+  'text-recognition/rus.traineddata.gz': 'assets/text-recognition/rus.traineddata.gz',
+  'text-recognition/eng.traineddata.gz': 'assets/text-recognition/eng.traineddata.gz',
+  'text-recognition/LICENSE.txt': 'assets/text-recognition/LICENSE',
+};
+
+/** What stands beside the app's pages: its service worker, and what is fetched by name. */
+function addBesidePages(folder: string): void {
+  buildSync({
+    entryPoints: [join(PROJECT, 'src/platform/service-worker/worker.ts')],
+    tsconfig: join(PROJECT, 'tsconfig.json'),
+    outfile: join(folder, 'service-worker.js'),
+    bundle: true,
+    minify: true,
+  });
+  mkdirSync(join(folder, 'text-recognition'));
+  for (const [name, source] of Object.entries(FETCHED_BY_NAME)) copyFileSync(join(PROJECT, source), join(folder, name));
 }
 
 function sourcesDigest(): string {

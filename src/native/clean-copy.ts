@@ -1,4 +1,5 @@
 import { findNativeModule } from './find-module';
+import { cleanCopyStandIn } from './stand-ins/clean-copy';
 
 /** A rectangle in fractions of the picture's sides. */
 export type PictureArea = { x: number; y: number; width: number; height: number };
@@ -18,7 +19,7 @@ export type CleanCopyModule = {
 };
 
 export function cleanCopyModule(): CleanCopyModule {
-  const module = findNativeModule<CleanCopyModule>('RivuCleanCopy');
+  const module = findNativeModule<CleanCopyModule>('RivuCleanCopy') ?? cleanCopyStandIn;
   if (!module) throw new Error('The clean copy module is missing');
   return module;
 }

@@ -1,1 +1,7 @@
-export { provideServices as provideProcessServices } from './services';
+import { defineLocationTask } from '@/chat/location/live-position';
+import { provideServices } from './services';
+
+export function provideProcessServices(): void {
+  provideServices();
+  defineLocationTask();
+}

@@ -1,3 +1,4 @@
+import { provideMessageAlerts } from '@/android/push/message-notices';
 import { provideProfileServices } from '@/core/crypto/profile/native-profile';
 import { provideLocalChatMedia } from '@/core/storage/cache/media-resources';
 import { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
@@ -10,6 +11,7 @@ const secureProfile = () =>
     .secureProfileLifecycle;
 const ordinaryPermit = () =>
   require('@/secure/protocol/chat/ordinary-permit') as typeof import('@/secure/protocol/chat/ordinary-permit');
+const messageAlerts = () => require('./message-alert') as typeof import('./message-alert');
 const storedChats = () =>
   require('@/model/messages/local/chat-loaders') as typeof import('@/model/messages/local/chat-loaders');
 
@@ -30,4 +32,5 @@ export function provideServices(): void {
     readOrigin: () => ordinaryPermit().readOrdinaryChatRecoveryOrigin(),
   });
   provideLocalChatMedia(peer => storedChats().localChatMedia(peer));
+  provideMessageAlerts(notice => messageAlerts().messageAlert(notice));
 }

@@ -2,18 +2,31 @@ import { bytesToHex } from '@noble/ciphers/utils.js';
 import { createListeners } from '@/basics/listeners';
 import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
+import { notices } from '@/platform/notices';
+import { periodicWork } from '@/platform/periodic-work';
 import { randomBytes } from '@/platform/random';
-import type { AndroidRuntime } from '../android-runtime';
+import type { AndroidRuntime, AndroidRuntimeEvents } from '../android-runtime';
 import { createCallService } from './call-service';
+import { createMessageNotices } from './message-notices';
 import { createPhoneSounds } from './phone-sounds';
 
 const listeners = new Map<string, ReturnType<typeof createListeners<[never]>>>();
-const sounds = createPhoneSounds(() => listeners.get('changed')?.notify(undefined as never));
+const sounds = createPhoneSounds(() => emit('changed'));
 let running = false;
+let language = '';
+
+function emit<Name extends keyof AndroidRuntimeEvents>(event: Name, record?: AndroidRuntimeEvents[Name]): void {
+  listeners.get(event)?.notify(record as never);
+}
+
+const { clearAll, ...messageNotices } = createMessageNotices(
+  () => emit('notificationOpen'),
+  () => language,
+);
 
 /**
- * The runtime where there is no phone's service to talk to. Reception runs as long as the app's own process does. Calls
- * and messages ring and show inside the app only: no notification is posted.
+ * The runtime where there is no phone's service to talk to. Reception runs as long as the app's own process does, and on
+ * a phone every quarter of an hour without it. Calls ring and show inside the app only.
  */
 export const androidRuntimeStandIn: AndroidRuntime = {
   addListener(event, listener) {
@@ -26,22 +39,34 @@ export const androidRuntimeStandIn: AndroidRuntime = {
   },
 
   notificationStatus: async () => ({
-    permission: false,
+    permission: (await notices.permission()) === 'granted',
     running,
     callScreen: false,
     appForeground: appState.current === 'active',
   }),
-  startBackground: async () => {
+  async startBackground(access) {
+    language = access.language;
+    if (running) return;
+    running = true;
+    emit('wake', { topic: 'ready' });
+    await periodicWork.start();
+  },
+  async stopBackground() {
+    running = false;
+    await periodicWork.stop();
+    await clearAll();
+  },
+  // The periodic work asks in its own process, where nothing else has been started.
+  receptionWorkAllowed: async () => true,
+  async prepareReceptionWork(_workId, access) {
+    language = access.language;
     running = true;
   },
-  stopBackground: async () => {
-    running = false;
-  },
+  // No push wakes the app here, and what it hears of calls it hears by itself.
+  pushWakeAllowed: async () => false,
+  signalReceptionAllowed: async () => true,
 
-  requestNotifications: async () => false,
-  notifyMessage: async () => {},
-  clearMessage: async () => {},
-  consumeAction: async () => null,
+  ...messageNotices,
 
   ...createCallService(sounds.playAlert),
   ...sounds,

@@ -10,7 +10,7 @@ function createWorkerRunner(): RunSealing {
   let count = 0;
 
   function start(): Worker {
-    const started = new Worker(new URL('./sealing-worker', import.meta.url));
+    const started = new Worker(new URL('./sealing-worker', location.href));
     started.onmessage = (message: MessageEvent<Answer>) => {
       const { number, result, failure } = message.data;
       const job = waiting.get(number);

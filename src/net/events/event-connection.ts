@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { steadyTimers } from '@/platform/steady-timers';
 import { openWebSocket } from '@/platform/web-socket';
 import { serverTransportFailed, serverTransportOrigin } from '../route/server-route';
 import { requestEventTicket } from './event-ticket';
@@ -30,8 +31,8 @@ export class EventConnection {
   /** Ends the attempt that is under way: a later step of it then does nothing. */
   private admission = new AbortController();
   private socket: WebSocket | undefined;
-  private heartbeat: ReturnType<typeof setInterval> | undefined;
-  private retry: ReturnType<typeof setTimeout> | undefined;
+  private endHeartbeat = () => {};
+  private endRetry = () => {};
   private readonly stopLifecycle: () => void;
 
   constructor(
@@ -75,8 +76,8 @@ export class EventConnection {
   }
 
   private drop(): void {
-    clearTimeout(this.retry);
-    clearInterval(this.heartbeat);
+    this.endRetry();
+    this.endHeartbeat();
     this.admission.abort();
     const { socket } = this;
     this.socket = undefined;
@@ -115,7 +116,7 @@ export class EventConnection {
       };
     this.socket = socket;
     this.lastSeen = Date.now();
-    this.heartbeat = setInterval(() => this.beat(socket), PING_MS);
+    this.endHeartbeat = steadyTimers.every(PING_MS, () => this.beat(socket));
     socket.onopen = whileCurrent(() => {
       if (sendsToken) socket.send(JSON.stringify({ type: 'auth', token: this.token }));
     });
@@ -158,7 +159,7 @@ export class EventConnection {
   private schedule(): void {
     const delay = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** Math.min(this.attempt, 5));
     this.attempt += 1;
-    this.retry = setTimeout(() => this.connect(), delay * (0.8 + 0.4 * Math.random()));
+    this.endRetry = steadyTimers.after(delay * (0.8 + 0.4 * Math.random()), () => this.connect());
   }
 }
 

@@ -93,7 +93,7 @@ async function openToken(key: string, identity: Identity): Promise<string> {
   return token;
 }
 
-function unsealToken(sealed: string, identity: Identity): string {
+export function unsealToken(sealed: string, identity: Identity): string {
   const token = decryptLocal(sealed, identity);
   if (!isHex(token, 64)) throw new Error(UNREADABLE_TOKEN);
   return token;

@@ -1,0 +1,100 @@
+import type { BrowserContext, Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { loadModules } from './page-modules';
+
+type Device = { runtime: import('@/native/android-runtime').AndroidRuntime };
+declare const device: Device;
+
+const OWNER = 'a'.repeat(64);
+const PEER = 'b'.repeat(64);
+const GROUP = 'c'.repeat(32);
+
+const message = (id: string, body: string, place: object) => ({
+  ...{ id, body, owner: OWNER, title: 'Новое сообщение', name: 'Борис' },
+  ...{ sound: true, vibration: true, soundUri: '', soundName: 'drop' },
+  ...place,
+});
+
+async function load(page: Page) {
+  await loadModules(
+    page,
+    'device',
+    `export { androidRuntimeStandIn as runtime } from '@/native/stand-ins/android-runtime';`,
+  );
+}
+
+const drawer = (page: Page) =>
+  page.evaluate(async () => {
+    const worker = await navigator.serviceWorker.ready;
+    return (await worker.getNotifications()).map(({ title, body }) => `${title}: ${body}`);
+  });
+
+/** A click as the browser reports it to the worker. Only a real one may bring a window to the front: this tells which it would be. */
+async function click(context: BrowserContext, title: string): Promise<string> {
+  const worker = context.serviceWorkers()[0]!;
+  return worker.evaluate(async wanted => {
+    // biome-ignore lint/suspicious/noExplicitAny: the types are those of a page
+    const scope = globalThis as any;
+    const notices: Notification[] = await scope.registration.getNotifications();
+    return new Promise<string>(resolve => {
+      scope.WindowClient.prototype.focus = async function () {
+        resolve(`focus ${new URL(this.url).search}`);
+      };
+      scope.Clients.prototype.openWindow = async (address: string) => resolve(`open ${address}`);
+      const notification = notices.find(notice => notice.title === wanted);
+      scope.dispatchEvent(new scope.NotificationEvent('notificationclick', { notification }));
+    });
+  }, title);
+}
+
+browserTest('notices come, go and lead back to their chat', async ({ open, server }) => {
+  const other = await open('Anna, another tab', { path: '/health?other' });
+  const context = other.context();
+  await context.grantPermissions(['notifications'], { origin: server.url });
+  const anna = await context.newPage();
+  await anna.goto('/health?running');
+  await load(anna);
+
+  const personal = [message('1', 'Привет', { peer: PEER }), message('1', 'Привет!', { peer: PEER })];
+  const read = message('2', 'Прочитано', { peer: PEER });
+  const group = message(`g:${GROUP}:${PEER}:3`, 'Всем', { groupId: GROUP, name: 'Дача' });
+  await anna.evaluate(
+    async notices => {
+      device.runtime.addListener('notificationOpen', () => {
+        document.title = 'opened';
+      });
+      for (const notice of notices) await device.runtime.notifyMessage(notice);
+    },
+    [...personal, read, group],
+  );
+  expect(await drawer(anna)).toEqual(['Борис: Привет!', 'Борис: Прочитано', 'Дача: Всем']);
+  await anna.evaluate(
+    async ([owner, event, id]) => {
+      await device.runtime.clearReadMessages!(owner!, [event!]);
+      await device.runtime.clearMessage(`group:${id}`);
+    },
+    [OWNER, `p:${PEER}:2`, GROUP],
+  );
+  expect(await drawer(anna)).toEqual(['Борис: Привет!']);
+
+  expect(await click(context, 'Борис')).toBe('focus ?running');
+  await anna.waitForFunction(() => document.title === 'opened');
+  const actions = () =>
+    anna.evaluate(async () => [await device.runtime.consumeAction(), await device.runtime.consumeAction()]);
+  expect(await actions()).toEqual([{ id: '1', kind: 'open', peer: PEER }, null]);
+  expect(await drawer(anna)).toEqual([]);
+});
+
+browserTest('a notice outlives the app and starts it again', async ({ open, server }) => {
+  const anna = await open('Anna', { path: '/health' });
+  const context = anna.context();
+  await context.grantPermissions(['notifications'], { origin: server.url });
+  await load(anna);
+  await anna.evaluate(notice => device.runtime.notifyMessage(notice), message('1', 'Привет', { groupId: GROUP }));
+  await anna.goto('about:blank');
+  expect(await click(context, 'Борис')).toBe('open /');
+  await anna.goto('/health');
+  await load(anna);
+  expect(await anna.evaluate(() => device.runtime.consumeAction())).toEqual({ id: '1', kind: 'open', groupId: GROUP });
+});

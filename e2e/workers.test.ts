@@ -1,0 +1,41 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+
+type Exports = { steadyTimers: typeof import('@/platform/steady-timers').steadyTimers } & {
+  accountCryptoStandIn: import('@/native/account-crypto-module').AccountCryptoModule;
+};
+declare const built: Exports;
+
+/** Puts what a module of the built app exports as `name` into the page's global `built`, as soon as the app has loaded it. */
+async function findBuilt(page: Page, name: keyof Exports): Promise<void> {
+  await page.evaluate(async wanted => {
+    const page = globalThis as unknown as { __r(module: number): object; built?: object };
+    for (;;) {
+      const loaded = performance.getEntriesByType('resource').map(({ name }) => name);
+      const addresses = loaded.filter(address => address.endsWith('.js'));
+      const scripts = await Promise.all(addresses.map(address => fetch(address).then(reply => reply.text())));
+      const module = scripts.flatMap(script => script.split('\n')).find(line => line.includes(`e.${wanted}=`));
+      try {
+        page.built = { ...page.built, ...page.__r(Number(/.*\},(\d+),[[{]/.exec(module!)![1])) };
+        return;
+      } catch {
+        await new Promise(resolve => setTimeout(resolve, 100));
+      }
+    }
+  }, name);
+}
+
+// Other tests load modules into a page, where the workers' files don't lie beside them.
+browserTest('the workers of the built app do their work', async ({ open }) => {
+  const anna = await open('Anna');
+  await findBuilt(anna, 'steadyTimers');
+  await findBuilt(anna, 'accountCryptoStandIn');
+  const opened = await anna.evaluate(async () => {
+    const [key, job] = ['ab'.repeat(32), 'cd'.repeat(16)];
+    await new Promise<void>(resolve => built.steadyTimers.after(1, resolve));
+    const sealed = await built.accountCryptoStandIn.mediaSealSecretbox('тайна', key, job);
+    return built.accountCryptoStandIn.mediaOpenSecretbox(sealed, key, job);
+  });
+  expect(opened).toBe('тайна');
+});

@@ -1,0 +1,15 @@
+/** The messenger of a process that may show nothing. It is current as long as the same profile is open. */
+export type RestoredMessenger = {
+  hub: { readonly isClosed: boolean; readonly server: string };
+  isCurrent(): boolean;
+};
+
+/** What the tasks need of higher floors. With a ticket the phone's service is asked whether that work may still run. */
+export type ReceptionOwners = {
+  restoreMessenger(ticket?: string): Promise<RestoredMessenger | false>;
+  restoreGroups(ticket?: string): Promise<unknown>;
+  groupsAreOnline(): boolean;
+  hasSecureGroupChats(owner: string): Promise<boolean>;
+  /** Shows who is calling, as long as `isPermitted` says yes. */
+  previewCall(workId: string, session: string, expiresAt: number, isPermitted: () => Promise<boolean>): Promise<void>;
+};

@@ -1,0 +1,118 @@
+import { appState } from '@/platform/app-state';
+import { type NoticeData, notices } from '@/platform/notices';
+import type { AndroidAction, AndroidRuntime, MessageNotification } from '../android-runtime';
+import { MISSED_CALL } from './missed-call.words';
+
+const MOST_ANNOUNCED = 1000;
+
+type MessageNotices = Required<
+  Pick<
+    AndroidRuntime,
+    | 'requestNotifications'
+    | 'notifyMessage'
+    | 'notifyMissedCall'
+    | 'clearMessage'
+    | 'clearReadMessages'
+    | 'consumeAction'
+    | 'messageAlertSnapshot'
+    | 'setBadge'
+  >
+> & {
+  /** Withdraws all of it, taps that nobody has dealt with included: the profile has been closed. */
+  clearAll(): Promise<void>;
+};
+
+/** Messages and missed calls as ordinary notices of the device. `opened` is told when one was tapped, `language` is asked for the texts. */
+export function createMessageNotices(opened: () => void, language: () => string): MessageNotices {
+  let announced: { owner: string; events: string[] } = { owner: '', events: [] };
+  let isWatching = false;
+
+  function watch(): void {
+    if (isWatching) return;
+    isWatching = true;
+    notices.watchTaps(opened);
+    // Whoever opens the app sees the missed calls there.
+    appState.watch(state => {
+      if (state === 'active') clearWhere(({ call }) => call !== undefined).catch(() => {});
+    });
+  }
+
+  async function clearWhere(isGone: (data: NoticeData, id: string) => boolean): Promise<void> {
+    const gone = (await notices.shown()).filter(({ id, data }) => isGone(data, id));
+    await notices.withdraw(gone.map(({ id }) => id));
+  }
+
+  return {
+    requestNotifications: () => notices.ask(),
+
+    async notifyMessage(message) {
+      watch();
+      const { id, title, body, sound, soundUri, vibration, name, owner = '' } = message;
+      const event = eventOf(message);
+      await notices.show({
+        id,
+        title: name || title,
+        body,
+        // The title names the kind of message in the language of the interface.
+        kind: { id: message.groupId ? 'groups' : message.together ? 'together' : 'messages', name: title },
+        sound,
+        soundUri,
+        vibration,
+        data: textsOnly({ owner, event, peer: message.peer, groupId: message.groupId, envelopeId: message.envelopeId }),
+      });
+      const before = announced.owner === owner ? announced.events.filter(known => known !== event) : [];
+      announced = { owner, events: [...before, event].slice(-MOST_ANNOUNCED) };
+    },
+
+    async notifyMissedCall({ owner, session, peer, name, video }) {
+      watch();
+      const texts = MISSED_CALL[language()] ?? MISSED_CALL.en!;
+      await notices.show({
+        id: `call:${session}`,
+        title: name,
+        body: video ? texts.video : texts.voice,
+        kind: { id: 'calls', name: texts.voice },
+        sound: false,
+        soundUri: '',
+        vibration: false,
+        data: { owner, peer, call: session },
+      });
+    },
+
+    clearMessage(id) {
+      const group = /^group:(.*)$/.exec(id)?.[1];
+      return group === undefined ? notices.withdraw([id]) : clearWhere(({ groupId }) => groupId === group);
+    },
+
+    async clearReadMessages(owner, eventIds) {
+      const read = new Set(eventIds);
+      await clearWhere(data => data.owner === owner && data.event !== undefined && read.has(data.event));
+    },
+
+    async consumeAction(): Promise<AndroidAction | null> {
+      watch();
+      const tap = await notices.takeTap();
+      if (!tap) return null;
+      const { peer, groupId, envelopeId } = tap.data;
+      return { id: tap.id, kind: 'open', ...textsOnly({ peer, groupId, envelopeId }) };
+    },
+
+    messageAlertSnapshot: async () => ({ ...announced }),
+    setBadge: count => notices.setBadge(count),
+    async clearAll() {
+      announced = { owner: '', events: [] };
+      await clearWhere(({ owner }) => owner !== undefined);
+      while (await notices.takeTap());
+    },
+  };
+}
+
+/** The name under which a message counts as read or announced. Groups' notices bear it as their id. */
+function eventOf({ id, peer, groupId }: MessageNotification): string {
+  return groupId || !peer ? id : `p:${peer}:${id}`;
+}
+
+function textsOnly(texts: { [name: string]: string | undefined }): NoticeData {
+  const entries = Object.entries(texts).filter((entry): entry is [string, string] => typeof entry[1] === 'string');
+  return Object.fromEntries(entries);
+}

@@ -1,0 +1,59 @@
+import type { DevicePosition, Position } from './position';
+import { PositionFailure } from './position-failure';
+
+// Without an age of 0 a browser may repeat an old fix for ever.
+const FRESH = { enableHighAccuracy: true, maximumAge: 0 };
+
+const positionOf = ({ coords, timestamp }: GeolocationPosition): Position => ({
+  latitude: coords.latitude,
+  longitude: coords.longitude,
+  accuracy: coords.accuracy,
+  updatedAt: Math.round(timestamp),
+});
+
+async function failureOf({ code }: { code: number }): Promise<PositionFailure> {
+  if (code !== GeolocationPositionError.PERMISSION_DENIED) return new PositionFailure('unavailable');
+  // The page may know, but the system doesn't tell the browser.
+  return new PositionFailure((await devicePosition.permission()) === 'granted' ? 'switched-off' : 'refused');
+}
+
+export const devicePosition: DevicePosition = {
+  async permission() {
+    if (!navigator.geolocation) return 'denied';
+    return (await navigator.permissions.query({ name: 'geolocation' })).state;
+  },
+  async ask() {
+    const known = await devicePosition.permission();
+    if (known !== 'prompt') return known === 'granted';
+    // A browser asks only when it is to tell the position.
+    return new Promise(resolve => {
+      navigator.geolocation.getCurrentPosition(
+        () => resolve(true),
+        ({ code }) => resolve(code !== GeolocationPositionError.PERMISSION_DENIED),
+      );
+    });
+  },
+  read: () =>
+    new Promise((resolve, reject) => {
+      navigator.geolocation.getCurrentPosition(
+        position => resolve(positionOf(position)),
+        error => void failureOf(error).then(reject),
+        FRESH,
+      );
+    }),
+  watch(_pace, onPosition, onFailure) {
+    let hasEnded = false;
+    const watch = navigator.geolocation.watchPosition(
+      position => onPosition(positionOf(position)),
+      async error => {
+        const failure = await failureOf(error);
+        if (!hasEnded) onFailure(failure);
+      },
+      FRESH,
+    );
+    return () => {
+      hasEnded = true;
+      navigator.geolocation.clearWatch(watch);
+    };
+  },
+};
