@@ -16,12 +16,14 @@ const COPY = 'file:///cache/copy-1.jpg';
 
 async function load(page: Page) {
   const modules = `export { cleanCopyStandIn as cleanCopy } from '@/native/stand-ins/clean-copy'; export { files } from '@/platform/files';`;
-  await loadModules(page, 'device', modules, true);
+  await loadModules(page, 'device', modules);
 }
 
-browserTest('a clean copy covers what was read on the photo', async ({ open }) => {
+browserTest('a clean copy covers what was read on the photo, and nobody else is asked', async ({ open, server }) => {
   const anna = await open('Anna', BARE_PAGE);
   await load(anna);
+  const asked = new Set<string>();
+  anna.on('request', request => asked.add(new URL(request.url()).origin));
   const seen = await anna.evaluate(
     async ([source, image, copy]) => {
       const canvas = new OffscreenCanvas(3000, 1500);
@@ -52,6 +54,7 @@ browserTest('a clean copy covers what was read on the photo', async ({ open }) =
   expect(seen.rendered).toEqual(seen.prepared);
   expect(seen.texts).toEqual(['Паспорт 4509 123456', 'anna@example.org']);
   expect(seen.after.blocks.map(({ text }) => text)).toEqual(['anna@example.org']);
+  expect([...asked]).toEqual([new URL(server.url).origin]);
 });
 
 browserTest('a canceled recognition fails at once, and others go on', async ({ open }) => {

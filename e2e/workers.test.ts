@@ -26,7 +26,7 @@ async function findBuilt(page: Page, name: keyof Exports): Promise<void> {
   }, name);
 }
 
-// Other tests load modules into a page, where the workers' files don't lie beside them.
+// Other tests load modules into a page, with workers of their own.
 browserTest('the workers of the built app do their work', async ({ open }) => {
   const anna = await open('Anna');
   await findBuilt(anna, 'steadyTimers');

@@ -1,6 +1,10 @@
+import { keepScreenAwake } from '@/platform/screen-awake';
 import { findNativeModule } from './find-module';
 import { blobStoreStandIn } from './stand-ins/blob-store';
+import { photoStandIn } from './stand-ins/photos';
+import { cancelPreparation } from './stand-ins/preparations';
 import { previewStandIn } from './stand-ins/previews';
+import { videoStandIn } from './stand-ins/videos';
 
 export type BlobNamespace = 'attachment' | 'voice' | 'stage';
 
@@ -40,10 +44,83 @@ export type PreviewModule = {
   cancelPreview?(target: string): Promise<void>;
 };
 
-/** Storage and previews. The operations for preparing, streaming and sharing media have their types beside their callers. */
-export type MediaModule = BlobStoreModule & Partial<PreviewModule>;
+/** Upright sides in pixels. What the file doesn't tell is missing. */
+export type NativeVideoFacts = {
+  /** In seconds. */
+  duration: number;
+  width: number;
+  height: number;
+  hasAudio: boolean;
+  /** An MP4 that every phone plays: H.264 with AAC, or without sound. */
+  compatibleMp4: boolean;
+  frameRate?: number;
+  videoBitsPerSecond?: number;
+  audioBitsPerSecond?: number;
+};
 
-const standIn: MediaModule = { ...blobStoreStandIn, ...previewStandIn };
+/** `width` and `height` are those of the upright source. */
+export type NativeImageResult = { uri: string; width: number; height: number; mime: string; retainedOriginal: boolean };
+
+export type ImageLimits = {
+  mime: string;
+  maxEdge: number;
+  /** Of the source: a larger one is refused. */
+  maxPixels: number;
+  quality: number;
+  inputMaxBytes: number;
+  outputMaxBytes: number;
+};
+
+export type VideoLimits = {
+  edge: number;
+  shortEdge: number;
+  bitrate: number;
+  audioBitrate: number;
+  inputMaxBytes: number;
+  outputMaxBytes: number;
+};
+
+/** New files lie in the cache folder and are the caller's. `key` names one preparation, for `cancel`. */
+export type PreparationModule = {
+  prepareImageWithLimit(key: string, source: string, limits: ImageLimits): Promise<NativeImageResult>;
+  inspectVideo(source: string): Promise<NativeVideoFacts>;
+  inspectVideoWithLimit?(source: string, mostBytes: number): Promise<NativeVideoFacts>;
+  inspectChatVideo?(source: string, mostBytes: number): Promise<NativeVideoFacts>;
+  /** The address of a new MP4. */
+  prepareChatVideo?(key: string, source: string, limits: VideoLimits & { frameRate: number }): Promise<string>;
+  /** `seconds`: a longer video is refused. `round`: the square in its middle. */
+  prepareVideo(
+    key: string,
+    source: string,
+    edge: number,
+    shortEdge: number,
+    bitrate: number,
+    audioBitrate: number,
+    seconds: number,
+    round: boolean,
+  ): Promise<string>;
+  prepareVideoWithLimit?(
+    key: string,
+    source: string,
+    limits: VideoLimits & { duration: number; round: boolean },
+  ): Promise<string>;
+  /** The preparation of that key fails soon and leaves no file. */
+  cancel(key: string): Promise<void>;
+  /** The screen stays on while any key is on. */
+  setRecordingScreenAwake?(key: string, on: boolean): Promise<void>;
+};
+
+/** Storage, previews and preparation. The operations for streaming and sharing media have their types beside their callers. */
+export type MediaModule = BlobStoreModule & Partial<PreviewModule> & PreparationModule;
+
+const standIn: MediaModule = {
+  ...blobStoreStandIn,
+  ...previewStandIn,
+  ...photoStandIn,
+  ...videoStandIn,
+  cancel: async key => cancelPreparation(key),
+  setRecordingScreenAwake: async (key, on) => keepScreenAwake(key, on),
+};
 
 export function mediaModule(): MediaModule {
   return findNativeModule<MediaModule>('ZidaZiver') ?? standIn;

@@ -1,13 +1,12 @@
-import { bytesToHex } from '@noble/ciphers/utils.js';
 import { files } from './files';
-import { randomBytes } from './random';
+import { newCacheFile } from './new-cache-file';
 import type { SharedContent } from './shared-content';
 
 /** Another app's file can be read only for a while, so it is copied at once. One that can't be read is left out. */
 export async function copyShared(
   shared: readonly { source: string; name: string; mime: string }[],
 ): Promise<SharedContent['files']> {
-  const folder = `${files.cache}shared-${bytesToHex(randomBytes(16))}/`;
+  const folder = `${newCacheFile('shared', '')}/`;
   const copies: SharedContent['files'] = [];
   for (const [index, { source, name, mime }] of shared.entries()) {
     const uri = `${folder}${index}`;

@@ -70,6 +70,7 @@ export function createMemoryFiles(): Files & {
       put(uri, joined);
     },
     copy: async (from, to) => put(to, needed(from).content),
+    borrow: (from, to) => files.copy(from, to),
     async move(from, to) {
       if (canonicalAddress(from) === canonicalAddress(to)) return;
       const file = needed(from);

@@ -25,6 +25,11 @@ export type Files = {
   append(uri: string, content: Uint8Array): Promise<void>;
   /** Copies a file over what stands at `to`, making the folders above it. */
   copy(from: string, to: string): Promise<void>;
+  /**
+   * Like `copy`, for what the user picked. A browser reads it where it lies: no time and no room for gigabytes, but the
+   * address holds only as long as the page, and no listing names it.
+   */
+  borrow(from: string, to: string): Promise<void>;
   /** Moves a file over what stands at `to`, making the folders above it. */
   move(from: string, to: string): Promise<void>;
   makeFolder(uri: string): Promise<void>;
@@ -90,6 +95,7 @@ export const files: Files = {
   async copy(from, to) {
     if (canonicalAddress(from) !== canonicalAddress(to)) await fileAt(from).copy(target(to), { overwrite: true });
   },
+  borrow: (from, to) => files.copy(from, to),
   async move(from, to) {
     if (canonicalAddress(from) !== canonicalAddress(to)) await fileAt(from).move(target(to), { overwrite: true });
   },

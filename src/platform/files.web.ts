@@ -1,36 +1,16 @@
 import { createSerialQueue } from '@/basics/serial-queue';
 import { canonicalAddress, namesOf } from './file-address';
+import {
+  borrowed,
+  contentAt,
+  fileHandle,
+  folderHandle,
+  isOwnAddress as isOwn,
+  neededContent as needed,
+  isNotFound as notFound,
+} from './file-content';
 import type { FileEntry, Files } from './files';
 import { stored } from './full-disk';
-
-const notFound = (error: unknown) => error instanceof DOMException && error.name === 'NotFoundError';
-const otherKind = (error: unknown) => error instanceof DOMException && error.name === 'TypeMismatchError';
-
-/** The folder that stands for these names in the browser's own file system; null when it is missing. */
-async function folderHandle(names: string[], create: boolean): Promise<FileSystemDirectoryHandle | null> {
-  let folder = await navigator.storage.getDirectory();
-  for (const name of names) {
-    try {
-      folder = await folder.getDirectoryHandle(name, { create });
-    } catch (error) {
-      if (notFound(error) || (!create && otherKind(error))) return null;
-      throw error;
-    }
-  }
-  return folder;
-}
-
-async function fileHandle(uri: string): Promise<FileSystemFileHandle | null> {
-  const names = namesOf(uri);
-  const name = names.pop();
-  const folder = name ? await folderHandle(names, false) : null;
-  try {
-    return (await folder?.getFileHandle(name!)) ?? null;
-  } catch (error) {
-    if (notFound(error) || otherKind(error)) return null;
-    throw error;
-  }
-}
 
 const changes = createSerialQueue();
 
@@ -39,25 +19,8 @@ function change(work: () => Promise<void>): Promise<void> {
   return stored(changes.run('files', work));
 }
 
-const isOwn = (uri: string) => uri.startsWith('file:');
-
-/** The content at an address: an own file, or what the user picked (a blob of this page). */
-async function contentAt(uri: string): Promise<File | Blob | null> {
-  if (isOwn(uri)) return (await (await fileHandle(uri))?.getFile()) ?? null;
-  if (!/^(blob|data):/.test(uri)) return null;
-  return await fetch(uri).then(
-    response => response.blob(),
-    () => null,
-  );
-}
-
-async function needed(uri: string): Promise<File | Blob> {
-  const content = await contentAt(uri);
-  if (!content) throw new Error('File not found');
-  return content;
-}
-
 async function put(uri: string, content: Blob | Uint8Array | string, append = false): Promise<void> {
+  borrowed.delete(canonicalAddress(uri));
   const names = namesOf(uri);
   const name = names.pop();
   const folder = name && names.length ? await folderHandle(names, true) : null;
@@ -101,6 +64,7 @@ const folderEntry = (uri: string): FileEntry => ({
 });
 
 async function remove(uri: string): Promise<void> {
+  borrowed.delete(canonicalAddress(uri));
   const names = namesOf(uri);
   const name = names.pop();
   if (!name) throw new Error('Invalid file address');
@@ -153,6 +117,9 @@ export const files: Files = {
     change(async () => {
       if (canonicalAddress(from) !== canonicalAddress(to)) await put(to, await needed(from));
     }),
+  async borrow(from, to) {
+    borrowed.set(canonicalAddress(to), await needed(from));
+  },
   move: (from, to) =>
     change(async () => {
       if (canonicalAddress(from) === canonicalAddress(to)) return;

@@ -1,5 +1,6 @@
 import { androidAudio } from '@/native/android-audio';
 import type { AudioRoute } from '@/native/android-runtime';
+import { fromDevice, REFUSED } from '@/platform/capture-failure';
 import type { CapturePermission } from '@/platform/device-permission';
 import { type CameraFacing, openCamera, openMicrophone, type TrackStream } from '@/platform/media-stream';
 import { requestPermission } from '@/platform/request-permission';
@@ -7,15 +8,6 @@ import { callVideoCaptureProfile } from '../session/sdp-profile';
 import { appVisible } from './call-environment';
 import { beginCallPermission } from './call-permission';
 import { nativeCaptureLease } from './capture-lease';
-
-const REFUSED = {
-  microphone: 'Разрешите доступ к микрофону в настройках устройства.',
-  camera: 'Разрешите доступ к камере в настройках устройства.',
-};
-const MISSING = {
-  microphone: 'Микрофон не предоставил звук.',
-  camera: 'Камера не предоставила изображение.',
-};
 
 /**
  * The microphone, with the call's audio begun on `route`: it ends when the last track has. `isCancelled` is asked
@@ -55,16 +47,5 @@ async function capturePermission(device: CapturePermission): Promise<void> {
     if (!(await fromDevice(device, () => requestPermission(device)))) throw new Error(REFUSED[device]);
   } finally {
     finish(appVisible());
-  }
-}
-
-/** What the system says of a device that is missing, busy or not allowed is nothing for people to read. */
-async function fromDevice<Result>(device: CapturePermission, use: () => Promise<Result>): Promise<Result> {
-  try {
-    return await use();
-  } catch (cause) {
-    const name = (cause as { name?: unknown } | null)?.name;
-    const isRefused = name === 'NotAllowedError' || name === 'SecurityError';
-    throw new Error((isRefused ? REFUSED : MISSING)[device], { cause });
   }
 }

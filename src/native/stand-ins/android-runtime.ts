@@ -1,17 +1,21 @@
-import { bytesToHex } from '@noble/ciphers/utils.js';
 import { createListeners } from '@/basics/listeners';
+import { silencePlayback } from '@/basics/playback-claim';
 import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
+import { watchMicrophoneLoss } from '@/platform/microphone-loss';
+import { newCacheFile } from '@/platform/new-cache-file';
 import { notices } from '@/platform/notices';
 import { periodicWork } from '@/platform/periodic-work';
-import { randomBytes } from '@/platform/random';
 import type { AndroidRuntime, AndroidRuntimeEvents } from '../android-runtime';
 import { createCallService } from './call-service';
 import { createMessageNotices } from './message-notices';
 import { createPhoneSounds } from './phone-sounds';
+import { sizeOf } from './preparations';
 
 const listeners = new Map<string, ReturnType<typeof createListeners<[never]>>>();
 const sounds = createPhoneSounds(() => emit('changed'));
+/** By owner: the watch over the microphone of each recording under way. */
+const recordings = new Map<string, () => void>();
 let running = false;
 let language = '';
 
@@ -70,22 +74,35 @@ export const androidRuntimeStandIn: AndroidRuntime = {
 
   ...createCallService(sounds.playAlert),
   ...sounds,
-  beginRecordingAudio: async () => {},
-  endRecordingAudio: async () => {},
+  async beginRecordingAudio(owner) {
+    // What is heard would be recorded, too.
+    silencePlayback();
+    recordings.get(owner)?.();
+    recordings.set(
+      owner,
+      watchMicrophoneLoss(() => emit('recordingAudioLost', { owner })),
+    );
+  },
+  async endRecordingAudio(owner) {
+    recordings.get(owner)?.();
+    recordings.delete(owner);
+  },
 
   async copyPickedMedia(uri, name, mostBytes) {
-    const source = await files.info(uri);
-    if (!source) throw new Error('Файл отсутствует на этом устройстве.');
-    if (source.size > mostBytes) throw new Error('Максимальный размер одного файла — 20 МБ.');
-    const id = bytesToHex(randomBytes(16));
-    const extension = /\.[0-9A-Za-z]{1,8}$/.exec(name)?.[0] ?? '';
-    const copy = `${files.cache}picked-${id}${extension}`;
+    const size = await sizeOf(uri);
+    if (size > mostBytes) throw new Error('Максимальный размер одного файла — 20 МБ.');
+    const copy = newCacheFile('picked', name);
     await files.copy(uri, copy);
-    return { uri: copy, size: source.size };
+    return { uri: copy, size };
+  },
+  async retainPickedVideo(uri, name, mostBytes) {
+    const size = await sizeOf(uri);
+    if (size > mostBytes) throw new Error('Для сжатия выберите видео не больше 2 ГБ.');
+    const copy = newCacheFile('picked', name);
+    await files.borrow(uri, copy);
+    return { uri: copy, size, owned: true, needsCopy: false };
   },
   async measurePickedVideo(uri, cap) {
-    const source = await files.info(uri);
-    if (!source) throw new Error('Файл отсутствует на этом устройстве.');
-    return Math.min(source.size, cap);
+    return Math.min(await sizeOf(uri), cap);
   },
 };

@@ -1,3 +1,4 @@
+import { silencePlayback } from '@/basics/playback-claim';
 import { type AudioPlayer, createAudioPlayer } from '@/platform/audio-player';
 import { incomingSound } from '@/platform/incoming-sound';
 import { stopVibration, vibrate } from '@/platform/vibration';
@@ -97,6 +98,7 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
 
   return {
     async beginAudio(preferred) {
+      silencePlayback();
       if (sessions++ === 0) choose(preferred);
       incomingSound.retry();
     },
@@ -114,6 +116,7 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
 
     async ring(kind, ringtone, sound, vibrates, preferred) {
       silence();
+      silencePlayback();
       if (sound) {
         const start = (address: string, pause: number, failed?: () => void) => {
           ring = { sound: repeat(address, pause, failed), kind, preferred };

@@ -1,8 +1,10 @@
 import { throwIfAborted } from '@/basics/abort';
+import { fittedSize } from '@/basics/fitted-size';
 import { files } from '@/platform/files';
+import { pictures } from '@/platform/pictures';
 import type { PreviewModule } from '../media-module';
+import { LONGEST_PREVIEW_SIDE, MOST_PREVIEWED_PIXELS } from './preview-limits';
 
-const LONGEST_SIDE = 960;
 const CANCELED = 'The preview was canceled';
 
 const running = new Map<string, AbortController>();
@@ -11,14 +13,12 @@ export const previewStandIn: PreviewModule = {
   async preparePreview(source, isVideo, target) {
     const control = new AbortController();
     running.set(target, control);
-    let release = () => {};
     try {
-      const opened = await files.open(source);
-      release = opened.release;
+      const size = isVideo ? await drawStill(source, target, control.signal) : await drawPhoto(source, target);
+      if (control.signal.aborted) await files.remove(target);
       throwIfAborted(control.signal, CANCELED);
-      return await render(opened.url, isVideo, target, control.signal);
+      return size;
     } finally {
-      release();
       if (running.get(target) === control) running.delete(target);
     }
   },
@@ -27,35 +27,33 @@ export const previewStandIn: PreviewModule = {
   },
 };
 
-async function render(url: string, isVideo: boolean, target: string, signal: AbortSignal) {
-  const picture = isVideo ? await stillOf(url, signal) : await loadedPicture(url);
-  throwIfAborted(signal, CANCELED);
-  const [width, height] =
-    picture instanceof HTMLVideoElement
-      ? [picture.videoWidth, picture.videoHeight]
-      : [picture.naturalWidth, picture.naturalHeight];
-  const scale = Math.min(1, LONGEST_SIDE / Math.max(width, height));
-  const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)));
-  canvas.getContext('2d')!.drawImage(picture, 0, 0, canvas.width, canvas.height);
-  const content = await encode(canvas, target.toLowerCase().endsWith('.png'));
-  const bytes = new Uint8Array(await content.arrayBuffer());
-  throwIfAborted(signal, CANCELED);
-  await files.write(target, bytes);
-  return { width: canvas.width, height: canvas.height };
+async function drawPhoto(source: string, target: string) {
+  // A PNG of a detailed photo is larger than callers have room for. WebP is small and keeps what is transparent.
+  const format = target.toLowerCase().endsWith('.png') ? 'image/webp' : 'image/jpeg';
+  const { width, height } = await pictures.redraw(source, target, {
+    mostPixels: MOST_PREVIEWED_PIXELS,
+    fit: LONGEST_PREVIEW_SIDE,
+    format,
+    quality: 0.85,
+  });
+  return { width, height };
 }
 
-/** A PNG of a detailed photo is larger than callers have room for. WebP is small and keeps what is transparent. */
-async function encode(canvas: OffscreenCanvas, mayBeTransparent: boolean): Promise<Blob> {
-  const content = await canvas.convertToBlob({ type: mayBeTransparent ? 'image/webp' : 'image/jpeg', quality: 0.85 });
-  // What a browser can't write becomes a PNG all the same.
-  return content.type === 'image/png' ? canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 }) : content;
-}
-
-async function loadedPicture(url: string): Promise<HTMLImageElement> {
-  const picture = new Image();
-  picture.src = url;
-  await picture.decode();
-  return picture;
+async function drawStill(source: string, target: string, signal: AbortSignal) {
+  const { url, release } = await files.open(source);
+  try {
+    throwIfAborted(signal, CANCELED);
+    const video = await stillOf(url, signal);
+    const size = fittedSize({ width: video.videoWidth, height: video.videoHeight }, LONGEST_PREVIEW_SIDE);
+    const canvas = new OffscreenCanvas(size.width, size.height);
+    canvas.getContext('2d')!.drawImage(video, 0, 0, size.width, size.height);
+    const content = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 });
+    throwIfAborted(signal, CANCELED);
+    await files.write(target, new Uint8Array(await content.arrayBuffer()));
+    return size;
+  } finally {
+    release();
+  }
 }
 
 /** A video stopped at a frame near its beginning: the very first one is often black. */

@@ -1,40 +1,45 @@
-import { throwIfAborted } from '@/basics/abort';
+import { raceAbort, throwIfAborted } from '@/basics/abort';
 
 export type TextLine = {
   text: string;
-  /** From 0 to 100. */
+  /** From 0 to 1. */
   confidence: number;
   /** In pixels of the picture. */
   box: { x0: number; y0: number; x1: number; y1: number };
 };
 
-/** The app's own server has the engine and what it has learned: nothing is fetched from anywhere else. */
+/** The app's own server has the engine and what it has learned: nobody else hears that a photo is being read. */
 const FOLDER = '/text-recognition';
+const CANCELED = 'The recognition was canceled';
 
 /** Reads Russian and English on a picture. All of it happens in the browser. */
 export async function recognizeLines(picture: Blob, signal: AbortSignal): Promise<TextLine[]> {
   const { createWorker, OEM, PSM } = await import('tesseract.js');
-  const worker = await createWorker(['rus', 'eng'], OEM.LSTM_ONLY, {
+  throwIfAborted(signal, CANCELED);
+  const starting = createWorker(['rus', 'eng'], OEM.LSTM_ONLY, {
     workerPath: `${FOLDER}/worker.js`,
     corePath: `${FOLDER}/engine.js`,
     langPath: FOLDER,
     workerBlobURL: false,
     cacheMethod: 'none',
   });
-  // A running recognition never settles once its worker has ended.
-  const end = () => void worker.terminate();
-  signal.addEventListener('abort', end);
-  try {
-    throwIfAborted(signal, 'The recognition was canceled');
+  const read = async () => {
+    const worker = await starting;
     // Without a resolution the engine guesses one, and says so as an error.
     await worker.setParameters({ tessedit_pageseg_mode: PSM.AUTO, user_defined_dpi: '300' });
-    const { data } = await worker.recognize(picture, {}, { text: false, blocks: true });
+    return await worker.recognize(picture, {}, { text: false, blocks: true });
+  };
+  try {
+    const { data } = await raceAbort(read(), signal, CANCELED);
     const lines = (data.blocks ?? []).flatMap(({ paragraphs }) => paragraphs.flatMap(paragraph => paragraph.lines));
     return lines
-      .map(({ text, confidence, bbox }) => ({ text: text.trim(), confidence, box: bbox }))
+      .map(({ text, confidence, bbox }) => ({ text: text.trim(), confidence: confidence / 100, box: bbox }))
       .filter(({ text }) => text !== '');
   } finally {
-    signal.removeEventListener('abort', end);
-    end();
+    // It holds a hundred megabytes. A recognition under way ends with it, and never settles.
+    void starting.then(
+      worker => worker.terminate(),
+      () => {},
+    );
   }
 }

@@ -1,0 +1,60 @@
+type Answer = { number: number; result?: unknown; failure?: string };
+type Waiting = { resolve: (result: unknown) => void; reject: (error: Error) => void };
+
+// biome-ignore lint/suspicious/noExplicitAny: whoever names the operations knows their arguments
+type Operations = { [name: string]: (...args: any[]) => unknown };
+
+/** Calls an operation inside the worker, by name. */
+export type CallWorker<Known extends Operations> = <Name extends keyof Known>(
+  operation: Name,
+  ...args: Parameters<Known[Name]>
+) => Promise<Awaited<ReturnType<Known[Name]>>>;
+
+/**
+ * Work for one Web Worker, which starts with the first call. A worker that breaks fails all calls under way with the
+ * text `broken`, and the next call starts a new one.
+ */
+export function createWorkerCalls<Known extends Operations>(start: () => Worker, broken: string): CallWorker<Known> {
+  const waiting = new Map<number, Waiting>();
+  let worker: Worker | undefined;
+  let count = 0;
+
+  function started(): Worker {
+    const fresh = start();
+    fresh.onmessage = (message: MessageEvent<Answer>) => {
+      const { number, result, failure } = message.data;
+      const call = waiting.get(number);
+      waiting.delete(number);
+      if (failure === undefined) call?.resolve(result);
+      else call?.reject(new Error(failure));
+    };
+    fresh.onerror = event => {
+      event.preventDefault();
+      fresh.terminate();
+      worker = undefined;
+      for (const call of waiting.values()) call.reject(new Error(broken));
+      waiting.clear();
+    };
+    return fresh;
+  }
+
+  return (operation, ...args) =>
+    new Promise((resolve, reject) => {
+      worker ??= started();
+      const number = ++count;
+      waiting.set(number, { resolve: resolve as (result: unknown) => void, reject });
+      worker.postMessage({ number, operation, args });
+    });
+}
+
+/** The other end, inside the worker: each call is answered under its number. */
+export function answerWorkerCalls(operations: Operations): void {
+  self.onmessage = async (message: MessageEvent<{ number: number; operation: string; args: unknown[] }>) => {
+    const { number, operation, args } = message.data;
+    try {
+      self.postMessage({ number, result: await operations[operation]!(...args) });
+    } catch (error) {
+      self.postMessage({ number, failure: error instanceof Error ? error.message : 'The work failed' });
+    }
+  };
+}

@@ -1,0 +1,66 @@
+import { canonicalAddress, namesOf } from './file-address';
+
+// A browser's files as it holds them itself. Only the browser's own modules import this.
+
+export const isNotFound = (error: unknown) => error instanceof DOMException && error.name === 'NotFoundError';
+const otherKind = (error: unknown) => error instanceof DOMException && error.name === 'TypeMismatchError';
+
+export const isOwnAddress = (uri: string) => uri.startsWith('file:');
+
+/** The folder that stands for these names in the browser's own file system; null when it is missing. */
+export async function folderHandle(names: string[], create: boolean): Promise<FileSystemDirectoryHandle | null> {
+  let folder = await navigator.storage.getDirectory();
+  for (const name of names) {
+    try {
+      folder = await folder.getDirectoryHandle(name, { create });
+    } catch (error) {
+      if (isNotFound(error) || (!create && otherKind(error))) return null;
+      throw error;
+    }
+  }
+  return folder;
+}
+
+export async function fileHandle(uri: string): Promise<FileSystemFileHandle | null> {
+  const names = namesOf(uri);
+  const name = names.pop();
+  const folder = name ? await folderHandle(names, false) : null;
+  try {
+    return (await folder?.getFileHandle(name!)) ?? null;
+  } catch (error) {
+    if (isNotFound(error) || otherKind(error)) return null;
+    throw error;
+  }
+}
+
+/** What the user picked in this page, by the address that the app was given for it. */
+const picked = new Map<string, File>();
+
+/** The file keeps its name and is read where it lies, until the page ends. */
+export function addressOfPicked(file: File): string {
+  const uri = URL.createObjectURL(file);
+  picked.set(uri, file);
+  return uri;
+}
+
+/** Own addresses whose content lies elsewhere. */
+export const borrowed = new Map<string, File | Blob>();
+
+/** The content at an address: an own file, or what the user picked (a blob of this page). */
+export async function contentAt(uri: string): Promise<File | Blob | null> {
+  if (isOwnAddress(uri))
+    return borrowed.get(canonicalAddress(uri)) ?? (await (await fileHandle(uri))?.getFile()) ?? null;
+  const file = picked.get(uri);
+  if (file) return file;
+  if (!/^(blob|data):/.test(uri)) return null;
+  return await fetch(uri).then(
+    response => response.blob(),
+    () => null,
+  );
+}
+
+export async function neededContent(uri: string): Promise<File | Blob> {
+  const content = await contentAt(uri);
+  if (!content) throw new Error('File not found');
+  return content;
+}

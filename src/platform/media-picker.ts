@@ -1,0 +1,60 @@
+import { getDocumentAsync } from 'expo-document-picker';
+import { type ImagePickerResult, launchCameraAsync, launchImageLibraryAsync } from 'expo-image-picker';
+import { checkPicked } from './picked-picture';
+
+/** `duration` in milliseconds. What the device can't tell is missing. */
+export type PickedMedia = {
+  uri: string;
+  name: string;
+  mimeType?: string;
+  size?: number;
+  width?: number;
+  height?: number;
+  duration?: number;
+};
+
+/**
+ * The system's own pickers. An empty list: the user chose nothing. A picture comes with the type that its content has; one
+ * that is none, or has more points than any camera takes, fails with a text for the user.
+ */
+export type MediaPicker = {
+  /** `types`: as "image/*", "*" + "/*" for all. `copied`: copied into the cache folder, so that it stays readable. */
+  pickFiles(choice: { types: readonly string[]; several: boolean; copied: boolean }): Promise<PickedMedia[]>;
+  /** From the photo library; `most` is the largest number that it lets people choose. */
+  pickFromLibrary(kind: 'image' | 'video', most: number): Promise<PickedMedia[]>;
+  /** Opens the phone's camera app for one photo. Ask for the permission before. */
+  takePhoto(): Promise<PickedMedia[]>;
+};
+
+const PLAIN = { quality: 1, exif: false, allowsEditing: false } as const;
+
+export const mediaPicker: MediaPicker = {
+  async pickFiles({ types, several, copied }) {
+    const { assets } = await getDocumentAsync({ type: [...types], multiple: several, copyToCacheDirectory: copied });
+    return checkPicked((assets ?? []).map(({ uri, name, mimeType, size }) => ({ uri, name, mimeType, size })));
+  },
+  pickFromLibrary: async (kind, most) =>
+    checkPicked(
+      fromLibrary(
+        await launchImageLibraryAsync({
+          ...PLAIN,
+          mediaTypes: kind === 'image' ? 'images' : 'videos',
+          allowsMultipleSelection: most > 1,
+          selectionLimit: most,
+        }),
+      ),
+    ),
+  takePhoto: async () => checkPicked(fromLibrary(await launchCameraAsync({ ...PLAIN, mediaTypes: 'images' }))),
+};
+
+function fromLibrary({ assets }: ImagePickerResult): PickedMedia[] {
+  return (assets ?? []).map(({ uri, fileName, mimeType, fileSize, width, height, duration }) => ({
+    uri,
+    name: fileName ?? uri.split('/').at(-1) ?? '',
+    mimeType,
+    size: fileSize,
+    width,
+    height,
+    duration: duration ?? undefined,
+  }));
+}

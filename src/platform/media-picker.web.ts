@@ -1,0 +1,48 @@
+import { addressOfPicked } from './file-content';
+import { files } from './files';
+import type { MediaPicker, PickedMedia } from './media-picker';
+import { newCacheFile } from './new-cache-file';
+import { checkPicked } from './picked-picture';
+
+/** Must run within the press that asked for it, or the browser shows nothing. */
+function choose(accept: string, several: boolean, camera?: 'environment'): Promise<PickedMedia[]> {
+  const input = document.createElement('input');
+  input.type = 'file';
+  input.accept = accept;
+  input.multiple = several;
+  if (camera) input.capture = camera;
+  input.hidden = true;
+  // Outside the page, some browsers forget it before people have chosen.
+  document.body.append(input);
+  const chosen = new Promise<PickedMedia[]>(resolve => {
+    input.addEventListener('cancel', () => resolve([]));
+    input.addEventListener('change', () => {
+      resolve(
+        [...(input.files ?? [])].map(file => ({
+          uri: addressOfPicked(file),
+          name: file.name,
+          mimeType: file.type || undefined,
+          size: file.size,
+        })),
+      );
+    });
+  });
+  input.click();
+  return chosen.finally(() => input.remove()).then(checkPicked);
+}
+
+export const mediaPicker: MediaPicker = {
+  async pickFiles({ types, several, copied }) {
+    const chosen = await choose(types.includes('*/*') ? '' : types.join(), several);
+    if (!copied) return chosen;
+    return Promise.all(
+      chosen.map(async item => {
+        const uri = newCacheFile('picked', item.name);
+        await files.copy(item.uri, uri);
+        return { ...item, uri };
+      }),
+    );
+  },
+  pickFromLibrary: async (kind, most) => (await choose(`${kind}/*`, most > 1)).slice(0, most),
+  takePhoto: () => choose('image/*', false, 'environment'),
+};

@@ -1,0 +1,126 @@
+import type { CameraHandle, CameraViewProps } from './camera-view';
+import { files } from './files';
+import { reportLossOf } from './microphone-loss.web';
+import { newCacheFile } from './new-cache-file';
+
+/** A browser's camera between opening and closing. */
+export type OpenCamera = Omit<CameraHandle, 'takePicture'> & {
+  showIn(view: HTMLVideoElement): Promise<void>;
+  takePicture(quality: number, isMirrored: boolean): ReturnType<CameraHandle['takePicture']>;
+  setZoom(zoom: number): void;
+  close(): void;
+};
+
+const SIZES = { '1080p': { width: 1920, height: 1080 }, '720p': { width: 1280, height: 720 } };
+/** Photos are taken from the moving picture: as large as the camera can move it. */
+const PHOTO = { width: 4096, height: 3072 };
+const VIDEO_FORMAT = 'video/mp4;codecs=avc1.42E028,opus';
+/** In milliseconds. */
+const PIECE = 1000;
+
+/** Resolves when nobody here holds a camera. Opened beside another one, it would record in that one's size. */
+let free: Promise<void> = Promise.resolve();
+
+export async function openCamera({
+  mode,
+  facing,
+  videoQuality,
+  bitsPerSecond,
+}: Pick<CameraViewProps, 'mode' | 'facing' | 'videoQuality' | 'bitsPerSecond'>): Promise<OpenCamera> {
+  const { width, height } = mode === 'picture' ? PHOTO : SIZES[videoQuality];
+  const before = free;
+  let leave = () => {};
+  free = new Promise(resolve => {
+    leave = resolve;
+  });
+  await before;
+  const stream = await navigator.mediaDevices
+    .getUserMedia({
+      video: {
+        facingMode: facing === 'front' ? 'user' : 'environment',
+        width: { ideal: width },
+        height: { ideal: height },
+      },
+      audio: mode === 'video',
+    })
+    .catch((error: DOMException) => {
+      leave();
+      const isRefused = error.name === 'NotAllowedError';
+      throw new Error(
+        isRefused
+          ? 'Разрешите доступ к камере и микрофону для видеосообщения.'
+          : 'Не удалось включить камеру. Возможно, она занята другим приложением.',
+      );
+    });
+  reportLossOf(stream);
+  const track = stream.getVideoTracks()[0]!;
+  let view: HTMLVideoElement | undefined;
+  let recorder: MediaRecorder | undefined;
+
+  const stopRecording = () => {
+    if (recorder && recorder.state !== 'inactive') recorder.stop();
+  };
+
+  return {
+    async showIn(element) {
+      view = element;
+      element.srcObject = stream;
+      await element.play();
+    },
+    async takePicture(quality, isMirrored) {
+      const { videoWidth: width, videoHeight: height } = view!;
+      const canvas = new OffscreenCanvas(width, height);
+      const pen = canvas.getContext('2d', { alpha: false })!;
+      if (isMirrored) pen.setTransform(-1, 0, 0, 1, width, 0);
+      pen.drawImage(view!, 0, 0);
+      const content = await canvas.convertToBlob({ type: 'image/jpeg', quality });
+      const uri = newCacheFile('photo', '.jpg');
+      await files.write(uri, new Uint8Array(await content.arrayBuffer()));
+      return { uri, width, height };
+    },
+    async record({ seconds, bytes }) {
+      const recording = new MediaRecorder(stream, {
+        mimeType: VIDEO_FORMAT,
+        videoBitsPerSecond: bitsPerSecond,
+        audioBitsPerSecond: 96_000,
+        // The browser hands out whole groups of pictures only.
+        videoKeyFrameIntervalDuration: PIECE,
+      } as MediaRecorderOptions);
+      recorder = recording;
+      const pieces: Blob[] = [];
+      let size = 0;
+      let largest = 0;
+      const ended = new Promise((resolve, reject) => {
+        recording.addEventListener('stop', resolve);
+        recording.addEventListener('error', () => reject(new Error('Не удалось записать видео. Попробуйте ещё раз.')));
+      });
+      recording.addEventListener('dataavailable', ({ data }) => {
+        pieces.push(data);
+        size += data.size;
+        // The piece under way and the last one must fit, too.
+        largest = Math.max(largest, data.size);
+        if (size + 2 * largest > bytes) stopRecording();
+      });
+      recording.start(PIECE);
+      const timer = setTimeout(stopRecording, seconds * 1000);
+      await ended.finally(() => clearTimeout(timer));
+      if (!size) return undefined;
+      const uri = newCacheFile('video', '.mp4');
+      await files.write(uri, new Uint8Array(await new Blob(pieces).arrayBuffer()));
+      return uri;
+    },
+    stopRecording,
+    setZoom(zoom) {
+      const range = (track.getCapabilities() as { zoom?: { min: number; max: number } }).zoom;
+      if (!range) return;
+      const value = range.min + (range.max - range.min) * zoom;
+      void track.applyConstraints({ advanced: [{ zoom: value } as MediaTrackConstraintSet] }).catch(() => {});
+    },
+    close() {
+      stopRecording();
+      for (const held of stream.getTracks()) held.stop();
+      if (view) view.srcObject = null;
+      leave();
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { readPictureHeader } from '@/basics/picture-header';
+import { files } from './files';
+import type { PickedMedia } from './media-picker';
+
+/** The largest phone cameras take 200 million points. Decoded, more would fill the memory of whoever opens the picture. */
+const MOST_PIXELS = 200_000_000;
+const PICTURE_NAME = /\.(jpe?g|png|gif|webp|hei[cf]|avif)$/i;
+
+/** Tells pictures by their first bytes: many carry a wrong ending, and some only pass for pictures. */
+export async function checkPicked(chosen: readonly PickedMedia[]): Promise<PickedMedia[]> {
+  const checked: PickedMedia[] = [];
+  for (const item of chosen) {
+    const { uri, name, mimeType = '' } = item;
+    const isPicture = /^image\/(jpe?g|pjpeg|png|gif|webp|hei[cf]|avif)/i.test(mimeType) || PICTURE_NAME.test(name);
+    if (!isPicture) {
+      checked.push(item);
+      continue;
+    }
+    const header = await readPictureHeader((start, length) => files.read(uri, start, length));
+    if (!header) throw new Error('Неподдерживаемый формат фотографии.');
+    if (header.width * header.height > MOST_PIXELS) {
+      throw new Error('Файл превышает ограничения сжатия. Файл не отправлен.');
+    }
+    checked.push({ ...item, mimeType: header.mime });
+  }
+  return checked;
+}

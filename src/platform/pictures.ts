@@ -1,0 +1,59 @@
+import { ImageManipulator, SaveFormat } from 'expo-image-manipulator';
+import { fittedSize, type Size } from '@/basics/fitted-size';
+import { type PictureHeader, readPictureHeader } from '@/basics/picture-header';
+import { files } from './files';
+
+export type PictureOrder = {
+  /** A picture with more points is refused from its header, before anything of it is decoded. */
+  mostPixels: number;
+  /** The part to take, in points of the upright picture; all of it by default. */
+  cut?: { x: number; y: number } & Size;
+  /** An exact size, or the edge into which the picture is scaled down. */
+  fit?: Size | number;
+  format?: 'image/jpeg' | 'image/png' | 'image/webp';
+  /** From 0 to 1, for a JPEG or WebP. */
+  quality?: number;
+  /** Places to paint black, in fractions of the result's sides. */
+  covers?: readonly ({ x: number; y: number } & Size)[];
+};
+
+/**
+ * Draws pictures anew: upright, cut, scaled, and without the place, the camera and all else that stood in the file beside
+ * the picture. Fails with "PICTURE_TOO_LARGE", or with "PICTURE_UNREADABLE" for what is no picture or can't be decoded.
+ */
+export type Pictures = {
+  /** From the header alone. */
+  inspect(uri: string): Promise<PictureHeader | null>;
+  /** Writes the copy to `target`. `source` is the size of the whole upright picture. */
+  redraw(uri: string, target: string, order: PictureOrder): Promise<Size & { source: Size }>;
+};
+
+const FORMATS = { 'image/jpeg': SaveFormat.JPEG, 'image/png': SaveFormat.PNG, 'image/webp': SaveFormat.WEBP };
+
+const inspect = (uri: string) => readPictureHeader((start, length) => files.read(uri, start, length));
+
+export const pictures: Pictures = {
+  inspect,
+  async redraw(uri, target, { mostPixels, cut, fit, format = 'image/jpeg', quality, covers }) {
+    if (covers?.length) throw new Error('Covering places of a photo needs the native module');
+    const header = await inspect(uri);
+    if (!header) throw new Error('PICTURE_UNREADABLE');
+    if (header.width * header.height > mostPixels) throw new Error('PICTURE_TOO_LARGE');
+    const context = ImageManipulator.manipulate(uri);
+    const whole = await context.renderAsync().catch(() => {
+      throw new Error('PICTURE_UNREADABLE');
+    });
+    const source = { width: whole.width, height: whole.height };
+    const part = cut ?? { x: 0, y: 0, ...source };
+    const size = typeof fit === 'number' ? fittedSize(part, fit) : (fit ?? { width: part.width, height: part.height });
+    if (cut) context.crop({ originX: cut.x, originY: cut.y, width: cut.width, height: cut.height });
+    const drawn = await context.resize(size).renderAsync();
+    try {
+      const saved = await drawn.saveAsync({ format: FORMATS[format], compress: quality });
+      await files.move(saved.uri, target);
+      return { width: drawn.width, height: drawn.height, source };
+    } finally {
+      for (const held of [drawn, whole, context]) held.release();
+    }
+  },
+};

@@ -1,0 +1,82 @@
+import { createAudioPlayer, setAudioModeAsync } from 'expo-audio';
+
+/** `hasEnded` comes once, after `isPlaying` has turned false. Times in seconds. */
+export type VoiceStatus = {
+  isPlaying: boolean;
+  position: number;
+  duration: number;
+  hasEnded: boolean;
+  hasFailed: boolean;
+};
+
+/** Plays one recording, from where it stands. */
+export type VoicePlayer = {
+  readonly isPlaying: boolean;
+  readonly position: number;
+  /** 0 until it's known. */
+  readonly duration: number;
+  /** Fails where the device won't play. */
+  play(): Promise<void>;
+  pause(): void;
+  /** Resolves when it stands there. */
+  seek(seconds: number): Promise<void>;
+  /** 1 is the speed of the recording; voices keep their pitch. */
+  setRate(rate: number): void;
+  release(): void;
+  watch(listener: (status: VoiceStatus) => void): () => void;
+  /** Gives the sound that is heard, in pieces of values from -1 to 1. False where the device can't. */
+  watchSound(listener: (samples: ArrayLike<number>) => void): (() => void) | false;
+};
+
+export function createVoicePlayer(address: string, updateInterval = 500): VoicePlayer {
+  const player = createAudioPlayer(address, { updateInterval });
+  return {
+    get isPlaying() {
+      return player.playing;
+    },
+    get position() {
+      return player.currentTime;
+    },
+    get duration() {
+      return player.duration;
+    },
+    play: async () => player.play(),
+    pause: () => player.pause(),
+    seek: seconds => player.seekTo(seconds),
+    setRate: rate => player.setPlaybackRate(rate, 'high'),
+    release: () => player.release(),
+    watch(listener) {
+      const subscription = player.addListener('playbackStatusUpdate', status => {
+        listener({
+          isPlaying: status.playing,
+          position: status.currentTime,
+          duration: status.duration,
+          hasEnded: status.didJustFinish,
+          hasFailed: Boolean(status.mediaServicesDidReset || status.error),
+        });
+      });
+      return () => subscription.remove();
+    },
+    watchSound(listener) {
+      if (!player.isAudioSamplingSupported) return false;
+      player.setAudioSamplingEnabled(true);
+      const subscription = player.addListener('audioSampleUpdate', ({ channels }) =>
+        listener(channels[0]?.frames ?? []),
+      );
+      return () => {
+        subscription.remove();
+        player.setAudioSamplingEnabled(false);
+      };
+    },
+  };
+}
+
+/** Voices are heard in the phone's silent mode, interrupt other apps' audio, and end with the app's time on screen. */
+export function prepareVoicePlayback(): Promise<void> {
+  return setAudioModeAsync({
+    playsInSilentMode: true,
+    allowsRecording: false,
+    shouldPlayInBackground: false,
+    interruptionMode: 'doNotMix',
+  });
+}

@@ -1,0 +1,56 @@
+import { AudioModule, setAudioModeAsync } from 'expo-audio';
+import { VOICE_FORMAT } from './voice-format';
+
+/** Records one voice message at a time. */
+export type VoiceRecorder = {
+  /** The file in the cache folder; it's the caller's, also after a failure. Null before the device has named one. */
+  readonly uri: string | null;
+  /** Begins, or goes on after `pause`. */
+  record(): void;
+  pause(): void;
+  /** Loudness in dB, 0 being the loudest; undefined while it isn't known. */
+  metering(): number | undefined;
+  /** Resolves when the file is complete. */
+  stop(): Promise<void>;
+  /** Frees the microphone. Nothing may follow. */
+  release(): void;
+};
+
+/**
+ * Opens the microphone, which must be allowed already, and makes all ready to record MPEG-4 sound. In a browser each second
+ * is on the disk before the next has passed: a page that is killed leaves a file that plays. A phone finishes its file only
+ * with `stop`.
+ */
+export async function createVoiceRecorder({ metering }: { metering: boolean }): Promise<VoiceRecorder> {
+  await setAudioModeAsync({ allowsRecording: true, playsInSilentMode: true, interruptionMode: 'doNotMix' });
+  const recorder = new AudioModule.AudioRecorder({});
+  const format = {
+    extension: '.m4a',
+    numberOfChannels: VOICE_FORMAT.channels,
+    bitRate: VOICE_FORMAT.bitsPerSecond,
+    sampleRate: VOICE_FORMAT.samplesPerSecond,
+    isMeteringEnabled: metering,
+    outputFormat: 'mpeg4',
+    audioEncoder: 'aac',
+  };
+  try {
+    await recorder.prepareToRecordAsync(format);
+  } catch (error) {
+    recorder.release();
+    throw error;
+  }
+  return {
+    get uri() {
+      return recorder.uri;
+    },
+    record: () => recorder.record(),
+    pause: () => recorder.pause(),
+    metering: () => recorder.getStatus().metering,
+    stop: () => recorder.stop(),
+    release() {
+      recorder.release();
+      // Else the phone goes on playing through the earpiece.
+      void setAudioModeAsync({ allowsRecording: false }).catch(() => {});
+    },
+  };
+}

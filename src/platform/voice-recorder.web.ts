@@ -1,0 +1,102 @@
+import { createSerialQueue } from '@/basics/serial-queue';
+import { fromDevice } from './capture-failure';
+import { files } from './files';
+import { reportLossOf } from './microphone-loss.web';
+import { newCacheFile } from './new-cache-file';
+import { VOICE_FORMAT } from './voice-format';
+import type { VoiceRecorder } from './voice-recorder';
+
+/** The browser closes a piece of the file that often, in milliseconds. Asking it in between gives nothing. */
+const PIECE = 250;
+/** Pieces go to the disk together, as each write copies the file. A killed page loses at most that much. */
+const PORTION = 1000;
+
+export async function createVoiceRecorder({ metering }: { metering: boolean }): Promise<VoiceRecorder> {
+  const { stream, recorder } = await openMicrophone();
+  const uri = newCacheFile('voice', '.m4a');
+  const meter = metering ? createMeter(stream) : undefined;
+  const writes = createSerialQueue();
+  let pieces: Blob[] = [];
+  let lastWrite = 0;
+
+  function write(): Promise<void> {
+    const portion = new Blob(pieces);
+    pieces = [];
+    lastWrite = performance.now();
+    return writes.run(uri, async () => {
+      if (portion.size) await files.append(uri, new Uint8Array(await portion.arrayBuffer()));
+    });
+  }
+
+  let failure: Error | undefined;
+  const writeOn = () =>
+    void write().catch((error: Error) => {
+      failure ??= error;
+    });
+
+  recorder.addEventListener('dataavailable', ({ data }) => {
+    pieces.push(data);
+    // The very first piece holds no sound yet.
+    if (pieces.length > 1 && performance.now() - lastWrite >= PORTION) writeOn();
+  });
+
+  return {
+    uri,
+    record() {
+      if (recorder.state === 'paused') recorder.resume();
+      else recorder.start(PIECE);
+    },
+    pause() {
+      recorder.pause();
+      writeOn();
+    },
+    metering: () => meter?.level(),
+    async stop() {
+      if (recorder.state !== 'inactive') {
+        const ended = new Promise(resolve => recorder.addEventListener('stop', resolve, { once: true }));
+        recorder.stop();
+        await ended;
+      }
+      await write();
+      if (failure) throw failure;
+    },
+    release() {
+      if (recorder.state !== 'inactive') recorder.stop();
+      for (const track of stream.getTracks()) track.stop();
+      meter?.close();
+    },
+  };
+}
+
+async function openMicrophone() {
+  const stream = await fromDevice('microphone', () =>
+    navigator.mediaDevices.getUserMedia({ audio: { channelCount: VOICE_FORMAT.channels } }),
+  );
+  try {
+    const format = { mimeType: 'audio/mp4', audioBitsPerSecond: VOICE_FORMAT.bitsPerSecond };
+    const recorder = new MediaRecorder(stream, format);
+    reportLossOf(stream);
+    return { stream, recorder };
+  } catch (error) {
+    for (const track of stream.getTracks()) track.stop();
+    throw error;
+  }
+}
+
+function createMeter(stream: MediaStream) {
+  const context = new AudioContext();
+  const analyser = context.createAnalyser();
+  analyser.fftSize = 1024;
+  context.createMediaStreamSource(stream).connect(analyser);
+  const samples = new Float32Array(analyser.fftSize);
+  return {
+    level() {
+      if (context.state !== 'running') return undefined;
+      analyser.getFloatTimeDomainData(samples);
+      let sum = 0;
+      for (const sample of samples) sum += sample * sample;
+      return Math.max(-160, 10 * Math.log10(sum / samples.length));
+    },
+    close: () => void context.close(),
+  };
+}
