@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type BuildOptions, build, type Plugin } from 'esbuild';
 import type { Page } from 'playwright-core';
@@ -13,9 +13,9 @@ const WORKERS = '/test-worker/';
 const workers: Plugin = {
   name: 'workers',
   setup({ onLoad }) {
-    onLoad({ filter: /\.web\.ts$/ }, ({ path }) => ({
+    onLoad({ filter: /\/src\/.*\.ts$/ }, async ({ path }) => ({
       loader: 'ts',
-      contents: readFileSync(path, 'utf8').replace(
+      contents: (await readFile(path, 'utf8')).replace(
         /new URL\('(\.[^']+)', location\.href\)/g,
         (_, file: string) => `'${WORKERS}${encodeURIComponent(join(dirname(path), file))}'`,
       ),

@@ -110,7 +110,7 @@ export type PreparationModule = {
   setRecordingScreenAwake?(key: string, on: boolean): Promise<void>;
 };
 
-/** Storage, previews and preparation. The operations for streaming and sharing media have their types beside their callers. */
+/** Streaming stands in `streaming-video.ts`; the operations for sharing media have their types beside their callers. */
 export type MediaModule = BlobStoreModule & Partial<PreviewModule> & PreparationModule;
 
 const standIn: MediaModule = {

@@ -69,6 +69,9 @@ export function createMemoryFiles(): Files & {
       joined.set(content, before.length);
       put(uri, joined);
     },
+    async join(parts, to) {
+      put(to, new Uint8Array(await new Blob(parts.map(part => needed(part).content)).arrayBuffer()));
+    },
     copy: async (from, to) => put(to, needed(from).content),
     borrow: (from, to) => files.copy(from, to),
     async move(from, to) {

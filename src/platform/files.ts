@@ -23,6 +23,8 @@ export type Files = {
   write(uri: string, content: Uint8Array | string): Promise<void>;
   /** In a browser each call copies all that the file holds already: what grows large is written in few big pieces. */
   append(uri: string, content: Uint8Array): Promise<void>;
+  /** Puts files one after the other into the file at `to`, without holding them in memory. */
+  join(parts: readonly string[], to: string): Promise<void>;
   /** Copies a file over what stands at `to`, making the folders above it. */
   copy(from: string, to: string): Promise<void>;
   /**
@@ -92,6 +94,13 @@ export const files: Files = {
   readText: uri => fileAt(uri).text(),
   write: async (uri, content) => target(uri).write(content),
   append: async (uri, content) => target(uri).write(content, { append: true }),
+  async join(parts, to) {
+    // Under a name of its own until all is there: a file is never half replaced.
+    const joined = target(`${to}.joining`);
+    joined.write('');
+    for (const part of parts) joined.write(await fileAt(part).bytes(), { append: true });
+    await joined.move(target(to), { overwrite: true });
+  },
   async copy(from, to) {
     if (canonicalAddress(from) !== canonicalAddress(to)) await fileAt(from).copy(target(to), { overwrite: true });
   },

@@ -113,6 +113,7 @@ export const files: Files = {
   readText: async uri => (await needed(uri)).text(),
   write: (uri, content) => change(() => put(uri, content)),
   append: (uri, content) => change(() => put(uri, content, true)),
+  join: (parts, to) => change(async () => put(to, new Blob(await Promise.all(parts.map(needed))))),
   copy: (from, to) =>
     change(async () => {
       if (canonicalAddress(from) !== canonicalAddress(to)) await put(to, await needed(from));

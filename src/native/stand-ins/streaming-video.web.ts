@@ -1,0 +1,103 @@
+import { hexToBytes } from '@noble/ciphers/utils.js';
+import { files } from '@/platform/files';
+import type { StreamingVideoModule } from '../streaming-video';
+import { dropAbandonedVideos } from './streaming-video/abandoned';
+import { discardBatch } from './streaming-video/held-batches';
+import { liveAddress } from './streaming-video/live-playback';
+import {
+  cancelRequest,
+  closeDownload,
+  downloadActivity,
+  nextBatch,
+  openDownload,
+  readBatch,
+  uploadBatch,
+} from './streaming-video/network';
+import { dropProducer, openProducer, producerOf, resumeProducer, startProducer } from './streaming-video/producers';
+import {
+  acceptSegments,
+  finishReceiving,
+  forgetReceived,
+  installReceiver,
+  receivedSegments,
+} from './streaming-video/receivers';
+import { sealSegment } from './streaming-video/segment-sealing';
+import { finishedCopy } from './streaming-video/segment-store';
+import { forgetSenderKey, holdSenderKey, keyOf, releaseKey, reopenSenderKey } from './streaming-video/transfer-keys';
+
+const sealedRefOf = (producerRef: string) => (index: number) => `${producerRef}/${index}`;
+
+let tidying: Promise<void> | undefined;
+
+/** Comes before anything of an earlier run is opened. */
+function tidyUp(): Promise<void> {
+  tidying ??= dropAbandonedVideos().catch(() => {});
+  return tidying;
+}
+
+export const streamingVideoStandIn: StreamingVideoModule | null = {
+  async mediaV2CreateProducer(source, options) {
+    await tidyUp();
+    return openProducer(await files.open(source), options);
+  },
+  mediaV2Begin: async ref => producerOf(ref).begin(),
+  mediaV2AbortSource: ref => dropProducer(ref, false),
+  mediaV2StartProducer: startProducer,
+  mediaV2NextProducer: async ref => producerOf(ref).next(sealedRefOf(ref)),
+  // Nothing to free: what is sealed for an upload isn't kept, and the clear segments make up the sender's own copy.
+  mediaV2AcknowledgeProducer: async () => {},
+  mediaV2Pause: async ref => producerOf(ref).pause(),
+  mediaV2CancelProducer: ref => dropProducer(ref, false),
+  mediaV2ReleaseProducer: ref => dropProducer(ref, true),
+  async mediaV2ResumeProducer(transferId) {
+    await tidyUp();
+    return resumeProducer(transferId);
+  },
+
+  mediaV2InstallSenderKey: holdSenderKey,
+  async mediaV2ReopenSenderKey(transferId) {
+    await tidyUp();
+    return reopenSenderKey(transferId);
+  },
+  async mediaV2InstallReceiverKey(transferId, keyHex, openManifest) {
+    await tidyUp();
+    return installReceiver(transferId, keyHex, openManifest);
+  },
+  async mediaV2Release(handle, keep) {
+    const released = releaseKey(handle);
+    if (!released || keep) return;
+    await (released.side === 'sender' ? forgetSenderKey : forgetReceived)(released.transferId);
+  },
+
+  mediaV2ReceiverSnapshot: async handle => receivedSegments(handle),
+  mediaV2AcceptReceiver: (handle, batch, indices) => acceptSegments(handle, batch.ref, indices),
+  mediaV2PlayableReceiver: async (handle, contiguous) =>
+    contiguous < 2 ? null : liveAddress(keyOf(handle).transferId),
+  mediaV2FinalizeReceiver: finishReceiving,
+  async mediaV2Resource(transferId, direction, digest, bytes) {
+    const uri = finishedCopy(direction, transferId, digest);
+    const size = (await files.info(uri))?.size;
+    if (size !== bytes) throw new Error('There is no finished copy of this video');
+    return { uri, bytes };
+  },
+
+  mediaV2UploadBatch: (requestId, origin, path, headers, transferId, segments) =>
+    uploadBatch(requestId, origin + path, headers, transferId, () =>
+      Promise.all(
+        segments.map(async ({ index, sealedRef }) => {
+          const { key, clear, digest } = await producerOf(sealedRef.split('/')[0]!).segment(index);
+          return sealSegment(key, index, clear, hexToBytes(digest));
+        }),
+      ),
+    ),
+  mediaV2ReadBatch: (requestId, origin, path, headers, transferId, indices) =>
+    readBatch(requestId, origin + path, headers, transferId, indices),
+  mediaV2DiscardReadBatch: async ref => discardBatch(ref),
+  mediaV2OpenDownload: (requestId, origin, path, headers, transferId, _from, end) =>
+    openDownload(requestId, origin + path, headers, transferId, end),
+  mediaV2NextDownload: nextBatch,
+  mediaV2CloseDownload: async requestId => closeDownload(requestId),
+  mediaV2CancelNetwork: async requestId => cancelRequest(requestId),
+  mediaV2DownloadActivitySupported: () => true,
+  addListener: (_event, listener) => ({ remove: downloadActivity.add(listener) }),
+};

@@ -1,0 +1,37 @@
+import { VIDEO_MAX_BYTES } from './limits';
+import { sourceFolder } from './source-folder';
+
+/**
+ * Copies what the user picked, as the page's own address of it dies with the page. Where there isn't room enough, nothing
+ * is kept.
+ */
+export async function keepSource(name: string, url: string, bytes: number, signal: AbortSignal): Promise<void> {
+  const { quota = 0, usage = 0 } = await navigator.storage.estimate();
+  if (signal.aborted || quota - usage < 2 * bytes + 4 * VIDEO_MAX_BYTES) return;
+  const worker = new Worker(new URL('./source-worker', location.href));
+  const isKept = await new Promise<boolean>(resolve => {
+    worker.onmessage = ({ data }: MessageEvent<boolean>) => resolve(data);
+    worker.onerror = () => resolve(false);
+    signal.addEventListener('abort', () => resolve(false), { once: true });
+    worker.postMessage({ name, url });
+  });
+  worker.terminate();
+  if (!isKept) await dropSource(name);
+}
+
+/** Null when there is no whole copy. */
+export async function keptSource(name: string): Promise<File | null> {
+  const file = await (await sourceFolder()).getFileHandle(name).catch(() => null);
+  const content = await file?.getFile();
+  return content?.size ? content : null;
+}
+
+export async function dropSource(name: string): Promise<void> {
+  await (await sourceFolder()).removeEntry(name).catch(() => {});
+}
+
+export async function keptSourceNames(): Promise<string[]> {
+  const names: string[] = [];
+  for await (const name of (await sourceFolder()).keys()) names.push(name);
+  return names;
+}

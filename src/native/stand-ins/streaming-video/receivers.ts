@@ -1,0 +1,136 @@
+import { createListeners, type Listeners } from '@/basics/listeners';
+import { isIntegerWithin, type UnknownRecord } from '@/basics/record-checks';
+import { createSingleFlight } from '@/basics/single-flight';
+import { files } from '@/platform/files';
+import type { ProductionResult, ReceivedSegment } from '../../streaming-video';
+import { takeBatch } from './held-batches';
+import { MAX_SEGMENTS, SEAL_BYTES, VIDEO_MAX_BYTES } from './limits';
+import { openSegment } from './segment-sealing';
+import { finishedCopy, openSegmentStore, type SegmentStore, type StoredSegment, VIDEOS } from './segment-store';
+import { holdReceiverKey, keyOf } from './transfer-keys';
+
+/** A video that arrives. `finished` is its file, once it is whole. */
+export type IncomingVideo = {
+  store: SegmentStore;
+  durationMs: number;
+  maxSegments: number;
+  reservedBytes: number;
+  finished?: string;
+  news: Listeners<[]>;
+};
+
+export const RECEIVING = `${VIDEOS}receiving/`;
+
+const incoming = new Map<string, IncomingVideo>();
+const opening = createSingleFlight<SegmentStore>();
+
+export const incomingVideo = (transferId: string) => incoming.get(transferId);
+
+export async function installReceiver(transferId: string, keyHex: string, manifest: UnknownRecord): Promise<string> {
+  const { durationMs, maxSegments, reservedBytes } = manifest;
+  const isKnown =
+    isIntegerWithin(durationMs, 1) &&
+    isIntegerWithin(maxSegments, 2, MAX_SEGMENTS) &&
+    isIntegerWithin(reservedBytes, 1, VIDEO_MAX_BYTES);
+  if (!isKnown) throw new Error('Invalid video manifest');
+  const handle = holdReceiverKey(transferId, keyHex);
+  if (!incoming.has(transferId)) {
+    const store = await opening(transferId, () => openSegmentStore(`${RECEIVING}${transferId}/`));
+    incoming.set(transferId, { store, durationMs, maxSegments, reservedBytes, news: createListeners() });
+  }
+  return handle;
+}
+
+function receiverOf(handle: string) {
+  const { transferId, key } = keyOf(handle);
+  const video = incoming.get(transferId);
+  if (!video) throw new Error('The video was released');
+  return { transferId, key, video };
+}
+
+const received = ({ index, bytes, digest, uri }: StoredSegment): ReceivedSegment => ({
+  index,
+  kind: index === 0 ? 'init' : 'media',
+  clearBytes: bytes,
+  wireBytes: bytes + SEAL_BYTES,
+  clearDigest: digest,
+  localRef: uri,
+});
+
+export const receivedSegments = (handle: string) => receiverOf(handle).video.store.inOrder().map(received);
+
+export async function acceptSegments(
+  handle: string,
+  batchRef: string,
+  indices: readonly number[],
+): Promise<ReceivedSegment[]> {
+  const { transferId, key, video } = receiverOf(handle);
+  const batch = takeBatch(batchRef, transferId);
+  const accepted: ReceivedSegment[] = [];
+  for (const index of indices) {
+    const sealed = batch.find(segment => segment.index === index);
+    if (!sealed || index >= video.maxSegments) throw new Error('The batch holds other video segments');
+    const clear = openSegment(key, sealed);
+    const others = video.store.inOrder().reduce((sum, each) => sum + (each.index === index ? 0 : each.bytes), 0);
+    if (others + clear.length > video.reservedBytes) throw new Error('The video is larger than announced');
+    accepted.push(received(await video.store.add(index, clear)));
+    video.news.notify();
+  }
+  return accepted;
+}
+
+export async function finishReceiving(handle: string, { actualBytes, actualSegments, digest }: ProductionResult) {
+  const { transferId, video } = receiverOf(handle);
+  const whole = await video.store.measure();
+  if (whole.digest !== digest || whole.actualBytes !== actualBytes || whole.actualSegments !== actualSegments) {
+    throw new Error('The received video differs from the one that was sent');
+  }
+  const localUri = finishedCopy('receive', transferId, digest);
+  await video.store.join(localUri);
+  video.finished = localUri;
+  video.news.notify();
+  return { localUri, actualBytes, digest };
+}
+
+/** Deletes the segments. Whoever is playing them goes on in the finished file. */
+export async function forgetReceived(transferId: string): Promise<void> {
+  const video = incoming.get(transferId);
+  incoming.delete(transferId);
+  await video?.store.remove();
+}
+
+/** The content from the first byte on, as it arrives, until the video is whole. */
+export async function* growingContent(
+  video: IncomingVideo,
+  signal: AbortSignal,
+): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+  let at = 0;
+  for (let index = 0; !signal.aborted; ) {
+    const { finished } = video;
+    if (finished) {
+      const piece = await files.read(finished, at, 2 ** 20);
+      if (!piece.length) return;
+      at += piece.length;
+      yield piece;
+    } else if (video.store.get(index)) {
+      const piece = await video.store.read(index).catch((error: unknown) => {
+        if (!video.finished) throw error;
+      });
+      // It has just become part of the finished file.
+      if (!piece) continue;
+      index++;
+      at += piece.length;
+      yield piece;
+    } else {
+      await new Promise<void>(resolve => {
+        const stop = video.news.add(go);
+        signal.addEventListener('abort', go, { once: true });
+        function go() {
+          stop();
+          signal.removeEventListener('abort', go);
+          resolve();
+        }
+      });
+    }
+  }
+}

@@ -1,0 +1,92 @@
+import { bytesToHex } from '@noble/ciphers/utils.js';
+import { files } from '@/platform/files';
+import { createSha256, sha256 } from '@/platform/sha256';
+import type { ProductionResult } from '../../streaming-video';
+
+export type StoredSegment = { index: number; bytes: number; digest: string; uri: string };
+
+export const VIDEOS = `${files.documents}streaming-video/`;
+
+const NAME = /^(\d{4})-([0-9a-f]{64})$/;
+
+export type SegmentStore = Awaited<ReturnType<typeof openSegmentStore>>;
+
+/**
+ * The clear segments of one video, a file each. Index and digest stand in a file's name, so the folder itself is the
+ * journal, and no crash can leave the two apart.
+ */
+export async function openSegmentStore(folder: string) {
+  const held = new Map<number, StoredSegment>();
+  for (const { name, uri, size } of await files.list(folder)) {
+    const [, index, digest] = NAME.exec(name) ?? [];
+    // An empty file is what a run that was killed leaves of a write.
+    if (digest && size) held.set(Number(index), { index: Number(index), bytes: size, digest, uri });
+  }
+
+  let hash = createSha256();
+  let hashed = 0;
+  let measured: ProductionResult | undefined;
+
+  /** Segments that come in order are counted in while they are at hand: only the others must be read again. */
+  function countIn(clear: Uint8Array): void {
+    hash.update(clear);
+    hashed++;
+  }
+
+  const inOrder = () => [...held.values()].sort((one, other) => one.index - other.index);
+
+  return {
+    get: (index: number) => held.get(index),
+    inOrder,
+    /** How many there are from the first one on without a gap. */
+    contiguous() {
+      let count = 0;
+      while (held.has(count)) count++;
+      return count;
+    },
+    async add(index: number, clear: Uint8Array): Promise<StoredSegment> {
+      const digest = bytesToHex(await sha256(clear));
+      const uri = `${folder}${String(index).padStart(4, '0')}-${digest}`;
+      const segment = { index, bytes: clear.length, digest, uri };
+      const older = held.get(index);
+      if (older?.digest === digest) return older;
+      await files.write(uri, clear);
+      held.set(index, segment);
+      if (older || measured) {
+        hash = createSha256();
+        hashed = 0;
+        measured = undefined;
+      }
+      if (index === hashed) countIn(clear);
+      if (older) await files.remove(older.uri);
+      return segment;
+    },
+    async read(index: number): Promise<Uint8Array<ArrayBuffer>> {
+      const segment = held.get(index);
+      if (!segment) throw new Error('File not found');
+      return files.read(segment.uri);
+    },
+    /** What the segments are together. */
+    async measure(): Promise<ProductionResult> {
+      if (measured) return measured;
+      while (hashed < held.size) countIn(await this.read(hashed));
+      const actualBytes = inOrder().reduce((sum, { bytes }) => sum + bytes, 0);
+      measured = { actualBytes, actualSegments: held.size, digest: bytesToHex(hash.digest()) };
+      return measured;
+    },
+    join: (to: string) =>
+      files.join(
+        inOrder().map(({ uri }) => uri),
+        to,
+      ),
+    async remove() {
+      held.clear();
+      await files.remove(folder);
+    },
+  };
+}
+
+/** The finished copy of a video: the only one that a chat has, so nothing here ever deletes it after the transfer. */
+export function finishedCopy(direction: 'send' | 'receive', transferId: string, digest: string): string {
+  return `${VIDEOS}finished/${direction}/${transferId}-${digest}.mp4`;
+}
