@@ -67,9 +67,12 @@ browserTest('what the device keeps is the same after a new start', async ({ open
   });
 });
 
-browserTest('a change that rests on another text is refused whole', async ({ open }) => {
+browserTest('a change that rests on another text is refused whole, and both tabs hear of each', async ({ open }) => {
   const anna = await open('Anna', BARE_PAGE);
-  await loadDevice(anna);
+  const other = await anna.context().newPage();
+  await other.goto(BARE_PAGE.path);
+  for (const tab of [anna, other]) await loadDevice(tab);
+  await other.evaluate(() => device.keyValueStore.watch(keys => (document.title += keys.length)));
   const seen = await anna.evaluate(async () => {
     const { keyValueStore: store } = device;
     const told: string[] = [];
@@ -96,6 +99,7 @@ browserTest('a change that rests on another text is refused whole', async ({ ope
     keys: [],
     told: 8,
   });
+  await expect.poll(() => other.title()).toBe('2222');
 });
 
 browserTest('a profile runs in one tab at a time', async ({ open }) => {

@@ -1,11 +1,12 @@
-import { createListeners } from '@/basics/listeners';
+import { createListeners, type Listeners } from '@/basics/listeners';
 import type { KeyValueStore } from './key-value-store';
 
 type Writes = Pick<KeyValueStore, 'setItem' | 'removeItem' | 'multiSet' | 'multiRemove' | 'write' | 'watch'>;
 
-/** Every way to change a store, made of the one that its device has. */
-export function allWrites(writeToDevice: KeyValueStore['write']): Writes {
-  const listeners = createListeners<[keys: readonly string[]]>();
+export type KeyListeners = Listeners<[keys: readonly string[]]>;
+
+/** Every way to change a store, made of the one that its device has. `listeners` may hear of other changes too. */
+export function allWrites(writeToDevice: KeyValueStore['write'], listeners: KeyListeners = createListeners()): Writes {
   const write: KeyValueStore['write'] = (changes, condition) => {
     if (!changes.length) return Promise.resolve(true);
     const done = writeToDevice(changes, condition);

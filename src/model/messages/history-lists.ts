@@ -13,7 +13,7 @@ export type HistoryLists<Message> = {
     lists: readonly (readonly Message[])[],
     combine: (message: Message, kept: Message | undefined) => Message,
   ): readonly Message[];
-  /** The copy of a message that a list has. In the newest list that came out of a merge, whatever its length, at once. */
+  /** The copy of a message that a list has which came out of a merge. Only the first search in a list looks through it. */
   find(list: readonly Message[], message: Message): Message | undefined;
   /** Whether this list came out of a merge and is as it was. */
   remembers(list: readonly Message[]): boolean;
@@ -71,9 +71,13 @@ export function createHistoryLists<Message extends { id: string }>(
       return result;
     },
     find(list, message) {
-      const index = indexOf(list);
-      if (index) return index.get(message);
-      return list.find(other => other.id === message.id && side(other) === side(message));
+      let index = indexOf(list);
+      if (!index) {
+        index = new MessageIndex(side);
+        for (const known of list) index.set(known);
+        indexes.set(list, index);
+      }
+      return index.get(message);
     },
     remembers: list => indexOf(list) !== undefined,
   };

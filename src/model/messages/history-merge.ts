@@ -51,7 +51,7 @@ export function mergeHistories(earlier: readonly unknown[], latest: unknown): re
   });
 }
 
-/** The copy of a message that a history has. In the newest history that came out of a merge it is found at once. */
+/** The copy of a message that a history has which came out of a merge, and which nobody changes any more. */
 export function findMessage(history: readonly ChatMessage[], message: HistoryRef): ChatMessage | undefined {
   return histories.find(history, message as ChatMessage);
 }

@@ -219,6 +219,15 @@ function withSecrets(plain: string, sealed: string): string {
   return `${plain.slice(0, -1)},"secrets":${JSON.stringify(sealed)}}`;
 }
 
+/** The JSON of a stored history, or of a part of it. */
+export function parseHistoryText(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Error(UNREADABLE_HISTORY);
+  }
+}
+
 /** Recognises a stored text. Without an envelope it is of the older form, and `parsed` is its JSON. */
 function envelope(
   text: string,
@@ -227,12 +236,7 @@ function envelope(
 ): { envelope: LocalHistoryEnvelope } | { envelope?: undefined; parsed: unknown } {
   const owner = identity.publicKey;
   if (!isLocalHistoryKey(key, owner)) throw new Error(UNREADABLE_HISTORY);
-  let parsed: unknown;
-  try {
-    parsed = JSON.parse(text);
-  } catch {
-    throw new Error(UNREADABLE_HISTORY);
-  }
+  const parsed = parseHistoryText(text);
   if (!isRecord(parsed) || parsed.kind !== 'rivu-local-history-plain') return { parsed };
   if (
     !isExactRecord(parsed, ['v', 'kind', 'owner', 'storageKey', 'value'], ['secrets']) ||

@@ -84,7 +84,7 @@ export async function readPersonalHistoryValue(
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     const manifest = personalHistoryManifest(key, stored);
     if (!manifest) return stored;
-    const ids = new Set([...manifest.rows, ...manifest.secrets]);
+    const ids = listedPages(manifest);
     const known = memory?.key === key ? memory.pages : new Map<string, string>();
     const pages = new Map([...known].filter(([id]) => ids.has(id)));
     const missing = [...ids].filter(id => !pages.has(id));
@@ -113,41 +113,50 @@ export async function readPages(key: string, ids: readonly string[]): Promise<Ma
 }
 
 /**
- * Stores `next` in place of `previousText`, the text now under the key, and gives the text that is there then. All pages
- * that nobody lists go with it, those that a killed process left behind too. Calls for one key must follow each other.
+ * Stores `next` in place of `previousText`, and gives the text that is under the key then; nothing when that was no longer
+ * `previousText`, and so nothing was written. All pages that nobody lists go with it, those that a killed process left
+ * behind too.
  */
 export async function writePersonalHistoryValue(
   key: string,
   previousText: string | null,
   next: string | null,
   memory?: PageMemory,
-): Promise<string | null> {
+): Promise<string | null | undefined> {
   // What is removed as a whole may be damaged.
   const manifest = next === null ? undefined : personalHistoryManifest(key, previousText);
   if (!pagedHistoryOwner(key)) {
-    await keyValueStore.write([[key, next]]);
-    return next;
+    return (await keyValueStore.write([[key, next]], [key, previousText])) ? next : undefined;
   }
   const pagesAtHand = memory?.key === key ? memory.pages : undefined;
   const plan =
     next === null
       ? undefined
       : await planPersonalHistory(key, next, manifest && pagesAtHand && { manifest, pages: pagesAtHand });
-  const gone = new Set(await storedPageIds(key));
-  const added = new Map<string, string>();
-  for (const [id, text] of plan?.pages ?? []) if (!gone.delete(id)) added.set(id, text);
+  const pages = plan?.pages ?? new Map<string, string>();
+  const listed = listedPages(manifest);
+  const added = new Map([...pages].filter(([id]) => !listed.has(id)));
+  const gone = (await storedPageIds(key)).filter(id => !pages.has(id));
   const raw = plan ? plan.raw : next;
-  await replaceHistoryText(key, previousText, raw, added, [...gone]);
-  if (memory && (plan || memory.key === key)) Object.assign(memory, { key, pages: plan?.pages ?? new Map() });
+  if (!(await replaceHistoryText(key, previousText, raw, added, gone))) return undefined;
+  if (memory && (plan || memory.key === key)) Object.assign(memory, { key, pages });
   return raw;
 }
 
-/** Removes the pages that a killed process left behind. Call it in the turn of the key's chat. */
+/** Removes the pages that a killed process left behind. */
 export async function removeUnlistedPages(key: string): Promise<void> {
-  const manifest = personalHistoryManifest(key, await keyValueStore.getItem(key));
-  const listed = new Set(manifest && [...manifest.rows, ...manifest.secrets]);
+  const text = await keyValueStore.getItem(key);
+  const listed = listedPages(personalHistoryManifest(key, text));
   const gone = (await storedPageIds(key)).filter(id => !listed.has(id));
-  await keyValueStore.multiRemove(gone.map(id => historyPageStorageKey(key, id)));
+  // Whoever has stored another history meanwhile lists others.
+  await keyValueStore.write(
+    gone.map(id => [historyPageStorageKey(key, id), null]),
+    [key, text],
+  );
+}
+
+function listedPages(manifest: HistoryPageManifest | undefined): ReadonlySet<string> {
+  return new Set(manifest && [...manifest.rows, ...manifest.secrets]);
 }
 
 /** All pages of a history that are on the disk, whether its manifest lists them or not. */
@@ -158,8 +167,8 @@ async function storedPageIds(key: string): Promise<string[]> {
 
 /**
  * Puts `next` in the place of a history's stored text, with the pages that come and go with it. Pages come first and go
- * last, so that wherever it is cut, the stored manifest finds all of its own. With `isBinding`, false when another text
- * than `previous` is stored by now: then nothing was written.
+ * last, so that wherever it is cut, the stored manifest finds all of its own. False when another text than `previous` is
+ * stored by now: then nothing was written.
  */
 export async function replaceHistoryText(
   key: string,
@@ -167,22 +176,19 @@ export async function replaceHistoryText(
   next: string | null,
   added: ReadonlyMap<string, string>,
   gone: readonly string[],
-  isBinding = false,
 ): Promise<boolean> {
   const pages = [...added].map(([id, text]) => [historyPageStorageKey(key, id), text] as const);
-  const unlisted = gone.map(id => historyPageStorageKey(key, id));
+  const unlisted = gone.map(id => [historyPageStorageKey(key, id), null] as const);
   try {
-    const changes = [...pages, [key, next] as const, ...unlisted.map(pageKey => [pageKey, null] as const)];
-    return await keyValueStore.write(changes, isBinding ? [key, previous] : undefined);
+    return await keyValueStore.write([...pages, [key, next], ...unlisted], [key, previous]);
   } catch (failure) {
     // A write may land and still report a failure: what is there now decides.
-    const now = await keyValueStore.getItem(key).catch(() => undefined);
-    if (now === next) {
-      await keyValueStore.multiRemove(unlisted);
-      return true;
+    if ((await keyValueStore.getItem(key).catch(() => undefined)) !== next) {
+      await removeUnlistedPages(key).catch(() => {});
+      throw failure;
     }
-    if (now === previous) await keyValueStore.multiRemove(pages.map(([pageKey]) => pageKey)).catch(() => {});
-    throw failure;
+    await removeUnlistedPages(key);
+    return true;
   }
 }
 
@@ -191,13 +197,15 @@ export const personalHistoryDisk = {
   async getItem(key: string): Promise<string | null> {
     return readPersonalHistoryValue(key, await keyValueStore.getItem(key));
   },
-  async setItem(key: string, value: string): Promise<void> {
-    await writePersonalHistoryValue(key, await keyValueStore.getItem(key), value);
-  },
-  async removeItem(key: string): Promise<void> {
-    await writePersonalHistoryValue(key, null, null);
-  },
+  setItem: (key: string, value: string) => overwrite(key, value),
+  removeItem: (key: string) => overwrite(key, null),
 };
+
+/** Whatever is stored there, and whoever changes it meanwhile. */
+async function overwrite(key: string, next: string | null): Promise<void> {
+  let written: string | null | undefined;
+  while (written === undefined) written = await writePersonalHistoryValue(key, await keyValueStore.getItem(key), next);
+}
 
 function isPaged(key: string, text: string): boolean {
   return text.startsWith(ENVELOPE_START) && pagedHistoryOwner(key) !== undefined;

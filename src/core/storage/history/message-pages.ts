@@ -50,7 +50,9 @@ export async function pagesAfter<Message>(
       pages.push(page);
     } else {
       replaced.push(page.id);
-      pages.push(...(await createPages(messages.slice(start, end), added)));
+      // The last page fills up. Where messages come late, more will follow, and each would push out a page of its own.
+      const isEven = place < stored.pages.length - 1;
+      pages.push(...(await createPages(messages.slice(start, end), added, isEven)));
     }
     start = end;
   }
@@ -96,9 +98,13 @@ export function pagesWith(ids: readonly string[], counts: readonly number[], row
   });
 }
 
-async function createPages(messages: readonly unknown[], texts: Map<string, string>): Promise<MessagePage[]> {
+async function createPages(
+  messages: readonly unknown[],
+  texts: Map<string, string>,
+  isEven = false,
+): Promise<MessagePage[]> {
   const { plain, rows } = protect(messages, 'personal', false);
-  const split = splitMessages(plain as unknown[]);
+  const split = splitMessages(plain as unknown[], isEven);
   const ids = await historyPageIds(split.map(({ text }) => text));
   for (const [place, id] of ids.entries()) texts.set(id, split[place]!.text);
   const counts = split.map(({ count }) => count);

@@ -73,8 +73,13 @@ function isPageList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every(id => isHex(id, 64));
 }
 
-/** The texts of the pages that hold these messages, and how many are on each. No message gives no page. */
-export function splitMessages(messages: readonly unknown[]): { text: string; count: number }[] {
+/**
+ * The texts of the pages that hold these messages, and how many are on each. No message gives no page. With `isEven` none
+ * is left nearly empty beside full ones.
+ */
+export function splitMessages(messages: readonly unknown[], isEven = false): { text: string; count: number }[] {
+  const fewest = Math.ceil(messages.length / MOST_MESSAGES);
+  const most = isEven ? Math.ceil(messages.length / fewest) : MOST_MESSAGES;
   const pages: { text: string; count: number }[] = [];
   let open: string[] = [];
   let size = 0;
@@ -85,7 +90,7 @@ export function splitMessages(messages: readonly unknown[]): { text: string; cou
   };
   for (const message of messages) {
     const text = JSON.stringify(message);
-    if (open.length === MOST_MESSAGES || size + text.length >= PAGE_SIZE) close();
+    if (open.length === most || size + text.length >= PAGE_SIZE) close();
     open.push(text);
     size += text.length + 1;
   }

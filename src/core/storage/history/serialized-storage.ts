@@ -7,6 +7,7 @@ export type StoredTexts = ReadonlyMap<string, string | null>;
 
 const MOST_ATTEMPTS = 4;
 const GLOBAL_QUEUE = 'global';
+const RESTLESS = 'Переписка изменилась во время сохранения. Повторите действие.';
 
 const PERSONAL_KEY = /^roda\.history\.v1:([0-9a-f]{64}:[0-9a-f]{64}):(?:vps-relay|p2p-vps|p2p-offline)(?::|$)/;
 const PERSONAL_DRAFT = /^roda\.composer-draft\.v1:([0-9a-f]{64}):personal:([0-9a-f]{64}):pending$/;
@@ -33,11 +34,15 @@ export const socialLetterStorage = {
     readKeys: readonly string[] = [],
   ): Promise<void> {
     return enqueueWrite(key, async () => {
-      const stored = await readTexts([key, ...readKeys]);
-      const raw = stored.get(key) ?? null;
-      const current = await readPersonalHistoryValue(key, raw, memory);
-      const next = update(current, new Map(readKeys.map(readKey => [readKey, stored.get(readKey) ?? null])));
-      if (next !== current) await writePersonalHistoryValue(key, raw, next, memory);
+      for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+        const stored = await readTexts([key, ...readKeys]);
+        const raw = stored.get(key) ?? null;
+        const current = await readPersonalHistoryValue(key, raw, memory);
+        const next = update(current, new Map(readKeys.map(readKey => [readKey, stored.get(readKey) ?? null])));
+        if (next === current) return;
+        if ((await writePersonalHistoryValue(key, raw, next, memory)) !== undefined) return;
+      }
+      throw new Error(RESTLESS);
     });
   },
 
@@ -65,11 +70,12 @@ export const socialLetterStorage = {
         if (!isSame(before, after)) continue;
         if (next === current) return;
         const written = await writePersonalHistoryValue(key, raw, next, memory);
+        if (written === undefined) continue;
         const confirmed = await snapshot();
         check();
         if (isSame(new Map(after).set(key, written), confirmed)) return;
       }
-      throw new Error('Переписка изменилась во время сохранения. Повторите действие.');
+      throw new Error(RESTLESS);
     });
   },
 

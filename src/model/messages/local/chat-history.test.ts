@@ -42,8 +42,9 @@ async function storedMessages(historyKey: string): Promise<unknown> {
 }
 
 /** Stores changes as a whole history. */
-async function storeWhole(historyKey: string, changed: readonly ChatMessage[]): Promise<void> {
+async function storeWhole(historyKey: string, changed: readonly ChatMessage[], meanwhile = () => {}): Promise<void> {
   await socialLetterStorage.change(historyKey, stored => {
+    meanwhile();
     const current = stored === null ? [] : mergeHistories([], readLocalHistory(historyKey, stored, identity));
     const known = new Map(current.map(message => [nameOf(message), message]));
     const merged = mergeHistories([current], changed).map(message => {
@@ -206,24 +207,74 @@ test('many who write at once lose nothing', async () => {
   expect([await second.commit([]), await storedMessages(key)]).toEqual([stored, stored]);
 });
 
-test('what was stored out of turn is kept', async () => {
-  await storeWhole(key, texts(3));
+test('what another tab stores meanwhile is kept, and its change in force', async () => {
+  await storeWhole(key, texts(130));
   const history = new ChatHistory(key, identity);
-  await history.read();
+  const added = text(200);
+  const after = [...texts(130), text(150), added];
   const before = new Map(keyValueStore.entries);
-  await storeWhole(key, [text(5)]);
+  await storeWhole(key, [text(150)]);
   const theirs = new Map(keyValueStore.entries);
   const put = (entries: ReadonlyMap<string, string>) => {
     keyValueStore.entries.clear();
     for (const [name, stored] of entries) keyValueStore.entries.set(name, stored);
   };
-  put(before);
-  let checks = 0;
-  const left = await history.commit([text(6)], () => {
-    if (checks++ === 1) put(theirs);
-  });
-  expect(left).toEqual([...texts(3), text(5), text(6)]);
-  expect(await storedMessages(key)).toEqual(left);
+  const { multiGet } = keyValueStore;
+  const ways = [
+    (theyStore: () => void) => history.commit([added], theyStore),
+    (theyStore: () => void) => storeWhole(key, [added], theyStore),
+    // They are quicker than the read of the pages.
+    (theyStore: () => void) => {
+      keyValueStore.multiGet = keys => {
+        theyStore();
+        return multiGet(keys);
+      };
+      return new ChatHistory(key, identity).commit([added]);
+    },
+  ];
+  for (const way of ways) {
+    put(before);
+    await history.read();
+    let isStored = false;
+    await way(() => {
+      if (!isStored) put(theirs);
+      isStored = true;
+    });
+    keyValueStore.multiGet = multiGet;
+    expect(await storedMessages(key)).toEqual(after);
+    expect(await history.read()).toEqual(after);
+  }
+});
+
+test('a list that was committed is still the caller’s own', async () => {
+  const history = new ChatHistory(key, identity);
+  const batch = [...mergeHistories([], texts(3))];
+  await history.commit(batch);
+  batch.length = 0;
+  expect(await history.commit([text(3)])).toEqual(texts(4));
+});
+
+test('what an earlier version left of a deleted message goes with the next write', async () => {
+  const left = texts(200).map((message, place) => (place === 3 ? { ...message, deleted: true } : message));
+  await socialLetterStorage.change(key, () => writeLocalHistory(key, left, identity, randomBytes));
+  await new ChatHistory(key, identity).commit([text(200)]);
+  expect(isOnDisk('"Сообщение 3"')).toBe(false);
+});
+
+test('a damaged page is reported in words, and stays', async () => {
+  await storeWhole(key, texts(3));
+  const page = historyPageStorageKey(key, manifestOf(key)!.rows[0]!);
+  keyValueStore.entries.set(page, '{"id":');
+  await expect(new ChatHistory(key, identity).commit([text(3)])).rejects.toThrow('Данные сохранены.');
+  expect(keyValueStore.entries.get(page)).toBe('{"id":');
+});
+
+test('messages that come late leave no trail of small pages', async () => {
+  const history = new ChatHistory(key, identity);
+  for (let number = 0; number < 1000; number++) {
+    await history.commit([text(number, number % 2 ? { time: 1000 * (number - 100) } : {})]);
+  }
+  expect(manifestOf(key)!.rows.length).toBeLessThan((2 * 1000) / 64);
 });
 
 test('progress stays, and a refused commit changes nothing', async () => {

@@ -1,5 +1,10 @@
 import type { Identity } from '@/core/crypto/identity';
-import { openPersonalMessages, readLocalHistoryAsync, sealPersonalKeys } from '@/core/storage/history/history-envelope';
+import {
+  openPersonalMessages,
+  parseHistoryText,
+  readLocalHistoryAsync,
+  sealPersonalKeys,
+} from '@/core/storage/history/history-envelope';
 import { readPages, replaceHistoryText } from '@/core/storage/history/history-pages';
 import { decryptLocalAsync, encryptLocalAsync } from '@/core/storage/history/large-history-crypto';
 import {
@@ -21,6 +26,7 @@ import {
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
+import { sameRecord } from '../history-lists';
 import { compareChatMessages, findMessage, mergeHistories } from '../history-merge';
 import { type ChatMessage, historyKey } from '../message-records';
 import { type ChatMarks, deletionMarks, KnownMarks } from './chat-marks';
@@ -30,7 +36,7 @@ type Stored = PagedMessages<ChatMessage> & {
   text: string | null;
   /** The pages of the sealed side record. */
   secrets: string[];
-  /** Pages that nobody lists. They go with the next write. */
+  /** Pages on the disk that go with the next write, unless that lists them. */
   unlisted: readonly string[];
 };
 
@@ -77,8 +83,9 @@ export class ChatHistory {
    * `check` runs between the steps: what it throws ends the commit.
    */
   commit(changed: readonly ChatMessage[], check: () => void = () => {}): Promise<readonly ChatMessage[]> {
+    // The caller's list may change, and the history of an empty chat would be that very list.
+    let left = [...changed];
     return socialLetterStorage.inTurn(this.key, async () => {
-      let left = changed;
       let stored: Stored | undefined;
       for (let round = 0; round < MOST_ROUNDS; round++) {
         check();
@@ -117,33 +124,38 @@ export class ChatHistory {
     this.marks.add(beside);
     const pageStart = historyPageStorageKey(key, '');
     const onDisk = beside.filter(name => name.startsWith(pageStart)).map(name => name.slice(pageStart.length));
+    // The next write makes all pages anew.
+    const withoutPages = (messages: readonly ChatMessage[]): Stored => {
+      return { text, messages, pages: [], secrets: [], unlisted: onDisk };
+    };
     const manifest = personalHistoryManifest(key, text);
     if (!manifest) {
       const list = text === null ? [] : await readLocalHistoryAsync(key, text, identity, decryptLocalAsync, signal);
-      return { text, messages: mergeHistories([], list), pages: [], secrets: [], unlisted: onDisk };
+      return withoutPages(mergeHistories([], list));
     }
 
-    const texts = await readPages(key, [...manifest.rows, ...manifest.secrets]);
+    const ids = [...manifest.rows, ...manifest.secrets];
+    const texts = await readPages(key, ids);
+    // Pages go with the manifest that lists them, when somebody else stores something.
+    if (ids.some(id => !texts.has(id)) && (await keyValueStore.getItem(key)) !== text) return this.readAll();
     const find = (id: string) => {
       const page = texts.get(id);
       if (page === undefined) throw new Error('Страница личной истории недоступна.');
       return page;
     };
-    const lists = manifest.rows.map((id): unknown[] => JSON.parse(`[${find(id)}]`));
+    const lists = manifest.rows.map(id => parseHistoryText(`[${find(id)}]`) as unknown[]);
     const list = lists.flat();
     const sealed = manifest.secrets.map(find).join('');
     const keys = await openPersonalMessages(key, list, sealed, identity, decryptLocalAsync, signal);
     const messages = mergeHistories([], list);
-    if (!isInOrder(list as ChatMessage[], messages)) {
-      return { text, messages, pages: [], secrets: [], unlisted: onDisk };
-    }
+    if (!isAsStored(list as ChatMessage[], messages)) return withoutPages(messages);
     const counts = lists.map(page => page.length);
     const pages = pagesWith(manifest.rows, counts, keys);
     const unlisted = onDisk.filter(id => !texts.has(id));
     return { text, messages, pages, secrets: manifest.secrets, unlisted };
   }
 
-  private async merge(stored: Stored, changed: readonly ChatMessage[], news: readonly string[]): Promise<Merged> {
+  private async merge(stored: Stored, changed: readonly ChatMessage[], news: ReadonlySet<string>): Promise<Merged> {
     const { messages } = stored;
     const { keys, marked } = this.marks.concerning(messages, changed, news);
     const touched = new Map([...marked, ...changed].map(message => [historyKey(message), message]));
@@ -183,15 +195,14 @@ export class ChatHistory {
     const rows = pages.map(({ id }) => id);
     // A chat in which nothing was ever said has no history.
     const text = stored.text === null && rows.length === 0 ? null : manifestText(rows, secrets);
-    // One that is there already is listed again.
-    const unlisted = stored.unlisted.filter(id => !written.delete(id));
+    const unlisted = stored.unlisted.filter(id => !written.has(id));
     const next: Stored = { text, messages, pages, secrets, unlisted: [] };
     // Until it is over nobody knows what is stored.
     this.stored = undefined;
     const isStored =
       text === stored.text && unlisted.length === 0
         ? (await keyValueStore.getItem(key)) === text
-        : await replaceHistoryText(key, stored.text, text, written, [...removed, ...unlisted], true);
+        : await replaceHistoryText(key, stored.text, text, written, [...removed, ...unlisted]);
     if (isStored) this.stored = next;
     return this.stored;
   }
@@ -208,10 +219,13 @@ export function changedMessages(before: readonly ChatMessage[], after: readonly 
   return after.slice(start, after.length - end).filter(message => !known.has(message));
 }
 
-/** Whether the merge left every message in its place: only then do its pages go on holding. */
-function isInOrder(stored: readonly ChatMessage[], merged: readonly ChatMessage[]): boolean {
+/** Whether the pages of `stored` still hold: every message is in its place, and nothing is left of a deleted one. */
+function isAsStored(stored: readonly ChatMessage[], merged: readonly ChatMessage[]): boolean {
   return (
     stored.length === merged.length &&
-    stored.every(({ id, from }, place) => id === merged[place]!.id && from === merged[place]!.from)
+    stored.every((message, place) => {
+      const { id, from, deleted } = merged[place]!;
+      return message.id === id && message.from === from && (!deleted || sameRecord(message, merged[place]));
+    })
   );
 }

@@ -12,8 +12,8 @@ export type ChatMarks = {
   readonly prefixes: readonly string[];
   /** The keys of those that could still change this message. */
   keysOf(message: ChatMessage): readonly string[];
-  /** The message of a history that the mark of this key is about. */
-  find(key: string, messages: readonly ChatMessage[]): ChatMessage | undefined;
+  /** The messages of a history that the mark of this key is about. */
+  find(key: string, messages: readonly ChatMessage[]): readonly ChatMessage[];
   /**
    * The messages as the stored marks leave them, in the same places; the same object where nothing changes. `before` has
    * the copies that are stored so far, none for a new message.
@@ -38,7 +38,8 @@ export function deletionMarks(historyPath: string, identity: Identity): ChatMark
       const [from, id] = key.startsWith(marks)
         ? key.slice(marks.length).split(':')
         : ['me', key.slice(commands.length)];
-      return findMessage(messages, { from, id } as HistoryRef);
+      const message = findMessage(messages, { from, id } as HistoryRef);
+      return message ? [message] : [];
     },
     apply(messages, stored) {
       const deleted = [...stored].flatMap(([key, text]) =>
@@ -55,7 +56,7 @@ export function deletionMarks(historyPath: string, identity: Identity): ChatMark
 export class KnownMarks {
   private readonly known = new Set<string>();
   /** Written since they were taken last. */
-  private news: string[] = [];
+  private news = new Set<string>();
   private readonly stop: () => void;
 
   constructor(private readonly kinds: readonly ChatMarks[]) {
@@ -63,21 +64,21 @@ export class KnownMarks {
   }
 
   get hasNews(): boolean {
-    return this.news.length > 0;
+    return this.news.size > 0;
   }
 
-  add(keys: readonly string[]): void {
+  add(keys: Iterable<string>): void {
     for (const key of keys) {
       if (!this.kindOf(key)) continue;
       this.known.add(key);
-      this.news.push(key);
+      this.news.add(key);
     }
   }
 
   /** Whoever takes them applies them, or adds them again. */
-  takeNews(): readonly string[] {
+  takeNews(): ReadonlySet<string> {
     const { news } = this;
-    this.news = [];
+    this.news = new Set();
     return news;
   }
 
@@ -85,16 +86,17 @@ export class KnownMarks {
   concerning(
     messages: readonly ChatMessage[],
     changed: readonly ChatMessage[],
-    news: readonly string[],
+    news: ReadonlySet<string>,
   ): { keys: ReadonlySet<string>; marked: ReadonlySet<ChatMessage> } {
     const keys = new Set<string>();
     const marked = new Set<ChatMessage>();
     for (const key of news) {
       const kind = this.kindOf(key)!;
-      const message = kind.find(key, messages);
-      if (!message || !kind.keysOf(message).includes(key)) continue;
-      keys.add(key);
-      marked.add(message);
+      for (const message of kind.find(key, messages)) {
+        if (!kind.keysOf(message).includes(key)) continue;
+        keys.add(key);
+        marked.add(message);
+      }
     }
     if (this.known.size > 0) {
       for (const message of changed) {
