@@ -1,7 +1,7 @@
 import { type ComponentType, lazy, Suspense } from 'react';
 
-// Loaded on demand: people who use the app never fetch it.
-const Page = lazy(async () => ({ default: (await import('./page')).GalleryPage }));
+// It comes with the whole app: what two pieces loaded on demand share, the bundler would load at everybody's start.
+const Page = lazy(async () => ({ default: (await import('../start/whole-app')).GalleryPage! }));
 
 export function galleryPage(): ComponentType | undefined {
   if (!new URLSearchParams(location.search).has('gallery')) return undefined;

@@ -17,6 +17,7 @@ import { Waiting } from './waiting';
 provideServices();
 provideCallOverlay(callOverlay);
 
+export { GalleryPage } from '../gallery/gallery-page';
 export { clearRecoveryExports as tidyUp };
 
 /** Everything that stands between the window and the screens, from the outside in. */
