@@ -75,6 +75,26 @@ browserTest('a canceled recognition fails at once, and others go on', async ({ o
   expect(next).toMatchObject({ blocks: [], limitedLanguages: true });
 });
 
+browserTest(
+  'a recognition without a connection fails',
+  async ({ open }) => {
+    const anna = await open('Anna', BARE_PAGE);
+    await load(anna);
+    await anna.route('**/rus.traineddata.gz', route => route.abort());
+    const failure = await anna.evaluate(
+      async ([source, image]) => {
+        const photo = await new OffscreenCanvas(40, 40).getContext('2d')!.canvas.convertToBlob();
+        await device.files.write(source, new Uint8Array(await photo.arrayBuffer()));
+        await device.cleanCopy.prepareImage(source, image);
+        return device.cleanCopy.recognizeText(image).catch((error: Error) => error.message);
+      },
+      [SOURCE, IMAGE] as const,
+    );
+    expect(failure).toMatch(/^The text could not be read/);
+  },
+  { expected: /Failed to load resource/ },
+);
+
 /** A black picture of that size, in a few kilobytes. */
 function blackPng(width: number, height: number): Buffer {
   const part = (name: string, content: Buffer) => {

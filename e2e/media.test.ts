@@ -67,14 +67,32 @@ browserTest('pictures are known by their first bytes when they are picked', asyn
   const retained = await anna.evaluate(async () => {
     const { androidRuntime, files } = device;
     const source = URL.createObjectURL(new Blob(['film']));
+    const inPlace = await androidRuntime().retainPickedVideo!(source, 'a.mp4', 4, false, 0);
     const { uri, ...answer } = await androidRuntime().retainPickedVideo!(source, 'a.mp4', 4, true, 0);
     const text = await files.readText(uri);
     await files.remove(uri);
-    return { ...answer, isOwn: uri.startsWith(files.cache), text, after: await files.info(uri) };
+    const takesNoRoom = !inPlace.owned && inPlace.uri === source;
+    return { ...answer, takesNoRoom, isOwn: uri.startsWith(files.cache), text, after: await files.info(uri) };
   });
-  expect(retained).toEqual({ size: 4, owned: true, needsCopy: false, isOwn: true, text: 'film', after: null });
+  const ownCopy = { size: 4, owned: true, needsCopy: false, isOwn: true, text: 'film', after: null };
+  expect(retained).toEqual({ ...ownCopy, takesNoRoom: true });
   expect(await pick(page)).toBe('Неподдерживаемый формат фотографии.');
   expect(await pick(bomb)).toBe('Файл превышает ограничения сжатия. Файл не отправлен.');
+
+  const held = () => anna.evaluate(async () => (await device.files.list(device.files.cache)).length);
+  const before = await held();
+  await anna.evaluate(() => {
+    const { copy } = device.files;
+    let first: Promise<void> | undefined;
+    device.files.copy = async (from, to) => {
+      const isFull = first !== undefined;
+      first ??= copy(from, to);
+      await first;
+      if (isFull) throw new Error('No space left on device');
+    };
+  });
+  expect(await pick(film, misnamed)).toBe('No space left on device');
+  expect(await held()).toBe(before);
 });
 
 browserTest('a photo is sent upright, in its size, without the place', async ({ open }) => {
@@ -108,6 +126,10 @@ browserTest('a photo is sent upright, in its size, without the place', async ({ 
         prepare(changes).catch((error: Error) => error.message),
       ),
     );
+    const { write } = files;
+    files.write = () => Promise.reject(new Error('No space left on device'));
+    failures.push(await prepare({}).catch((error: Error) => error.message));
+    files.write = write;
     // Already as small as it gets: callers prefer such a source, unless the copy is smaller.
     const small = await createImageBitmap(photo, { resizeWidth: 400, resizeHeight: 300 });
     const page = new OffscreenCanvas(400, 300);
@@ -139,6 +161,7 @@ browserTest('a photo is sent upright, in its size, without the place', async ({ 
     failures: [
       'Сжатие этого файла недоступно на этом устройстве. Файл не отправлен.',
       'Файл превышает ограничения сжатия. Файл не отправлен.',
+      'No space left on device',
     ],
     preview: { width: 300, height: 400 },
     saved: 'GPS 55.75 37.61'.length,
@@ -154,6 +177,12 @@ browserTest('what was said before the page was killed can be heard', async ({ op
     const music = claimVoicePlayback(() => {});
     await androidRuntime().beginRecordingAudio('a');
     const recorder = await createVoiceRecorder({ metering: true });
+    // The disk is full for a moment, just when the beginning of the file comes.
+    const { append } = files;
+    files.append = () => {
+      files.append = append;
+      return Promise.reject(new Error('No space left on device'));
+    };
     recorder.record();
     let loudest = -160;
     while (((await files.info(recorder.uri!))?.size ?? 0) < 8000) {
@@ -171,6 +200,9 @@ browserTest('what was said before the page was killed can be heard', async ({ op
     const { androidRuntime, claimVoicePlayback, createVoicePlayer, files } = device;
     const player = createVoicePlayer((await files.open(uri)).url, 50);
     claimVoicePlayback(() => player.pause());
+    const hasty = player.play();
+    player.pause();
+    await hasty;
     await player.play();
     await androidRuntime().beginAudio('speaker');
     const inCall = player.isPlaying;
@@ -193,6 +225,30 @@ browserTest('what was said before the page was killed can be heard', async ({ op
   expect(heard.duration).toBeGreaterThan(1);
   expect(heard.sought).toBeLessThan(0.4);
   expect(heard.last).toEqual(['false false', 'false true']);
+});
+
+browserTest('the screen stays on when one recording follows another', async ({ open }) => {
+  const anna = await open('Anna', BARE_PAGE);
+  await loadDevice(anna);
+  const held = await anna.evaluate(async () => {
+    // The browser under test has no screen.
+    const locks = new Set<EventTarget>();
+    navigator.wakeLock.request = async () => {
+      const lock = new EventTarget();
+      locks.add(lock);
+      const release = async () => void (locks.delete(lock) && lock.dispatchEvent(new Event('release')));
+      return Object.assign(lock, { release }) as unknown as WakeLockSentinel;
+    };
+    const turn = (change: string) => device.mediaModule().setRecordingScreenAwake!(change[0]!, change[1] === '+');
+    const seen: number[] = [];
+    for (const changes of [['1+'], ['1-', '2+'], ['2-']]) {
+      await Promise.all(changes.map(turn));
+      await new Promise(next => setTimeout(next));
+      seen.push(locks.size);
+    }
+    return seen;
+  });
+  expect(held).toEqual([1, 1, 0]);
 });
 
 browserTest('a camera gives photos, and round videos that every phone plays', async ({ open }) => {

@@ -98,3 +98,25 @@ browserTest('a notice outlives the app and starts it again', async ({ open, serv
   await load(anna);
   expect(await anna.evaluate(() => device.runtime.consumeAction())).toEqual({ id: '1', kind: 'open', groupId: GROUP });
 });
+
+browserTest(
+  'a sound that has to wait holds no notice back, and one that is off stays off',
+  async ({ open, server }) => {
+    const anna = await open('Anna', { path: '/health' });
+    await anna.context().grantPermissions(['notifications'], { origin: server.url });
+    await load(anna);
+    const loud = { ...message('1', 'Привет', { peer: PEER }), soundUri: 'data:audio/wav,' };
+    const quiet = { ...message('2', 'Тихо', { peer: PEER }), sound: false };
+    const silent = await anna.evaluate(
+      async notices => {
+        // So browsers treat a page that was never heard while it is out of sight.
+        HTMLMediaElement.prototype.play = () => new Promise(() => {});
+        for (const notice of notices) await device.runtime.notifyMessage(notice);
+        const worker = await navigator.serviceWorker.ready;
+        return (await worker.getNotifications()).map(notice => notice.silent);
+      },
+      [loud, quiet],
+    );
+    expect(silent).toEqual([false, true]);
+  },
+);

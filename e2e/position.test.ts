@@ -16,7 +16,15 @@ browserTest('the position is told afresh, watched and refused', async ({ open })
       ),
     );
   await load();
+  const answer = anna.evaluate(() => {
+    // A first fix that never comes.
+    navigator.geolocation.getCurrentPosition = () => {};
+    return device.devicePosition.ask();
+  });
+  await anna.waitForTimeout(100);
   await context.grantPermissions(['geolocation']);
+  expect(await answer).toBe(true);
+  await anna.evaluate(() => Reflect.deleteProperty(navigator.geolocation, 'getCurrentPosition'));
   await context.setGeolocation({ latitude: 55.75, longitude: 37.62, accuracy: 12 });
   expect(await read()).toEqual([55.75, 12, true]);
   await context.setGeolocation({ latitude: 59.94, longitude: 30.31, accuracy: 30 });

@@ -3,9 +3,15 @@ import { AudioBufferSource, BufferTarget, CanvasSource, Mp4OutputFormat, Output,
 
 /** Few, as each is drawn without a graphics card. */
 const FRAME_RATE = 15;
+const SPARE_POINTS = 997;
 
-/** Draws and sounds a video inside the page, and answers its address there. */
-export async function makeClip(seconds: number, width: number, height: number): Promise<{ url: string; size: number }> {
+/** Draws and sounds a video inside the page, and answers its address there. `isNoisy` is a picture that nobody can compress. */
+export async function makeClip(
+  seconds: number,
+  width: number,
+  height: number,
+  isNoisy = false,
+): Promise<{ url: string; size: number }> {
   registerAacEncoder();
   const canvas = new OffscreenCanvas(width, height);
   const target = new BufferTarget();
@@ -26,12 +32,18 @@ export async function makeClip(seconds: number, width: number, height: number): 
     .then(() => sound.close());
 
   const pen = canvas.getContext('2d')!;
+  const noise = new Uint8ClampedArray(isNoisy ? 4 * (width * height + SPARE_POINTS) : 0).map(() => Math.random() * 256);
   for (let frame = 0; frame < seconds * FRAME_RATE; frame++) {
     pen.fillStyle = `hsl(${frame} 60% 50%)`;
     pen.fillRect(0, 0, width, height);
     for (let square = 0; square < 40; square++) {
       pen.fillStyle = `hsl(${square * 37 + frame} 80% 50%)`;
       pen.fillRect((square * 131 + frame * 7) % width, (square * 89 + frame * 3) % height, width / 16, height / 12);
+    }
+    if (isNoisy) {
+      // The same points, each time so far from their places that the encoder doesn't find them again.
+      const start = 4 * ((frame * 389) % SPARE_POINTS);
+      pen.putImageData(new ImageData(noise.slice(start, start + 4 * width * height), width, height), 0, 0);
     }
     await picture.add(frame / FRAME_RATE, 1 / FRAME_RATE);
   }

@@ -174,6 +174,14 @@ browserTest('a video plays on the other side while it is still being sent', asyn
       [ID, direction, result] as const,
     );
     expect(file).toEqual({ digest: result.digest, duration: expect.closeTo(20, 0) });
+    const removed = page.evaluate(
+      async ([id, direction, { digest, actualBytes }]) => {
+        await streaming.video.mediaV2RemoveTransfer(id, direction);
+        return streaming.video.mediaV2Resource(id, direction, digest, actualBytes);
+      },
+      [ID, direction, result] as const,
+    );
+    await expect(removed).rejects.toThrow('There is no finished copy');
   }
 });
 
@@ -204,26 +212,28 @@ browserTest('a video that was interrupted goes on with the same segments, or beg
   await anna.evaluate(ref => streaming.video.mediaV2ReleaseProducer(ref), producerRef);
   await expect(resume(ID)).rejects.toThrow('Исходное видео больше не хранится');
 
-  // The page goes in the middle of encoding, when the copy of the source is there.
+  // Without a network the page goes before the transfer starts, when the copy of the source is there.
   const other = 'aa'.repeat(16);
   const begun = await create();
   await anna.evaluate(
     async ([id, ref, key]) => {
       const { video } = streaming;
-      const started = video.mediaV2StartProducer(ref, id, await video.mediaV2InstallSenderKey(id, key));
+      await video.mediaV2Begin(ref);
       await video.mediaV2Pause(ref);
-      await started;
+      await video.mediaV2InstallSenderKey(id, key);
       const sources = await (await navigator.storage.getDirectory()).getDirectoryHandle('video-sources');
       const isKept = async () => (await (await sources.getFileHandle(ref)).getFile()).size > 0;
       while (!(await isKept().catch(() => false))) await new Promise(next => setTimeout(next, 20));
     },
     [other, begun.producerRef, KEY] as const,
   );
-  await anna.reload();
-  await openStreaming(anna);
-  const again = await resume(other);
-  expect(again).toEqual({ ...begun, mode: 'restart' });
-  expect((await sendAll(anna, again.producerRef, 'bb'.repeat(16))).actualSegments).toBe(sent.length);
+  // Whoever asked for it may fail before the new transfer starts, or go as well.
+  for (const _ of [1, 2]) {
+    await anna.reload();
+    await openStreaming(anna);
+    for (const _ of [1, 2]) expect(await resume(other)).toEqual({ ...begun, mode: 'restart' });
+  }
+  expect((await sendAll(anna, begun.producerRef, 'bb'.repeat(16))).actualSegments).toBe(sent.length);
 
   await anna.reload();
   await openStreaming(anna);
@@ -279,6 +289,7 @@ browserTest('segments that somebody changed on the way are refused', async ({ op
     async ([id, key, plan, count]) => {
       const { video } = streaming;
       const events: string[] = [];
+      let freed = 0;
       const listening = video.addListener('onMediaV2DownloadActivity', ({ requestId }) => events.push(requestId));
       const handle = await video.mediaV2InstallReceiverKey(id, key, plan);
       await video.mediaV2OpenDownload('stream', location.origin, '/relay/segments?from=0', {}, id, 0, count);
@@ -286,15 +297,40 @@ browserTest('segments that somebody changed on the way are refused', async ({ op
         const batch = await video.mediaV2NextDownload('stream');
         if (!batch) break;
         await video.mediaV2AcceptReceiver(handle, batch, batch.indices);
+        // Nobody discards a batch that was accepted: kept, all of them would fill the memory.
+        await video.mediaV2AcceptReceiver(handle, batch, batch.indices).catch(() => freed++);
       }
       await video.mediaV2CloseDownload('stream');
       listening.remove();
-      return { stored: (await video.mediaV2ReceiverSnapshot(handle)).length, heard: events.includes('stream') };
+      return { stored: (await video.mediaV2ReceiverSnapshot(handle)).length, freed, heard: events.includes('stream') };
     },
     [ID, KEY, plan, sent.length] as const,
   );
-  expect(streamed).toEqual({ stored: sent.length, heard: true });
+  expect(streamed).toEqual({ stored: sent.length, freed: sent.length, heard: true });
 });
+
+browserTest(
+  'noise gets through, and a source that goes ends the sending',
+  async ({ open }) => {
+    const anna = await open('Anna', BARE_PAGE);
+    await createRelay().connect(anna);
+    await openStreaming(anna);
+    const create = (isNoisy: boolean) =>
+      anna.evaluate(
+        async ([isNoisy, options]) => {
+          const { makeClip, video } = streaming;
+          const { url } = await (isNoisy ? makeClip(4, 1280, 720, true) : makeClip(60, 640, 360));
+          const { producerRef } = await video.mediaV2CreateProducer(url, options);
+          if (!isNoisy) URL.revokeObjectURL(url);
+          return producerRef;
+        },
+        [isNoisy, { ...OPTIONS, videoBitrate: 500_000 }] as const,
+      );
+    expect((await sendAll(anna, await create(true))).actualSegments).toBeGreaterThan(2);
+    await expect(sendAll(anna, await create(false))).rejects.toThrow('RIVU_APP_MEDIA_V2_TERMINAL_V1:next:encode');
+  },
+  { expected: /Failed to fetch/ },
+);
 
 browserTest('the built app finds its encoder', async ({ open }) => {
   const anna = await open('Anna', { path: '/?gallery=streaming-video&plain' });

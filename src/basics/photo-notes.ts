@@ -33,13 +33,21 @@ export function withoutNotes(photo: Uint8Array): Uint8Array<ArrayBuffer> | null 
   for (let at = 2; at + 4 <= photo.length || photo[at + 1] === END; ) {
     const marker = photo[at + 1]!;
     if (photo[at] !== 0xff) return null;
+    if (marker === 0xff) {
+      // Any number of these may stand before a segment.
+      at++;
+      continue;
+    }
     if (marker === END) return joined([...kept, photo.subarray(at, at + 2)]);
     let end = at + 2 + ((photo[at + 2]! << 8) | photo[at + 3]!);
     const content = photo.subarray(at + 4, end);
     if (marker === SCAN) end = endOfScan(photo, end);
     const isNote = marker === COMMENT || (marker >= 0xe0 && marker <= 0xef);
-    // 0: the size of a point, 14: how the colours are stored.
-    const isNeeded = marker === 0xe0 || marker === 0xee || (marker === 0xe2 && startsWith(content, 'ICC_PROFILE'));
+    // 0: the size of a point, and a small copy of what the photo once was when it's longer. 14: how colours are stored.
+    const isNeeded =
+      (marker === 0xe0 && content.length === 14) ||
+      marker === 0xee ||
+      (marker === 0xe2 && startsWith(content, 'ICC_PROFILE'));
     if (!isNote || isNeeded) kept.push(photo.subarray(at, end));
     else if (marker === 0xe1 && orientationIn(content) > 1) kept.push(onlyOrientation(orientationIn(content)));
     at = end;

@@ -10,7 +10,8 @@ const segment = (marker: number, content: string) =>
 const turned = 'Exif\0\0II*\0\b\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0\0';
 const frame = segment(0xc2, '\b\x0b\xb8\x0f\xa0\x03'.padEnd(15, '\0'));
 const scan = `${segment(0xda, 'scan')}a\xff\0b\xff\xd1c${segment(0xc4, 'table')}${segment(0xda, 'scan')}d`;
-const photo = `\xff\xd8${segment(0xe1, `${turned}GPS`)}${segment(0xe2, 'MPF'.padEnd(65_000))}${segment(0xe2, 'ICC_PROFILE')}${segment(0xfe, 'Anna')}${frame}${scan}\xff\xd9film`;
+const small = segment(0xe0, 'JFIF\0, and a small copy of the whole face');
+const photo = `\xff\xd8${small}\xff\xff${segment(0xe1, `${turned}GPS`)}${segment(0xe2, 'MPF'.padEnd(65_000))}${segment(0xe2, 'ICC_PROFILE')}${segment(0xfe, 'Anna')}${frame}${scan}\xff\xd9film`;
 
 test.each([
   ['a photo held upright, with long notes', photo, { mime: 'image/jpeg', width: 3000, height: 4000, isTurned: true }],
@@ -34,7 +35,7 @@ test('a photo without notes keeps every point, its colours and its turn', async 
   const bare = withoutNotes(bytes(photo))!;
   const letters = String.fromCharCode(...bare);
   expect(letters.endsWith(`${segment(0xe2, 'ICC_PROFILE')}${frame}${scan}\xff\xd9`)).toBe(true);
-  expect(letters).not.toMatch(/GPS|MPF|Anna|film/);
+  expect(letters).not.toMatch(/GPS|MPF|Anna|film|face/);
   expect(await readPictureHeader(async () => bare)).toMatchObject({ width: 3000, height: 4000 });
   expect(withoutNotes(bytes(photo.slice(0, -10)))).toBe(null);
 });

@@ -71,6 +71,7 @@ type Headers = Readonly<Record<string, string>>;
  */
 export type StreamingVideoModule = {
   mediaV2CreateProducer(source: string, options: ProducerOptions): Promise<ProducerRecord>;
+  /** Comes before the key of the video's transfer: so the video is found again if the page goes before the start. */
   mediaV2Begin(producerRef: string): Promise<void>;
   mediaV2AbortSource(producerRef: string): Promise<void>;
   /** Begins with the first segment again, also after a failed transfer. The segments stay the same. */
@@ -102,6 +103,11 @@ export type StreamingVideoModule = {
   ): Promise<{ localUri: string; actualBytes: number; digest: string }>;
   /** The finished copy of a video that was sent or received. Fails when there is none of that digest and size. */
   mediaV2Resource(transferId: string, direction: 'send' | 'receive', digest: string, bytes: number): Promise<VideoCopy>;
+  /**
+   * For a message that was deleted: all that is left of its video goes, finished or not. Nothing else ever deletes a
+   * finished copy.
+   */
+  mediaV2RemoveTransfer(transferId: string, direction: 'send' | 'receive'): Promise<void>;
 
   /** Answers the server's reply as text. Fails with "RIVU_APP_MEDIA_V2_UPLOAD_V1:" and the reason. */
   mediaV2UploadBatch(

@@ -46,3 +46,5 @@ export function createAudioPlayer(address: string): AudioPlayer {
 }
 
 export async function prepareShortSounds(): Promise<void> {}
+
+export function prepareHiddenSounds(): void {}

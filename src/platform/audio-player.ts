@@ -31,7 +31,11 @@ export function createAudioPlayer(address: string): AudioPlayer {
     setVolume(volume) {
       player.volume = volume;
     },
-    release: () => player.release(),
+    release() {
+      // Else the module keeps it, and silences other apps whenever this one comes back to the screen.
+      player.remove();
+      player.release();
+    },
     watch(listener) {
       const subscription = player.addListener('playbackStatusUpdate', status => {
         listener({
@@ -45,11 +49,22 @@ export function createAudioPlayer(address: string): AudioPlayer {
   };
 }
 
-/** Short sounds are heard in the phone's silent mode, beside other apps' audio, and never in the background. */
-export function prepareShortSounds(): Promise<void> {
+let isVoiceAtEar = false;
+
+/**
+ * Short sounds are heard in the phone's silent mode, beside other apps' audio, and never in the background. The phone has
+ * one mode for them and for a call: `atEar` keeps its voice off the loudspeaker, until that is changed.
+ */
+export function prepareShortSounds(atEar = isVoiceAtEar): Promise<void> {
+  isVoiceAtEar = atEar;
   return setAudioModeAsync({
+    // Left out, it turns the loudspeaker on.
+    shouldRouteThroughEarpiece: atEar,
     playsInSilentMode: true,
     shouldPlayInBackground: false,
     interruptionMode: 'mixWithOthers',
   });
 }
+
+/** A browser starts no sound of a page out of sight that has never played one. Call it when the page begins to listen. */
+export function prepareHiddenSounds(): void {}

@@ -34,3 +34,13 @@ export function createAudioPlayer(address: string): AudioPlayer {
 
 /** A browser mixes all sounds, and the phone's own switches decide over them. */
 export async function prepareShortSounds(): Promise<void> {}
+
+const SILENCE = 'data:audio/wav;base64,UklGRiYAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YQIAAACAgA==';
+
+const playSilence = () => void new Audio(SILENCE).play().catch(() => {});
+
+export function prepareHiddenSounds(): void {
+  if (navigator.userActivation?.hasBeenActive) playSilence();
+  // Buttons keep their clicks from whoever listens further out.
+  else document.addEventListener('click', playSilence, { once: true, capture: true });
+}

@@ -1,6 +1,7 @@
 import { CameraView as ExpoCamera } from 'expo-camera';
 import { type Ref, useImperativeHandle, useRef } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
+import { CAMERA_BUSY, fromDevice } from './capture-failure';
 
 export type CameraHandle = {
   /** A JPEG without the place and the camera's data. `quality` goes from 0 to 1. The file is the caller's. */
@@ -33,10 +34,11 @@ export type CameraViewProps = {
 export function CameraView({ ref, isMirrored, bitsPerSecond, onReady, onFailure, ...props }: CameraViewProps) {
   const camera = useRef<ExpoCamera>(null);
   useImperativeHandle(ref, () => ({
-    async takePicture(quality) {
-      const { uri, width, height } = await camera.current!.takePictureAsync({ quality, exif: false });
-      return { uri, width, height };
-    },
+    takePicture: quality =>
+      fromDevice('camera', async () => {
+        const { uri, width, height } = await camera.current!.takePictureAsync({ quality, exif: false });
+        return { uri, width, height };
+      }),
     async record({ seconds, bytes }) {
       const limits = { maxDuration: seconds, maxFileSize: bytes, codec: 'avc1' } as const;
       // It fails in its own words when it was stopped before the first picture.
@@ -52,7 +54,7 @@ export function CameraView({ ref, isMirrored, bitsPerSecond, onReady, onFailure,
       mirror={isMirrored}
       videoBitrate={bitsPerSecond}
       onCameraReady={onReady}
-      onMountError={({ message }) => onFailure(message)}
+      onMountError={() => onFailure(CAMERA_BUSY)}
     />
   );
 }

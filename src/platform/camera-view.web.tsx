@@ -11,21 +11,22 @@ export function CameraView(props: CameraViewProps) {
   latest.current = props;
 
   useEffect(() => {
-    let isShown = true;
-    const opening = openCamera({ mode, facing, videoQuality, bitsPerSecond });
+    const leaving = new AbortController();
+    const fail = (message: string) => {
+      if (!leaving.signal.aborted) latest.current.onFailure(message);
+    };
+    const opening = openCamera({ mode, facing, videoQuality, bitsPerSecond }, leaving.signal, fail);
     opening
       .then(async opened => {
-        if (!isShown) return;
+        if (leaving.signal.aborted) return;
         camera.current = opened;
         await opened.showIn(picture.current!);
         opened.setZoom(latest.current.zoom ?? 0);
-        if (isShown) latest.current.onReady();
+        if (!leaving.signal.aborted) latest.current.onReady();
       })
-      .catch((error: Error) => {
-        if (isShown) latest.current.onFailure(error.message);
-      });
+      .catch((error: Error) => fail(error.message));
     return () => {
-      isShown = false;
+      leaving.abort();
       camera.current = null;
       opening.then(
         opened => opened.close(),

@@ -8,13 +8,13 @@ let isRefused = false;
 /** `heard` is what plays now; `refuse` makes the device refuse sound, or allow it again. */
 export const incomingSound = {
   heard: new Set<TrackStream>(),
-  volume: 1,
+  isAtEar: false,
   play(stream) {
     incomingSound.heard.add(stream);
     return () => incomingSound.heard.delete(stream);
   },
-  setVolume(volume) {
-    incomingSound.volume = volume;
+  setAtEar(isAtEar) {
+    incomingSound.isAtEar = isAtEar;
   },
   get isRefused() {
     return isRefused;
@@ -25,4 +25,4 @@ export const incomingSound = {
     isRefused = refuses;
     listeners.notify();
   },
-} as IncomingSound & { heard: Set<TrackStream>; volume: number; refuse(refuses: boolean): void };
+} as IncomingSound & { heard: Set<TrackStream>; isAtEar: boolean; refuse(refuses: boolean): void };

@@ -1,11 +1,12 @@
+import { prepareShortSounds } from './audio-player';
 import type { TrackStream } from './media-stream';
 
-/** The sound of the others in a call. A phone plays it by itself, through the outputs of its own call service. */
+/** The sound of the others in a call. A phone plays it by itself. */
 export type IncomingSound = {
   /** Lets a stream be heard. Gives back the function that ends it. */
   play(stream: TrackStream): () => void;
-  /** From 0 to 1, for all that plays and will play. */
-  setVolume(volume: number): void;
+  /** Whether all that plays and will play is for one ear alone, or aloud. */
+  setAtEar(isAtEar: boolean): void;
   /** A browser refuses sound on a page that nobody has touched yet. It plays at the first touch. */
   readonly isRefused: boolean;
   /** Plays anew what was refused or interrupted. */
@@ -16,7 +17,7 @@ export type IncomingSound = {
 
 export const incomingSound: IncomingSound = {
   play: () => () => {},
-  setVolume: () => {},
+  setAtEar: isAtEar => void prepareShortSounds(isAtEar).catch(() => {}),
   isRefused: false,
   retry: () => {},
   watch: () => () => {},

@@ -2,6 +2,8 @@ import { createListeners } from '@/basics/listeners';
 import type { IncomingSound } from './incoming-sound';
 
 const TOUCHES = ['pointerup', 'keydown'] as const;
+/** Nobody can hold a computer to the ear: a voice must be understood from where people sit. */
+const AT_EAR_VOLUME = 0.6;
 
 const players = new Set<HTMLAudioElement>();
 const refused = new Set<HTMLAudioElement>();
@@ -49,9 +51,9 @@ export const incomingSound: IncomingSound = {
       update(() => refused.delete(player));
     };
   },
-  setVolume(next) {
-    volume = next;
-    for (const player of players) player.volume = next;
+  setAtEar(isAtEar) {
+    volume = isAtEar ? AT_EAR_VOLUME : 1;
+    for (const player of players) player.volume = volume;
   },
   get isRefused() {
     return refused.size > 0;

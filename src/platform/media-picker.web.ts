@@ -1,8 +1,7 @@
 import { addressOfPicked } from './file-content';
-import { files } from './files';
 import type { MediaPicker, PickedMedia } from './media-picker';
-import { newCacheFile } from './new-cache-file';
-import { checkPicked } from './picked-picture';
+import { copyToCache } from './new-cache-file';
+import { checkPicked, discardCopies } from './picked-picture';
 
 /** Must run within the press that asked for it, or the browser shows nothing. */
 function choose(accept: string, several: boolean, camera?: 'environment'): Promise<PickedMedia[]> {
@@ -35,13 +34,14 @@ export const mediaPicker: MediaPicker = {
   async pickFiles({ types, several, copied }) {
     const chosen = await choose(types.includes('*/*') ? '' : types.join(), several);
     if (!copied) return chosen;
-    return Promise.all(
-      chosen.map(async item => {
-        const uri = newCacheFile('picked', item.name);
-        await files.copy(item.uri, uri);
-        return { ...item, uri };
-      }),
-    );
+    const copies: PickedMedia[] = [];
+    try {
+      for (const item of chosen) copies.push({ ...item, uri: await copyToCache(item.uri, item.name) });
+      return copies;
+    } catch (error) {
+      await discardCopies(copies);
+      throw error;
+    }
   },
   pickFromLibrary: async (kind, most) => (await choose(`${kind}/*`, most > 1)).slice(0, most),
   takePhoto: () => choose('image/*', false, 'environment'),

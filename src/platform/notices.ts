@@ -13,6 +13,7 @@ import {
   scheduleNotificationAsync,
   setBadgeCountAsync,
   setNotificationChannelAsync,
+  setNotificationHandler,
 } from 'expo-notifications';
 import { createListeners } from '@/basics/listeners';
 
@@ -90,6 +91,10 @@ function listen(): void {
   if (first) collect(first);
 }
 
+// Whoever shows a notice has seen to it that it is wanted. Without this the phone drops those of an app in front, and for
+// a moment after it has been left.
+const ALWAYS = { shouldShowBanner: true, shouldShowList: true, shouldPlaySound: true, shouldSetBadge: false };
+
 export const notices: Notices = {
   async permission() {
     const { granted, canAskAgain } = await getPermissionsAsync();
@@ -99,6 +104,7 @@ export const notices: Notices = {
   ask: async () => (await requestPermissionsAsync()).granted,
   async show(notice) {
     const { id, title, body, sound, vibration, data } = notice;
+    setNotificationHandler({ handleNotification: async () => ALWAYS });
     await scheduleNotificationAsync({
       identifier: id,
       content: { title, body, data, sound, ...(vibration && { vibrate: VIBRATION }) },

@@ -2,9 +2,11 @@ import { createAudioPlayer } from './audio-player';
 import type { Notice, NoticeData, Notices } from './notices';
 import { takeArrival } from './service-worker/arrivals';
 import { serviceWorker, watchArrivals } from './service-worker/registration';
+import { steadyTimers } from './steady-timers';
 import { vibrate } from './vibration';
 
 const LONGEST_QUESTION_MS = 20_000;
+const LONGEST_SOUND_START_MS = 1000;
 const VIBRATION_MS = 300;
 
 const system = globalThis.Notification as typeof Notification | undefined;
@@ -24,13 +26,18 @@ const askOnClick = () => void question();
 /** The browser's own sound is the same for all, and often there is none. */
 async function playSound({ sound, soundUri }: Notice): Promise<boolean> {
   if (!sound || !soundUri) return false;
-  try {
-    await createAudioPlayer(soundUri).play();
-    return true;
-  } catch {
-    // A page that nobody has touched yet may not play.
-    return false;
-  }
+  const player = createAudioPlayer(soundUri);
+  // A page that nobody has touched yet may not play, and one out of sight can be kept waiting until it is looked at.
+  const hasPlayed = await new Promise<boolean>(resolve => {
+    const endWait = steadyTimers.after(LONGEST_SOUND_START_MS, () => resolve(false));
+    const play = player.play().then(
+      () => resolve(true),
+      () => resolve(false),
+    );
+    void play.finally(endWait);
+  });
+  if (!hasPlayed) player.release();
+  return hasPlayed;
 }
 
 export const notices: Notices = {
@@ -41,27 +48,27 @@ export const notices: Notices = {
   async ask() {
     if ((await notices.permission()) !== 'prompt') return system?.permission === 'granted';
     if (navigator.userActivation?.isActive !== false) return question();
-    // Most browsers hide a question that comes out of nowhere: the next click brings it.
-    document.addEventListener('click', askOnClick, { once: true });
+    // Most browsers hide a question that comes out of nowhere: the next click brings it, a button's included.
+    document.addEventListener('click', askOnClick, { once: true, capture: true });
     return false;
   },
   async show(notice) {
     const worker = (await notices.permission()) === 'granted' && (await serviceWorker());
     if (!worker) return;
     const { id, title, body, sound, vibration, data } = notice;
-    const alerts = sound || vibration;
     const hasPlayed = await playSound(notice);
     // A browser refuses a silent notice that vibrates.
-    if (hasPlayed && vibration) vibrate(VIBRATION_MS);
+    const isSilent = hasPlayed || !sound;
+    if (isSilent && vibration) vibrate(VIBRATION_MS);
     const options = {
       body,
       data,
       tag: id,
       icon: '/icon.png',
-      silent: hasPlayed || !alerts,
+      silent: isSilent,
       // One that takes another's place would come without a word.
-      renotify: alerts,
-      ...(vibration && !hasPlayed && { vibrate: [VIBRATION_MS] }),
+      renotify: sound || vibration,
+      ...(vibration && !isSilent && { vibrate: [VIBRATION_MS] }),
     };
     await worker.showNotification(title, options);
   },

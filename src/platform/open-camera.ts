@@ -1,4 +1,6 @@
+import { abortError } from '@/basics/abort';
 import type { CameraHandle, CameraViewProps } from './camera-view';
+import { CAMERA_BUSY } from './capture-failure';
 import { files } from './files';
 import { reportLossOf } from './microphone-loss.web';
 import { newCacheFile } from './new-cache-file';
@@ -21,12 +23,17 @@ const PIECE = 1000;
 /** Resolves when nobody here holds a camera. Opened beside another one, it would record in that one's size. */
 let free: Promise<void> = Promise.resolve();
 
-export async function openCamera({
-  mode,
-  facing,
-  videoQuality,
-  bitsPerSecond,
-}: Pick<CameraViewProps, 'mode' | 'facing' | 'videoQuality' | 'bitsPerSecond'>): Promise<OpenCamera> {
+/** `left`: nobody wants this camera any more. `onLoss`: somebody took it away, with a text for the user. */
+export async function openCamera(
+  {
+    mode,
+    facing,
+    videoQuality,
+    bitsPerSecond,
+  }: Pick<CameraViewProps, 'mode' | 'facing' | 'videoQuality' | 'bitsPerSecond'>,
+  left: AbortSignal,
+  onLoss: (message: string) => void,
+): Promise<OpenCamera> {
   const { width, height } = mode === 'picture' ? PHOTO : SIZES[videoQuality];
   const before = free;
   let leave = () => {};
@@ -34,6 +41,10 @@ export async function openCamera({
     leave = resolve;
   });
   await before;
+  if (left.aborted) {
+    leave();
+    throw abortError('The camera was left');
+  }
   const stream = await navigator.mediaDevices
     .getUserMedia({
       video: {
@@ -46,14 +57,11 @@ export async function openCamera({
     .catch((error: DOMException) => {
       leave();
       const isRefused = error.name === 'NotAllowedError';
-      throw new Error(
-        isRefused
-          ? 'Разрешите доступ к камере и микрофону для видеосообщения.'
-          : 'Не удалось включить камеру. Возможно, она занята другим приложением.',
-      );
+      throw new Error(isRefused ? 'Разрешите доступ к камере и микрофону для видеосообщения.' : CAMERA_BUSY);
     });
   reportLossOf(stream);
   const track = stream.getVideoTracks()[0]!;
+  track.addEventListener('ended', () => onLoss(CAMERA_BUSY));
   let view: HTMLVideoElement | undefined;
   let recorder: MediaRecorder | undefined;
 
@@ -65,7 +73,9 @@ export async function openCamera({
     async showIn(element) {
       view = element;
       element.srcObject = stream;
-      await element.play();
+      await element.play().catch(() => {
+        throw new Error(CAMERA_BUSY);
+      });
     },
     async takePicture(quality, isMirrored) {
       const { videoWidth: width, videoHeight: height } = view!;
@@ -74,7 +84,7 @@ export async function openCamera({
       if (isMirrored) pen.setTransform(-1, 0, 0, 1, width, 0);
       pen.drawImage(view!, 0, 0);
       const content = await canvas.convertToBlob({ type: 'image/jpeg', quality });
-      const uri = newCacheFile('photo', '.jpg');
+      const uri = newCacheFile('.jpg');
       await files.write(uri, new Uint8Array(await content.arrayBuffer()));
       return { uri, width, height };
     },
@@ -105,7 +115,7 @@ export async function openCamera({
       const timer = setTimeout(stopRecording, seconds * 1000);
       await ended.finally(() => clearTimeout(timer));
       if (!size) return undefined;
-      const uri = newCacheFile('video', '.mp4');
+      const uri = newCacheFile('.mp4');
       await files.write(uri, new Uint8Array(await new Blob(pieces).arrayBuffer()));
       return uri;
     },

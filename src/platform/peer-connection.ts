@@ -10,6 +10,7 @@ export type PeerConfiguration = {
 };
 
 export type LocalCandidate = {
+  /** Names this device's own address, behind "raddr" also when it is a relayed one. */
   candidate: string;
   sdpMid?: string | null;
   sdpMLineIndex?: number | null;

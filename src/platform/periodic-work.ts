@@ -1,5 +1,6 @@
 import { BackgroundTaskResult, registerTaskAsync, unregisterTaskAsync } from 'expo-background-task';
 import { defineTask, isTaskDefined } from 'expo-task-manager';
+import { AppRegistry } from 'react-native';
 import { endedInTime } from './task-deadline';
 
 const TASK = 'rivu.periodic-work.v1';
@@ -16,6 +17,9 @@ export type PeriodicWork = {
 
 export const periodicWork: PeriodicWork = {
   define(longestMs, run) {
+    // Out of sight a phone's timers stand still unless a task of this kind runs. The library starts one beside its work,
+    // but lets it end at once; the phone ends this one together with the work.
+    AppRegistry.registerHeadlessTask('expo-task-manager', () => () => new Promise(() => {}));
     defineTask(TASK, async () => {
       await endedInTime(run, undefined, longestMs).catch(() => {});
       return BackgroundTaskResult.Success;

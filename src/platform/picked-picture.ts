@@ -1,4 +1,5 @@
 import { readPictureHeader } from '@/basics/picture-header';
+import { canonicalAddress } from './file-address';
 import { files } from './files';
 import type { PickedMedia } from './media-picker';
 
@@ -8,20 +9,29 @@ const PICTURE_NAME = /\.(jpe?g|png|gif|webp|hei[cf]|avif)$/i;
 
 /** Tells pictures by their first bytes: many carry a wrong ending, and some only pass for pictures. */
 export async function checkPicked(chosen: readonly PickedMedia[]): Promise<PickedMedia[]> {
-  const checked: PickedMedia[] = [];
-  for (const item of chosen) {
-    const { uri, name, mimeType = '' } = item;
-    const isPicture = /^image\/(jpe?g|pjpeg|png|gif|webp|hei[cf]|avif)/i.test(mimeType) || PICTURE_NAME.test(name);
-    if (!isPicture) {
-      checked.push(item);
-      continue;
-    }
-    const header = await readPictureHeader((start, length) => files.read(uri, start, length));
-    if (!header) throw new Error('Неподдерживаемый формат фотографии.');
-    if (header.width * header.height > MOST_PIXELS) {
-      throw new Error('Файл превышает ограничения сжатия. Файл не отправлен.');
-    }
-    checked.push({ ...item, mimeType: header.mime });
+  try {
+    return await Promise.all(chosen.map(checked));
+  } catch (error) {
+    await discardCopies(chosen);
+    throw error;
   }
-  return checked;
+}
+
+/** Deletes what pickers copied into the cache folder, when nobody will get it. */
+export async function discardCopies(picked: readonly PickedMedia[]): Promise<void> {
+  for (const { uri } of picked) {
+    if (canonicalAddress(uri).startsWith(files.cache)) await files.remove(uri).catch(() => {});
+  }
+}
+
+async function checked(item: PickedMedia): Promise<PickedMedia> {
+  const { uri, name, mimeType = '' } = item;
+  const isPicture = /^image\/(jpe?g|pjpeg|png|gif|webp|hei[cf]|avif)/i.test(mimeType) || PICTURE_NAME.test(name);
+  if (!isPicture) return item;
+  const header = await readPictureHeader((start, length) => files.read(uri, start, length));
+  if (!header) throw new Error('Неподдерживаемый формат фотографии.');
+  if (header.width * header.height > MOST_PIXELS) {
+    throw new Error('Файл превышает ограничения сжатия. Файл не отправлен.');
+  }
+  return { ...item, mimeType: header.mime };
 }

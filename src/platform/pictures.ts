@@ -40,20 +40,25 @@ export const pictures: Pictures = {
     if (!header) throw new Error('PICTURE_UNREADABLE');
     if (header.width * header.height > mostPixels) throw new Error('PICTURE_TOO_LARGE');
     const context = ImageManipulator.manipulate(uri);
-    const whole = await context.renderAsync().catch(() => {
-      throw new Error('PICTURE_UNREADABLE');
-    });
-    const source = { width: whole.width, height: whole.height };
-    const part = cut ?? { x: 0, y: 0, ...source };
-    const size = typeof fit === 'number' ? fittedSize(part, fit) : (fit ?? { width: part.width, height: part.height });
-    if (cut) context.crop({ originX: cut.x, originY: cut.y, width: cut.width, height: cut.height });
-    const drawn = await context.resize(size).renderAsync();
+    // Each holds all its points in memory until it's released.
+    const held: { release(): void }[] = [context];
     try {
+      const whole = await context.renderAsync().catch(() => {
+        throw new Error('PICTURE_UNREADABLE');
+      });
+      held.push(whole);
+      const source = { width: whole.width, height: whole.height };
+      const part = cut ?? source;
+      const size =
+        typeof fit === 'number' ? fittedSize(part, fit) : (fit ?? { width: part.width, height: part.height });
+      if (cut) context.crop({ originX: cut.x, originY: cut.y, width: cut.width, height: cut.height });
+      const drawn = await context.resize(size).renderAsync();
+      held.push(drawn);
       const saved = await drawn.saveAsync({ format: FORMATS[format], compress: quality });
       await files.move(saved.uri, target);
       return { width: drawn.width, height: drawn.height, source };
     } finally {
-      for (const held of [drawn, whole, context]) held.release();
+      for (const picture of held) picture.release();
     }
   },
 };

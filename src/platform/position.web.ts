@@ -25,8 +25,10 @@ export const devicePosition: DevicePosition = {
   async ask() {
     const known = await devicePosition.permission();
     if (known !== 'prompt') return known === 'granted';
-    // A browser asks only when it is to tell the position.
+    const answer = await navigator.permissions.query({ name: 'geolocation' });
+    // A browser asks only when it is to tell the position, and that can take long after the answer.
     return new Promise(resolve => {
+      answer.onchange = () => resolve(answer.state === 'granted');
       navigator.geolocation.getCurrentPosition(
         () => resolve(true),
         ({ code }) => resolve(code !== GeolocationPositionError.PERMISSION_DENIED),

@@ -9,14 +9,14 @@ export async function keepScreenAwake(key: string, on: boolean): Promise<void> {
 
 async function update(): Promise<void> {
   if (keys.size && !lock && document.visibilityState === 'visible') {
-    const asked = navigator.wakeLock?.request('screen').catch(() => undefined);
-    lock = asked;
-    const held = await asked;
-    // The browser takes it away whenever the page is out of sight.
-    held?.addEventListener('release', () => {
-      if (lock === asked) lock = undefined;
-    });
+    lock = navigator.wakeLock?.request('screen').catch(() => undefined);
+    const held = await lock;
     if (!held) lock = undefined;
+    // The browser takes it away whenever the page is out of sight. Somebody may want it again by then.
+    held?.addEventListener('release', () => {
+      lock = undefined;
+      void update();
+    });
   }
   if (!keys.size) await (await lock)?.release();
 }

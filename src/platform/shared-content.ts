@@ -1,6 +1,6 @@
 import { clearSharedPayloads, getSharedPayloads } from 'expo-sharing';
 import { Linking } from 'react-native';
-import { copyShared, sharedName } from './copy-shared';
+import { copyShared, isForeignFile, sharedName } from './copy-shared';
 
 /** Its files are copies in the cache folder: whoever takes the share deletes them. */
 export type SharedContent = {
@@ -19,20 +19,26 @@ export type IncomingShares = {
   watch(listener: () => void): () => void;
 };
 
-const OWN_PROVIDERS = /^content:\/\/([^/]*@)?app\.rivu\.android/i;
+function nextPayloads() {
+  try {
+    return getSharedPayloads();
+  } finally {
+    // One that can't be read would stand before all later ones.
+    clearSharedPayloads();
+  }
+}
 
 export const incomingShares: IncomingShares = {
   async take() {
     // The library could also load what is shared. It would open each address on the Internet, and write each file under
     // the name that the other app gives it, "../" included.
-    const payloads = getSharedPayloads();
-    clearSharedPayloads();
+    const payloads = nextPayloads();
     if (payloads.length === 0) return null;
-    const isText = ({ shareType }: (typeof payloads)[number]) => shareType === 'text' || shareType === 'url';
+    // A file that holds text is called a text, too.
+    const isText = ({ shareType, value }: (typeof payloads)[number]) =>
+      (shareType === 'text' || shareType === 'url') && !/^content:\/\/\S+$/.test(value);
     const files = payloads
-      .filter(payload => !isText(payload))
-      // Another app must not have this one send its own files.
-      .filter(({ value }) => value.startsWith('content:') && !OWN_PROVIDERS.test(value))
+      .filter(payload => !isText(payload) && isForeignFile(payload.value))
       .map(({ value, mimeType = 'application/octet-stream' }) => ({
         source: value,
         name: sharedName(value, mimeType),

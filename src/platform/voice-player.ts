@@ -44,7 +44,11 @@ export function createVoicePlayer(address: string, updateInterval = 500): VoiceP
     pause: () => player.pause(),
     seek: seconds => player.seekTo(seconds),
     setRate: rate => player.setPlaybackRate(rate, 'high'),
-    release: () => player.release(),
+    release() {
+      // Else the module keeps it, and silences other apps whenever this one comes back to the screen.
+      player.remove();
+      player.release();
+    },
     watch(listener) {
       const subscription = player.addListener('playbackStatusUpdate', status => {
         listener({

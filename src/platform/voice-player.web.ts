@@ -1,3 +1,4 @@
+import { isAbortError } from '@/basics/abort';
 import type { VoicePlayer, VoiceStatus } from './voice-player';
 
 const EVENTS = ['loadedmetadata', 'durationchange', 'play', 'playing', 'pause', 'error'] as const;
@@ -20,7 +21,11 @@ export function createVoicePlayer(address: string, updateInterval = 500): VoiceP
     get duration() {
       return duration();
     },
-    play: () => media.play(),
+    play: () =>
+      media.play().catch((error: unknown) => {
+        // Paused before it was heard: that is no failure.
+        if (!isAbortError(error)) throw error;
+      }),
     pause: () => media.pause(),
     async seek(seconds) {
       if (media.readyState < HTMLMediaElement.HAVE_METADATA) {

@@ -1,4 +1,5 @@
-import { AudioModule, setAudioModeAsync } from 'expo-audio';
+import { AudioModule, type RecordingOptions } from 'expo-audio';
+import { fromDevice } from './capture-failure';
 import { VOICE_FORMAT } from './voice-format';
 
 /** Records one voice message at a time. */
@@ -22,19 +23,18 @@ export type VoiceRecorder = {
  * with `stop`.
  */
 export async function createVoiceRecorder({ metering }: { metering: boolean }): Promise<VoiceRecorder> {
-  await setAudioModeAsync({ allowsRecording: true, playsInSilentMode: true, interruptionMode: 'doNotMix' });
-  const recorder = new AudioModule.AudioRecorder({});
-  const format = {
+  const format: Partial<RecordingOptions> = {
     extension: '.m4a',
     numberOfChannels: VOICE_FORMAT.channels,
     bitRate: VOICE_FORMAT.bitsPerSecond,
     sampleRate: VOICE_FORMAT.samplesPerSecond,
     isMeteringEnabled: metering,
-    outputFormat: 'mpeg4',
-    audioEncoder: 'aac',
+    android: { outputFormat: 'mpeg4', audioEncoder: 'aac' },
   };
+  // It takes the metering from here alone, and how to write the file from `prepareToRecordAsync`.
+  const recorder = new AudioModule.AudioRecorder(format);
   try {
-    await recorder.prepareToRecordAsync(format);
+    await fromDevice('microphone', () => recorder.prepareToRecordAsync(format));
   } catch (error) {
     recorder.release();
     throw error;
@@ -47,10 +47,6 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
     pause: () => recorder.pause(),
     metering: () => recorder.getStatus().metering,
     stop: () => recorder.stop(),
-    release() {
-      recorder.release();
-      // Else the phone goes on playing through the earpiece.
-      void setAudioModeAsync({ allowsRecording: false }).catch(() => {});
-    },
+    release: () => recorder.release(),
   };
 }

@@ -13,26 +13,30 @@ const PORTION = 1000;
 
 export async function createVoiceRecorder({ metering }: { metering: boolean }): Promise<VoiceRecorder> {
   const { stream, recorder } = await openMicrophone();
-  const uri = newCacheFile('voice', '.m4a');
+  const uri = newCacheFile('.m4a');
   const meter = metering ? createMeter(stream) : undefined;
   const writes = createSerialQueue();
   let pieces: Blob[] = [];
   let lastWrite = 0;
+  let isReleased = false;
 
   function write(): Promise<void> {
-    const portion = new Blob(pieces);
-    pieces = [];
     lastWrite = performance.now();
     return writes.run(uri, async () => {
-      if (portion.size) await files.append(uri, new Uint8Array(await portion.arrayBuffer()));
+      const portion = pieces;
+      pieces = [];
+      const content = new Uint8Array(await new Blob(portion).arrayBuffer());
+      // The caller deletes the file then: it must not come back.
+      if (!content.length || isReleased) return;
+      await files.append(uri, content).catch((error: Error) => {
+        pieces = [...portion, ...pieces];
+        throw error;
+      });
     });
   }
 
-  let failure: Error | undefined;
-  const writeOn = () =>
-    void write().catch((error: Error) => {
-      failure ??= error;
-    });
+  /** What the disk doesn't take now comes with the next write, the last of which is that of `stop`. */
+  const writeOn = () => void write().catch(() => {});
 
   recorder.addEventListener('dataavailable', ({ data }) => {
     pieces.push(data);
@@ -44,10 +48,11 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
     uri,
     record() {
       if (recorder.state === 'paused') recorder.resume();
-      else recorder.start(PIECE);
+      else if (recorder.state === 'inactive') recorder.start(PIECE);
     },
     pause() {
-      recorder.pause();
+      // One whose microphone was taken away has ended by itself.
+      if (recorder.state !== 'inactive') recorder.pause();
       writeOn();
     },
     metering: () => meter?.level(),
@@ -58,9 +63,9 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
         await ended;
       }
       await write();
-      if (failure) throw failure;
     },
     release() {
+      isReleased = true;
       if (recorder.state !== 'inactive') recorder.stop();
       for (const track of stream.getTracks()) track.stop();
       meter?.close();

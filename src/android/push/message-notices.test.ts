@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { t } from '@/core/i18n/language';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state.memory';
@@ -48,6 +48,17 @@ test('a locked app shows nothing of what was written', async () => {
   await secrets.set('rivu.entry-protection.v1', 'enabled', 'after-first-unlock');
   await notifyNativeMessage({ id: '1', owner, peer: anna, name: 'Анна', body: 'Тайна' });
   expect(shown()).toEqual([`Анна: ${t('Новое сообщение')}`]);
+});
+
+test('a notice on its way while the profile is closed does not stay', async () => {
+  const { show } = notices;
+  vi.spyOn(notices, 'show').mockImplementationOnce(async notice => {
+    await androidRuntime().stopBackground();
+    await show(notice);
+  });
+  await notifyNativeMessage({ id: '1', owner, peer: anna, name: 'Анна', body: 'Тайна' });
+  expect(shown()).toEqual([]);
+  expect(await androidRuntime().messageAlertSnapshot?.()).toEqual({ owner: '', events: [] });
 });
 
 test.each<[string, () => unknown]>([

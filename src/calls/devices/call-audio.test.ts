@@ -50,9 +50,10 @@ test('the call holds the audio until its microphone is stopped or pulled out', a
   }
 });
 
-test.each([1, 2])('a call that is over at question %i leaves no audio behind', async questions => {
+test.each([1, 2, 3])('a call that is over at question %i leaves neither audio nor microphone on', async questions => {
   const isCancelled = vi.fn(() => isCancelled.mock.calls.length >= questions);
   await expect(getMicrophone('receiver', isCancelled)).rejects.toThrow('Вызов отменён.');
+  expect(captureDevice.opened.every(({ isReleased }) => isReleased)).toBe(true);
 });
 
 test('a device that is missing or not allowed is named in words for people', async () => {

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setNativeCallActivityVisible } from '@/android/native-call-screen';
 import { appState } from '@/platform/app-state.memory';
+import { devicePermissions } from '@/platform/device-permission.memory';
 import { network } from '@/platform/network-state.memory';
 import { callEnvironment } from './call-environment';
 import { beginCallPermission } from './call-permission';
+import { getCamera } from './capture';
 import { watchCallNetwork } from './network-watch';
 
 let told: string[] = [];
@@ -42,6 +44,14 @@ test('the question for a permission is no such way, also when it ends out of sig
   expect(told).toEqual([]);
   appState.change('background');
   expect(told).toEqual(['hidden']);
+});
+
+test('a device opened out of sight asks nothing, and hides no way back', async () => {
+  devicePermissions.granted.add('camera');
+  appState.change('background');
+  await getCamera();
+  appState.change('active');
+  expect(told).toEqual(['hidden', 'shown', 'visible']);
 });
 
 test.each([

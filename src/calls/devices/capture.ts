@@ -25,11 +25,15 @@ export async function getMicrophone(
   const audio = androidAudio();
   await audio.beginAudio(route);
   const endAudio = () => void audio.endAudio().catch(() => {});
+  let microphone: TrackStream | undefined;
   try {
     stopWhenCancelled();
-    return nativeCaptureLease(await fromDevice('microphone', openMicrophone), endAudio);
+    microphone = nativeCaptureLease(await fromDevice('microphone', openMicrophone), endAudio);
+    stopWhenCancelled();
+    return microphone;
   } catch (error) {
-    endAudio();
+    if (microphone) for (const track of microphone.getTracks()) track.stop();
+    else endAudio();
     throw error;
   }
 }
@@ -42,7 +46,8 @@ export async function getCamera(facing: CameraFacing = 'user', ceiling?: number)
 }
 
 async function capturePermission(device: CapturePermission): Promise<void> {
-  const finish = beginCallPermission(appVisible());
+  // Out of sight the system asks nothing, so a call must hear of the way back.
+  const finish = appVisible() ? beginCallPermission(true) : () => {};
   try {
     if (!(await fromDevice(device, () => requestPermission(device)))) throw new Error(REFUSED[device]);
   } finally {

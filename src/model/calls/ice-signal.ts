@@ -45,6 +45,14 @@ export function iceUfrag(sdp: string): string {
   return /^a=ice-ufrag:(.+)$/m.exec(sdp.replaceAll('\r', ''))?.[1] ?? '';
 }
 
+/**
+ * A relayed candidate, in a signal or an SDP, also names the address that the relay sees: this device's own. Nobody needs
+ * it to reach the relay.
+ */
+export function withoutOwnAddress(candidate: string): string {
+  return candidate.replace(/ raddr \S+ rport \d+/, ' raddr 0.0.0.0 rport 0');
+}
+
 function isCandidate(value: unknown, ufrag: string, allowDirect: boolean): value is IceCandidate {
   if (!isRecord(value)) return false;
   const { candidate, sdpMid, sdpMLineIndex, usernameFragment = null } = value;

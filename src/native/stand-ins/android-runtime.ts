@@ -1,9 +1,10 @@
 import { createListeners } from '@/basics/listeners';
 import { silencePlayback } from '@/basics/playback-claim';
 import { appState } from '@/platform/app-state';
+import { prepareHiddenSounds } from '@/platform/audio-player';
 import { files } from '@/platform/files';
 import { watchMicrophoneLoss } from '@/platform/microphone-loss';
-import { newCacheFile } from '@/platform/new-cache-file';
+import { copyToCache } from '@/platform/new-cache-file';
 import { notices } from '@/platform/notices';
 import { periodicWork } from '@/platform/periodic-work';
 import type { AndroidRuntime, AndroidRuntimeEvents } from '../android-runtime';
@@ -50,15 +51,17 @@ export const androidRuntimeStandIn: AndroidRuntime = {
   }),
   async startBackground(access) {
     language = access.language;
-    if (running) return;
-    running = true;
-    emit('wake', { topic: 'ready' });
+    if (!running) {
+      running = true;
+      prepareHiddenSounds();
+      emit('wake', { topic: 'ready' });
+    }
+    // What runs may have begun without it: in the periodic work itself, or with a failure here.
     await periodicWork.start();
   },
   async stopBackground() {
     running = false;
-    await periodicWork.stop();
-    await clearAll();
+    await Promise.all([periodicWork.stop(), clearAll()]);
   },
   // The periodic work asks in its own process, where nothing else has been started.
   receptionWorkAllowed: async () => true,
@@ -91,16 +94,14 @@ export const androidRuntimeStandIn: AndroidRuntime = {
   async copyPickedMedia(uri, name, mostBytes) {
     const size = await sizeOf(uri);
     if (size > mostBytes) throw new Error('Максимальный размер одного файла — 20 МБ.');
-    const copy = newCacheFile('picked', name);
-    await files.copy(uri, copy);
-    return { uri: copy, size };
+    return { uri: await copyToCache(uri, name), size };
   },
-  async retainPickedVideo(uri, name, mostBytes) {
+  async retainPickedVideo(uri, name, mostBytes, requireLocalVideo) {
     const size = await sizeOf(uri);
     if (size > mostBytes) throw new Error('Для сжатия выберите видео не больше 2 ГБ.');
-    const copy = newCacheFile('picked', name);
-    await files.borrow(uri, copy);
-    return { uri: copy, size, owned: true, needsCopy: false };
+    // An own file counts against the room for temporary ones, which is less than a long video has.
+    if (!requireLocalVideo) return { uri, size, owned: false, needsCopy: false };
+    return { uri: await copyToCache(uri, name, files.borrow), size, owned: true, needsCopy: false };
   },
   async measurePickedVideo(uri, cap) {
     return Math.min(await sizeOf(uri), cap);

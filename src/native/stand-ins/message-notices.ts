@@ -1,5 +1,5 @@
 import { appState } from '@/platform/app-state';
-import { type NoticeData, notices } from '@/platform/notices';
+import { type Notice, type NoticeData, notices } from '@/platform/notices';
 import type { AndroidAction, AndroidRuntime, MessageNotification } from '../android-runtime';
 import { MISSED_CALL } from './missed-call.words';
 
@@ -26,6 +26,16 @@ type MessageNotices = Required<
 export function createMessageNotices(opened: () => void, language: () => string): MessageNotices {
   let announced: { owner: string; events: string[] } = { owner: '', events: [] };
   let isWatching = false;
+  let closings = 0;
+
+  /** False when the profile was closed while the notice was on its way. */
+  async function show(notice: Notice): Promise<boolean> {
+    const before = closings;
+    await notices.show(notice);
+    if (closings === before) return true;
+    await notices.withdraw([notice.id]);
+    return false;
+  }
 
   function watch(): void {
     if (isWatching) return;
@@ -49,7 +59,7 @@ export function createMessageNotices(opened: () => void, language: () => string)
       watch();
       const { id, title, body, sound, soundUri, vibration, name, owner = '' } = message;
       const event = eventOf(message);
-      await notices.show({
+      const isShown = await show({
         id,
         title: name || title,
         body,
@@ -60,6 +70,7 @@ export function createMessageNotices(opened: () => void, language: () => string)
         vibration,
         data: textsOnly({ owner, event, peer: message.peer, groupId: message.groupId, envelopeId: message.envelopeId }),
       });
+      if (!isShown) return;
       const before = announced.owner === owner ? announced.events.filter(known => known !== event) : [];
       announced = { owner, events: [...before, event].slice(-MOST_ANNOUNCED) };
     },
@@ -67,7 +78,7 @@ export function createMessageNotices(opened: () => void, language: () => string)
     async notifyMissedCall({ owner, session, peer, name, video }) {
       watch();
       const texts = MISSED_CALL[language()] ?? MISSED_CALL.en!;
-      await notices.show({
+      await show({
         id: `call:${session}`,
         title: name,
         body: video ? texts.video : texts.voice,
@@ -100,6 +111,7 @@ export function createMessageNotices(opened: () => void, language: () => string)
     messageAlertSnapshot: async () => ({ ...announced }),
     setBadge: count => notices.setBadge(count),
     async clearAll() {
+      closings++;
       announced = { owner: '', events: [] };
       await clearWhere(({ owner }) => owner !== undefined);
       while (await notices.takeTap());

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { audioDevice, audioPlayers } from '@/platform/audio-player.memory';
+import { incomingSound } from '@/platform/incoming-sound.memory';
 import { vibrations } from '@/platform/vibration.memory';
 import { createPhoneSounds } from './phone-sounds';
 
@@ -46,8 +47,10 @@ test('the tones of a call follow the output that the user chooses', async () => 
   await phone.ring('outgoing', '', true, false, 'receiver');
   expect(audioPlayers[0]!.volume).toBeLessThan(1);
   await phone.beginAudio('receiver');
+  expect(incomingSound.isAtEar).toBe(true);
   expect(await phone.select('speaker')).toMatchObject({ supported: true, selected: 'speaker' });
   expect(audioPlayers[0]!.volume).toBe(1);
+  expect(incomingSound.isAtEar).toBe(false);
   await phone.beginAudio('receiver');
   await phone.endAudio();
   expect((await phone.outputs()).selected).toBe('speaker');
@@ -55,6 +58,7 @@ test('the tones of a call follow the output that the user chooses', async () => 
   expect((await phone.outputs()).selected).toBe('');
   expect(changed).toHaveBeenCalledTimes(3);
   await expect(phone.select('headphones')).rejects.toThrow('Аудиоустройство недоступно.');
+  await expect(phone.select('speaker')).rejects.toThrow('Дождитесь соединения');
 });
 
 test('one alert at a time, and the newest wins', async () => {

@@ -10,8 +10,6 @@ const VIBRATION = 600;
 const VIBRATION_PERIOD = 2000;
 /** As if held to the ear. */
 const RECEIVER_VOLUME = 0.35;
-/** Nobody can hold a computer to the ear: a voice must be understood from where people sit. */
-const RECEIVER_VOICE_VOLUME = 0.6;
 
 type PhoneSounds = Pick<
   AndroidRuntime,
@@ -54,7 +52,7 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
   function choose(id: string) {
     if (id === selected) return;
     selected = id;
-    incomingSound.setVolume(id === 'receiver' ? RECEIVER_VOICE_VOLUME : 1);
+    incomingSound.setAtEar(id === 'receiver');
     setRingVolume();
     changed();
   }
@@ -110,6 +108,8 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
       if (!devices.some(device => device.id === id)) {
         throw new Error('Аудиоустройство недоступно. Проверьте подключение наушников и повторите попытку.');
       }
+      // Nothing would end the choice.
+      if (sessions === 0) throw new Error('Дождитесь соединения со звуком собеседника.');
       choose(id);
       return outputs();
     },

@@ -16,6 +16,8 @@ export const photoStandIn: Pick<PreparationModule, 'prepareImageWithLimit'> = {
       const drawn = await pictures
         .redraw(source, target, { mostPixels: maxPixels, fit: maxEdge, quality })
         .catch((error: Error) => {
+          // People are told what to do then.
+          if (/no space left/i.test(error.message)) throw error;
           throw new Error(error.message === 'PICTURE_TOO_LARGE' ? BEYOND_LIMITS : FAILED);
         });
       let bytes = await sizeOf(target);

@@ -19,7 +19,7 @@ export async function runPreparation<Result>(
   prepare: (target: string, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const control = new AbortController();
-  const target = newCacheFile('prepared', ending);
+  const target = newCacheFile(ending);
   running.set(key, control);
   try {
     const result = await prepare(target, control.signal);
@@ -29,7 +29,7 @@ export async function runPreparation<Result>(
     await files.remove(target).catch(() => {});
     throw control.signal.aborted ? abortError(CANCELLED) : error;
   } finally {
-    running.delete(key);
+    if (running.get(key) === control) running.delete(key);
   }
 }
 

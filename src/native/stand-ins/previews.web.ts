@@ -41,9 +41,10 @@ async function drawPhoto(source: string, target: string) {
 
 async function drawStill(source: string, target: string, signal: AbortSignal) {
   const { url, release } = await files.open(source);
+  const video = document.createElement('video');
   try {
     throwIfAborted(signal, CANCELED);
-    const video = await stillOf(url, signal);
+    await showStill(video, url, signal);
     const size = fittedSize({ width: video.videoWidth, height: video.videoHeight }, LONGEST_PREVIEW_SIDE);
     const canvas = new OffscreenCanvas(size.width, size.height);
     canvas.getContext('2d')!.drawImage(video, 0, 0, size.width, size.height);
@@ -52,13 +53,15 @@ async function drawStill(source: string, target: string, signal: AbortSignal) {
     await files.write(target, new Uint8Array(await content.arrayBuffer()));
     return size;
   } finally {
+    // Else its decoder is held for as long as the browser likes, and a phone has few.
+    video.removeAttribute('src');
+    video.load();
     release();
   }
 }
 
-/** A video stopped at a frame near its beginning: the very first one is often black. */
-async function stillOf(url: string, signal: AbortSignal): Promise<HTMLVideoElement> {
-  const video = document.createElement('video');
+/** Stops the video at a frame near its beginning: the very first one is often black. */
+async function showStill(video: HTMLVideoElement, url: string, signal: AbortSignal): Promise<void> {
   video.muted = true;
   video.preload = 'auto';
   const reached = (event: 'loadeddata' | 'seeked') =>
@@ -73,5 +76,5 @@ async function stillOf(url: string, signal: AbortSignal): Promise<HTMLVideoEleme
   const frame = reached('seeked');
   video.currentTime = Math.min(0.5, (video.duration || 0) / 2);
   await frame;
-  return video;
+  if (!video.videoWidth) throw new Error('The video has no picture');
 }

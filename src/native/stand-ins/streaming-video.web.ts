@@ -1,9 +1,10 @@
 import { hexToBytes } from '@noble/ciphers/utils.js';
+import { isIdentifier } from '@/basics/record-checks';
 import { files } from '@/platform/files';
 import type { StreamingVideoModule } from '../streaming-video';
 import { dropAbandonedVideos } from './streaming-video/abandoned';
 import { discardBatch } from './streaming-video/held-batches';
-import { liveAddress } from './streaming-video/live-playback';
+import { canPlayLive, liveAddress } from './streaming-video/live-playback';
 import {
   cancelRequest,
   closeDownload,
@@ -13,7 +14,16 @@ import {
   readBatch,
   uploadBatch,
 } from './streaming-video/network';
-import { dropProducer, openProducer, producerOf, resumeProducer, startProducer } from './streaming-video/producers';
+import {
+  beginProducer,
+  dropProducer,
+  expectTransfer,
+  openProducer,
+  producerOf,
+  removeSent,
+  resumeProducer,
+  startProducer,
+} from './streaming-video/producers';
 import {
   acceptSegments,
   finishReceiving,
@@ -22,7 +32,7 @@ import {
   receivedSegments,
 } from './streaming-video/receivers';
 import { sealSegment } from './streaming-video/segment-sealing';
-import { finishedCopy } from './streaming-video/segment-store';
+import { finishedCopy, finishedFolder } from './streaming-video/segment-store';
 import { forgetSenderKey, holdSenderKey, keyOf, releaseKey, reopenSenderKey } from './streaming-video/transfer-keys';
 
 const sealedRefOf = (producerRef: string) => (index: number) => `${producerRef}/${index}`;
@@ -40,7 +50,7 @@ export const streamingVideoStandIn: StreamingVideoModule | null = {
     await tidyUp();
     return openProducer(await files.open(source), options);
   },
-  mediaV2Begin: async ref => producerOf(ref).begin(),
+  mediaV2Begin: async ref => beginProducer(ref),
   mediaV2AbortSource: ref => dropProducer(ref, false),
   mediaV2StartProducer: startProducer,
   mediaV2NextProducer: async ref => producerOf(ref).next(sealedRefOf(ref)),
@@ -54,7 +64,10 @@ export const streamingVideoStandIn: StreamingVideoModule | null = {
     return resumeProducer(transferId);
   },
 
-  mediaV2InstallSenderKey: holdSenderKey,
+  async mediaV2InstallSenderKey(transferId, keyHex) {
+    await expectTransfer(transferId);
+    return holdSenderKey(transferId, keyHex);
+  },
   async mediaV2ReopenSenderKey(transferId) {
     await tidyUp();
     return reopenSenderKey(transferId);
@@ -72,13 +85,19 @@ export const streamingVideoStandIn: StreamingVideoModule | null = {
   mediaV2ReceiverSnapshot: async handle => receivedSegments(handle),
   mediaV2AcceptReceiver: (handle, batch, indices) => acceptSegments(handle, batch.ref, indices),
   mediaV2PlayableReceiver: async (handle, contiguous) =>
-    contiguous < 2 ? null : liveAddress(keyOf(handle).transferId),
+    contiguous < 2 || !canPlayLive ? null : liveAddress(keyOf(handle).transferId),
   mediaV2FinalizeReceiver: finishReceiving,
   async mediaV2Resource(transferId, direction, digest, bytes) {
     const uri = finishedCopy(direction, transferId, digest);
     const size = (await files.info(uri))?.size;
     if (size !== bytes) throw new Error('There is no finished copy of this video');
     return { uri, bytes };
+  },
+  async mediaV2RemoveTransfer(transferId, direction) {
+    if (!isIdentifier(transferId, 32)) throw new Error('Invalid video transfer');
+    await tidyUp();
+    await (direction === 'send' ? removeSent : forgetReceived)(transferId);
+    await files.remove(finishedFolder(direction, transferId));
   },
 
   mediaV2UploadBatch: (requestId, origin, path, headers, transferId, segments) =>

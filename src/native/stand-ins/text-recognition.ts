@@ -16,13 +16,20 @@ const CANCELED = 'The recognition was canceled';
 export async function recognizeLines(picture: Blob, signal: AbortSignal): Promise<TextLine[]> {
   const { createWorker, OEM, PSM } = await import('tesseract.js');
   throwIfAborted(signal, CANCELED);
+  let fail = (_reason: unknown) => {};
+  const failure = new Promise<never>((_resolve, reject) => {
+    fail = reason => reject(new Error(`The text could not be read: ${reason}`));
+  });
   const starting = createWorker(['rus', 'eng'], OEM.LSTM_ONLY, {
     workerPath: `${FOLDER}/worker.js`,
     corePath: `${FOLDER}/engine.js`,
     langPath: FOLDER,
     workerBlobURL: false,
     cacheMethod: 'none',
+    // An engine that can't load what it has learned tells it here only: its start never settles.
+    errorHandler: fail,
   });
+  starting.catch(fail);
   const read = async () => {
     const worker = await starting;
     // Without a resolution the engine guesses one, and says so as an error.
@@ -30,7 +37,7 @@ export async function recognizeLines(picture: Blob, signal: AbortSignal): Promis
     return await worker.recognize(picture, {}, { text: false, blocks: true });
   };
   try {
-    const { data } = await raceAbort(read(), signal, CANCELED);
+    const { data } = await raceAbort(Promise.race([failure, read()]), signal, CANCELED);
     const lines = (data.blocks ?? []).flatMap(({ paragraphs }) => paragraphs.flatMap(paragraph => paragraph.lines));
     return lines
       .map(({ text, confidence, bbox }) => ({ text: text.trim(), confidence: confidence / 100, box: bbox }))

@@ -41,7 +41,8 @@ worker.addEventListener('notificationclick', event => {
   const { notification } = event;
   notification.close();
   const open = async () => {
-    await keepArrival('tap', { id: notification.tag, data: notification.data });
+    // On a full disk the app opens all the same, only not at the chat.
+    await keepArrival('tap', { id: notification.tag, data: notification.data }).catch(() => {});
     const window = await tellWindows('tap');
     await (window ? window.focus() : worker.clients.openWindow('/'));
   };

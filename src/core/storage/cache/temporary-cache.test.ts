@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newCacheFile } from '@/platform/new-cache-file';
 
 const DAY = 86_400_000;
 const now = 1_700_000_000_000;
@@ -30,22 +31,35 @@ test('what earlier runs left is counted, and goes when its time has come', async
     [`rivu-story-cipher-v1/${now + 7000}-${STORY_PART}`]: 2,
     'rivu-story-cipher-v1/half-written.json': 100,
     'rivu-picked/photo.jpg': 1,
+    'Camera/photo.jpg': 1,
+    [newCacheFile('Фото.JPG').split('/').at(-1)!]: 1,
     'rivu-media-transfer-v1.json': 100,
     'somebody-else.bin': 100,
   });
   expect(cache.temporaryCacheUsage()).toMatchObject({ initialized: false, bytes: 0 });
   const snapshot = await cache.temporaryCacheSnapshot();
-  expect(snapshot).toMatchObject({ bytes: 28, decodedBytes: 7, otherBytes: 21 });
+  expect(snapshot).toMatchObject({ bytes: 30, decodedBytes: 7, otherBytes: 23 });
   expect(snapshot.entries.filter(entry => entry.preserveUntilExpiry).length).toBe(2);
-  expect(names().length).toBe(8);
+  expect(names().length).toBe(10);
+  // The oldest make room first.
+  const expiries = snapshot.entries.sort((one, other) => one.used - other.used).map(entry => entry.expires);
+  expect(expiries).toEqual(expiries.toSorted((one, other) => one - other));
 
   await vi.advanceTimersByTimeAsync(5001);
-  expect(cache.temporaryCacheUsage().bytes).toBe(13);
+  expect(cache.temporaryCacheUsage().bytes).toBe(15);
   await vi.advanceTimersByTimeAsync(4000);
-  expect(cache.temporaryCacheUsage().bytes).toBe(4);
+  expect(cache.temporaryCacheUsage().bytes).toBe(6);
   await vi.advanceTimersByTimeAsync(DAY);
   expect(cache.temporaryCacheUsage().bytes).toBe(0);
   expect(names().sort()).toEqual(['rivu-media-transfer-v1.json', 'somebody-else.bin']);
+});
+
+test('what another app shared into this one is found by the next run, too', async () => {
+  const { cache, files } = await startWith({ 'inbox/photo': 5 });
+  const { copyShared } = await import('@/platform/copy-shared');
+  const shared = ['photo', 'missing'].map(name => ({ source: `${files.cache}inbox/${name}`, name, mime: 'image/png' }));
+  expect(await copyShared(shared)).toMatchObject([{ name: 'photo', size: 5 }]);
+  expect((await cache.temporaryCacheSnapshot()).entries).toMatchObject([{ bytes: 5, preserveUntilExpiry: true }]);
 });
 
 test('a folder is one entry, however its address is written', async () => {

@@ -20,6 +20,8 @@ const UNREADABLE = 'Не удалось проверить временное х
 
 const STORY_PARTS = 'rivu-story-cipher-v1';
 const PICKED = 'rivu-picked';
+/** Where a phone's camera, recorder and pickers put their files, under names of their own. */
+const DEVICE_FOLDERS = new Set(['Audio', 'Camera', 'DocumentPicker', 'ImageManipulator', 'ImagePicker']);
 const STORY_PART = /^(\d{13})-[0-9a-f]{64}-[0-9a-f]{64}-[0-9a-f]{32}-\d+\.json$/;
 const WORKING_FILE = /^rivu-(?:message|voice|preview|story|envelope|frame)-(\d{13})-[a-z0-9]+(?:\.[a-z0-9]+)?$/;
 
@@ -231,30 +233,36 @@ function onceScanned(task: () => void): void {
 
 async function adoptLeftFiles(): Promise<void> {
   const now = Date.now();
+  const left: TemporaryCacheRequest[] = [];
+  const note = ({ uri }: FileEntry, bytes: number, adopted: Adopted) =>
+    left.push({ key: keyOf(uri), bytes, remove: () => files.remove(uri), ...adopted });
+
   for (const item of await files.list(files.cache)) {
-    if (item.kind === 'folder' && (item.name === STORY_PARTS || item.name === PICKED)) {
+    if (
+      item.kind === 'folder' &&
+      (item.name === STORY_PARTS || item.name === PICKED || DEVICE_FOLDERS.has(item.name))
+    ) {
       for (const inside of await files.list(item.uri)) {
         if (inside.kind === 'folder') continue;
-        if (item.name === PICKED) adopt(inside, inside.size, { kind: 'media', expires: now + DAY });
-        else adopt(inside, inside.size, storyPart(inside.name, now));
+        if (item.name === STORY_PARTS) note(inside, inside.size, storyPart(inside.name, now));
+        else if (item.name === PICKED) note(inside, inside.size, { kind: 'media', expires: now + DAY });
+        else note(inside, inside.size, { kind: 'media', expires: believable(inside.modified + DAY, now) });
       }
       continue;
     }
     const created = WORKING_FILE.exec(item.name)?.[1];
     if (created === undefined) continue;
-    adopt(item, item.kind === 'folder' ? await temporaryDirectoryBytes(item.uri) : item.size, {
+    note(item, item.kind === 'folder' ? await temporaryDirectoryBytes(item.uri) : item.size, {
       kind: item.name.startsWith('rivu-story-') ? 'story-decoded' : 'media',
       expires: believable(Number(created) + DAY, now),
       preserveUntilExpiry: /-share[a-z0-9]+$/.test(item.name),
     });
   }
+  // Room is made from the first on. The newest may be what somebody has just recorded in this run.
+  for (const request of left.sort((one, other) => one.expires - other.expires)) budget.adopt(request);
 }
 
 type Adopted = Pick<TemporaryCacheRequest, 'kind' | 'expires' | 'preserveUntilExpiry'>;
-
-function adopt({ uri }: FileEntry, bytes: number, adopted: Adopted): void {
-  budget.adopt({ key: keyOf(uri), bytes, remove: () => files.remove(uri), ...adopted });
-}
 
 function storyPart(name: string, now: number): Adopted {
   const expires = STORY_PART.exec(name)?.[1];

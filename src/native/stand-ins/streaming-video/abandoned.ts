@@ -1,22 +1,23 @@
 import { files } from '@/platform/files';
 import { dropSource, keptSourceNames } from './kept-source';
-import { readSendRecord, SENDING } from './producers';
+import { sendRecords } from './producers';
 import { RECEIVING } from './receivers';
 import { forgetSenderKey } from './transfer-keys';
 
 const WEEK = 7 * 24 * 60 * 60 * 1000;
 
-/** Deletes what is left of videos that nobody went on with for a week. Runs before anything is opened. */
+/**
+ * Deletes what is left of videos that nobody went on with for a week, or that can't go on. Runs before anything is opened.
+ */
 export async function dropAbandonedVideos(now = Date.now()): Promise<void> {
   const sending = new Set<string>();
-  for (const { name, uri } of await files.list(SENDING)) {
-    if (!(await isAbandoned(uri, now))) {
-      sending.add(name);
+  for (const { ref, folder, record } of await sendRecords()) {
+    if (record && !(await isAbandoned(folder, now))) {
+      sending.add(ref);
       continue;
     }
-    const record = await readSendRecord(name);
     if (record) await forgetSenderKey(record.transferId);
-    await files.remove(uri);
+    await files.remove(folder);
   }
   for (const { uri } of await files.list(RECEIVING)) if (await isAbandoned(uri, now)) await files.remove(uri);
   for (const name of await keptSourceNames()) if (!sending.has(name)) await dropSource(name);

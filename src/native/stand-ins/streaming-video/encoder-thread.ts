@@ -40,7 +40,8 @@ export async function startEncoder(url: string, options: ProducerOptions): Promi
   };
   worker.onerror = event => {
     event.preventDefault();
-    close(new Error('The video encoder failed'));
+    // Its script comes with the first video that is sent.
+    close(new Error('Не удалось подключиться. Проверьте интернет и попробуйте снова.'));
   };
 
   const opened = await ask({ ask: 'open', url, options });

@@ -5,16 +5,21 @@ import {
   Conversion,
   canEncodeAudio,
   Input,
+  type InputVideoTrack,
   Mp4OutputFormat,
+  NullTarget,
   Output,
   Quality,
   UrlSource,
+  VideoSampleSink,
+  VideoSampleSource,
 } from 'mediabunny';
 import { fittedSize } from '@/basics/fitted-size';
 import type { ProducerOptions, StreamedVideoPlan } from '../../streaming-video';
 import { CLEAR_SEGMENT_MAX_BYTES, MAX_SEGMENTS, SOURCE_MAX_BYTES, VIDEO_MAX_BYTES } from './limits';
 import { createSegmentCutter } from './segment-cutter';
 import { createSoftener } from './softener';
+import { SOURCE_GONE } from './source-folder';
 
 const FRAME_RATE = 24;
 const SEGMENT_SECONDS = 2;
@@ -23,6 +28,11 @@ const SHORTEST_FRAGMENT_SECONDS = 1.9;
 const LOWEST_VIDEO_RATE = 64_000;
 /** Until a noisy picture is softened, it takes more than its share. */
 const SPARE_BYTES = 4_194_304;
+/** A source of so many times our rate may hold noise that no encoder gets down to it. */
+const SUSPICIOUS = 8;
+const REHEARSAL_SECONDS = 0.5;
+/** Of a single picture less than so many times its share says nothing: the first fragment will tell, and there is room. */
+const NOISY = 4;
 
 const UNSUPPORTED = 'Сжатие этого файла недоступно в данном браузере. Файл не отправлен.';
 const TOO_LARGE = 'Файл превышает ограничения сжатия. Файл не отправлен.';
@@ -36,21 +46,27 @@ export type VideoEncoder = {
 
 /** Gets everything ready to encode what stands at an address of this page, or fails with a text for the user. */
 export async function openEncoder(url: string, options: ProducerOptions): Promise<VideoEncoder> {
-  const input = new Input({ source: new UrlSource(url), formats: ALL_FORMATS });
+  // A file that went or changed never comes back: asked for again, it would hold up the sending for ever.
+  const source = new UrlSource(url, { getRetryDelay: () => null });
+  const input = new Input({ source, formats: ALL_FORMATS });
   try {
-    const { plan, videoRate } = await planVideo(input, await sizeOf(url), options);
+    const { plan, track, videoRate } = await planVideo(input, await sizeOf(url), options);
     if (!(await canEncodeAudio('aac'))) registerAacEncoder();
     let take: Parameters<VideoEncoder['run']>[0];
     const cutter = createSegmentCutter(segment => take(segment));
     const fragmentBytes = ((videoRate + options.audioBitrate) / 8) * SEGMENT_SECONDS;
-    const softener = createSoftener(plan.width, plan.height, fragmentBytes);
+    const softener = createSoftener(plan.width, plan.height);
+    if (plan.sourceBytes * 8000 > SUSPICIOUS * videoRate * plan.durationMs) {
+      const times = await rehearse(track, plan, videoRate);
+      if (times > NOISY) softener.watch(times);
+    }
     const conversion = await Conversion.init({
       input,
       output: new Output({
         format: new Mp4OutputFormat({
           fastStart: 'fragmented',
           minimumFragmentDuration: SHORTEST_FRAGMENT_SECONDS,
-          onMdat: ({ length }) => softener.watch(length),
+          onMdat: ({ length }) => softener.watch(length / fragmentBytes),
         }),
         target: new AppendOnlyStreamTarget(new WritableStream({ write: cutter.write, close: cutter.end })),
       }),
@@ -94,22 +110,24 @@ export async function openEncoder(url: string, options: ProducerOptions): Promis
     };
   } catch (error) {
     input.dispose();
-    throw error;
+    // What else stops it are the decoder's own words, about a damaged file.
+    const isForPeople = error instanceof Error && [TOO_LARGE, SOURCE_GONE].includes(error.message);
+    throw isForPeople ? error : new Error(UNSUPPORTED, { cause: error });
   }
 }
 
 /** The size of what an address of this page stands for, without reading or copying it. */
 async function sizeOf(url: string): Promise<number> {
-  const response = await fetch(url, { headers: { Range: 'bytes=0-0' } });
+  const response = await fetch(url).catch(cause => Promise.reject(new Error(SOURCE_GONE, { cause })));
   await response.body?.cancel();
-  return Number(/\/(\d+)$/.exec(response.headers.get('Content-Range') ?? '')?.[1]);
+  return Number(response.headers.get('Content-Length'));
 }
 
 async function planVideo(
   input: Input,
   sourceBytes: number,
   options: ProducerOptions,
-): Promise<{ plan: StreamedVideoPlan; videoRate: number }> {
+): Promise<{ plan: StreamedVideoPlan; track: InputVideoTrack; videoRate: number }> {
   if (!(sourceBytes <= SOURCE_MAX_BYTES)) throw new Error(TOO_LARGE);
   const track = (await input.canRead()) ? await input.getPrimaryVideoTrack() : null;
   if (!track) throw new Error(UNSUPPORTED);
@@ -143,5 +161,31 @@ async function planVideo(
     frameRate: FRAME_RATE,
     segmentDurationMs: SEGMENT_SECONDS * 1000,
   };
-  return { plan, videoRate };
+  return { plan, track, videoRate };
+}
+
+/**
+ * How many times its share the last of the first pictures takes: by then the encoder has done all it can. The first whole
+ * fragment would tell as well, but a very noisy one alone is larger than a short video may be.
+ */
+async function rehearse(track: InputVideoTrack, { width, height }: StreamedVideoPlan, videoRate: number) {
+  let bytes = 0;
+  const pictures = new VideoSampleSource({
+    codec: 'avc',
+    quality: new Quality({ bitrate: videoRate }),
+    transform: { width, height, fit: 'fill', frameRate: FRAME_RATE },
+    onEncodedPacket: ({ byteLength }) => {
+      bytes = byteLength;
+    },
+  });
+  const output = new Output({ format: new Mp4OutputFormat(), target: new NullTarget() });
+  output.addVideoTrack(pictures);
+  await output.start();
+  const start = await track.getFirstTimestamp();
+  for await (const picture of new VideoSampleSink(track).samples(start, start + REHEARSAL_SECONDS)) {
+    await pictures.add(picture);
+    picture.close();
+  }
+  await output.finalize();
+  return (bytes * 8 * FRAME_RATE) / videoRate;
 }

@@ -14,7 +14,7 @@ export function holdBatch(transferId: string, segments: readonly SealedSegment[]
   };
 }
 
-export function takeBatch(ref: string, transferId: string): readonly SealedSegment[] {
+export function heldBatch(ref: string, transferId: string): readonly SealedSegment[] {
   const batch = held.get(ref);
   if (batch?.transferId !== transferId) throw new Error('The batch was discarded');
   return batch.segments;

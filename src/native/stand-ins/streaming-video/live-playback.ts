@@ -1,5 +1,8 @@
 import { growingContent, type IncomingVideo, incomingVideo } from './receivers';
 
+/** Where the browser can't, a video is seen once it is whole. */
+export const canPlayLive = 'MediaSource' in globalThis;
+
 const SCHEME = 'streaming-video:';
 
 /** A video that still arrives has an address of its own: those of the browser work only once, and never grow. */

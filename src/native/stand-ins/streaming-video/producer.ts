@@ -4,7 +4,7 @@ import { files } from '@/platform/files';
 import type { ProducedSegment, ProducerStep, ProductionResult, StreamedVideoPlan } from '../../streaming-video';
 import type { EncoderThread } from './encoder-thread';
 import { SEAL_BYTES } from './limits';
-import { finishedCopy, type SegmentStore } from './segment-store';
+import { finishedCopy, finishedFolder, type SegmentStore } from './segment-store';
 import type { TransferKey } from './transfer-keys';
 
 type Reason = 'encode' | 'budget' | 'segment' | 'other';
@@ -62,6 +62,8 @@ export function createProducer(
       while (isWanted && !(await encoder.run(emit)));
       if (!isWanted) return;
       encoded = await store.measure();
+      // It holds much memory, and the rest of a slow upload may take long.
+      encoder.close();
       // It can still be sent when there is no room for a note of it.
       await onEncoded(encoded).catch(() => {});
     } catch {
@@ -114,6 +116,8 @@ export function createProducer(
         }
         if (failure) throw failure;
         if (encoded) {
+          // The disk has damaged one since it was encoded.
+          if (own.taken < encoded.actualSegments) throw terminalFailure('segment');
           const copy = finishedCopy('send', own.transferId, encoded.digest);
           if (!(await files.info(copy))) await store.join(copy);
           return { done: true, value: encoded };
@@ -139,8 +143,8 @@ export function createProducer(
       isDropped = true;
       news.notify();
       encoder?.close();
-      if (!sent && transfer && encoded) await files.remove(finishedCopy('send', transfer.transferId, encoded.digest));
       await store.remove();
+      if (!sent && transfer) await files.remove(finishedFolder('send', transfer.transferId));
     },
   };
 }

@@ -5,6 +5,7 @@ import { startEncoder } from './encoder-thread';
 import { dropSource, keepSource, keptSource } from './kept-source';
 import { createProducer, type Producer } from './producer';
 import { openSegmentStore, VIDEOS } from './segment-store';
+import { SOURCE_GONE } from './source-folder';
 import { forgetSenderKey, keyOf, randomReference } from './transfer-keys';
 
 /** What a later run of the page must know of a video that this one didn't finish. `encoded` once all segments are there. */
@@ -15,7 +16,16 @@ type SendRecord = {
   encoded?: ProductionResult;
 };
 
-type Held = { producer: Producer; record: Omit<SendRecord, 'transferId'>; keeping: AbortController; release(): void };
+type Held = {
+  producer: Producer;
+  record: Omit<SendRecord, 'transferId'> & { transferId?: string };
+  /** "restart" while the record still names the transfer that can't go on. */
+  mode: 'resume' | 'restart';
+  /** Between `begin` and the key of its transfer. */
+  isWaitingForKey?: boolean;
+  keeping: AbortController;
+  release(): void;
+};
 
 export const SENDING = `${VIDEOS}sending/`;
 const folderOf = (ref: string) => `${SENDING}${ref}/`;
@@ -34,12 +44,19 @@ function heldOf(ref: string): Held {
 }
 
 async function save(ref: string): Promise<void> {
-  const { producer, record } = heldOf(ref);
-  if (producer.transferId)
-    await files.write(recordOf(ref), JSON.stringify({ transferId: producer.transferId, ...record }));
+  const { record } = heldOf(ref);
+  if (record.transferId) await files.write(recordOf(ref), JSON.stringify(record));
 }
 
-export async function readSendRecord(ref: string): Promise<SendRecord | undefined> {
+async function bind(ref: string, transferId: string): Promise<void> {
+  const found = heldOf(ref);
+  found.record.transferId = transferId;
+  found.mode = 'resume';
+  found.isWaitingForKey = false;
+  await save(ref);
+}
+
+async function readSendRecord(ref: string): Promise<SendRecord | undefined> {
   try {
     const record: unknown = JSON.parse(await files.readText(recordOf(ref)));
     if (isExactRecord(record, ['transferId', 'options', 'plan'], ['encoded']) && isRecord(record.plan)) {
@@ -51,38 +68,56 @@ export async function readSendRecord(ref: string): Promise<SendRecord | undefine
 
 type OpenedSource = Awaited<ReturnType<typeof files.open>>;
 
-/** `ref` is given for a video whose source is kept already. */
+/** `restarted` is a video that begins anew: its source is kept already. */
 export async function openProducer(
   { url, release }: OpenedSource,
   options: ProducerOptions,
-  ref?: string,
+  restarted?: { ref: string; transferId: string },
 ): Promise<ProducerRecord> {
   try {
+    const ref = restarted?.ref ?? randomReference();
+    const store = await openSegmentStore(folderOf(ref));
     const encoder = await startEncoder(url, options);
     const { plan } = encoder;
-    const own = ref ?? randomReference();
+    const record: Held['record'] = { transferId: restarted?.transferId, options, plan };
     const keeping = new AbortController();
-    if (!ref) void keepSource(own, url, plan.sourceBytes, keeping.signal).catch(() => {});
-    const record: Held['record'] = { options, plan };
-    const producer = createProducer(plan, await openSegmentStore(folderOf(own)), encoder, undefined, async encoded => {
+    const producer = createProducer(plan, store, encoder, undefined, async encoded => {
       record.encoded = encoded;
-      await save(own);
+      // Other segments than those that the old transfer has sent: it can still only begin anew, from the source.
+      if (heldOf(ref).mode === 'restart') return;
+      await save(ref);
       keeping.abort();
-      await dropSource(own);
+      await dropSource(ref);
     });
-    held.set(own, { producer, record, keeping, release });
-    return { producerRef: own, ...plan };
+    held.set(ref, { producer, record, mode: restarted ? 'restart' : 'resume', keeping, release });
+    if (!restarted) void keepSource(ref, url, plan.sourceBytes, keeping.signal).catch(() => {});
+    return { producerRef: ref, ...plan };
   } catch (error) {
     release();
     throw error;
   }
 }
 
+export function beginProducer(ref: string): void {
+  const found = heldOf(ref);
+  found.isWaitingForKey = true;
+  found.producer.begin();
+}
+
+/**
+ * A video's key follows its `begin`, but its transfer starts only once the server answers: a page that goes meanwhile must
+ * find the video again. While several wait for a key nobody can tell whose it is, and a wrong one would be sent to others.
+ */
+export async function expectTransfer(transferId: string): Promise<void> {
+  const [ref, ...others] = [...held.keys()].filter(each => heldOf(each).isWaitingForKey);
+  if (ref && !others.length) await bind(ref, transferId);
+}
+
 export async function startProducer(ref: string, transferId: string, keyHandle: string): Promise<void> {
   const key = keyOf(keyHandle);
   if (key.transferId !== transferId) throw new Error('The key belongs to another video');
   producerOf(ref).start(key);
-  await save(ref);
+  await bind(ref, transferId);
 }
 
 export async function dropProducer(ref: string, sent: boolean): Promise<void> {
@@ -97,28 +132,50 @@ export async function dropProducer(ref: string, sent: boolean): Promise<void> {
 
 /**
  * What was encoded to its end goes on with the same segments, whatever happened to the page. An encoder can't: then the
- * video begins anew, from the copy of its source.
+ * video begins anew, from the copy of its source. It can be asked for again until it has a new transfer.
  */
 export async function resumeProducer(transferId: string): Promise<ProducerRecord> {
-  for (const [ref, { producer }] of held) {
-    if (producer.transferId === transferId) return { producerRef: ref, mode: 'resume', ...producer.plan };
+  for (const [ref, { producer, record, mode }] of held) {
+    if (record.transferId === transferId) return { producerRef: ref, mode, ...producer.plan };
   }
-  for (const { name: ref } of await files.list(SENDING)) {
-    const record = held.has(ref) ? undefined : await readSendRecord(ref);
-    if (record?.transferId !== transferId) continue;
+  for (const { ref, record } of await sendRecords()) {
+    if (record?.transferId !== transferId || held.has(ref)) continue;
     const { plan, options, encoded } = record;
     const store = await openSegmentStore(folderOf(ref));
     if (encoded && store.contiguous() === encoded.actualSegments) {
       const producer = createProducer(plan, store, undefined, encoded, async () => {});
-      held.set(ref, { producer, record: { plan, options, encoded }, keeping: new AbortController(), release() {} });
+      held.set(ref, { producer, record, mode: 'resume', keeping: new AbortController(), release() {} });
       return { producerRef: ref, mode: 'resume', ...plan };
     }
-    await store.remove();
     await forgetSenderKey(transferId);
     const source = await keptSource(ref);
-    if (!source) break;
+    if (!source) {
+      await store.remove();
+      break;
+    }
+    await store.clear();
     const url = URL.createObjectURL(source);
-    return { ...(await openProducer({ url, release: () => URL.revokeObjectURL(url) }, options, ref)), mode: 'restart' };
+    const opened = { url, release: () => URL.revokeObjectURL(url) };
+    return { ...(await openProducer(opened, options, { ref, transferId })), mode: 'restart' };
   }
-  throw new Error('Исходное видео больше не хранится. Выберите его ещё раз.');
+  throw new Error(SOURCE_GONE);
+}
+
+/** Of each video that was begun. Without a record nobody will ever ask for it again. */
+export async function sendRecords(): Promise<{ ref: string; folder: string; record?: SendRecord }[]> {
+  const folders = await files.list(SENDING);
+  return Promise.all(
+    folders.map(async ({ name, uri }) => ({ ref: name, folder: uri, record: await readSendRecord(name) })),
+  );
+}
+
+/** Deletes all that is left of a video that was sent, or would have been. */
+export async function removeSent(transferId: string): Promise<void> {
+  for (const [ref, { record }] of held) if (record.transferId === transferId) await dropProducer(ref, false);
+  for (const { ref, folder, record } of await sendRecords()) {
+    if (record?.transferId !== transferId) continue;
+    await files.remove(folder);
+    await dropSource(ref);
+  }
+  await forgetSenderKey(transferId);
 }

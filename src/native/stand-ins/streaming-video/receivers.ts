@@ -3,7 +3,7 @@ import { isIntegerWithin, type UnknownRecord } from '@/basics/record-checks';
 import { createSingleFlight } from '@/basics/single-flight';
 import { files } from '@/platform/files';
 import type { ProductionResult, ReceivedSegment } from '../../streaming-video';
-import { takeBatch } from './held-batches';
+import { discardBatch, heldBatch } from './held-batches';
 import { MAX_SEGMENTS, SEAL_BYTES, VIDEO_MAX_BYTES } from './limits';
 import { openSegment } from './segment-sealing';
 import { finishedCopy, openSegmentStore, type SegmentStore, type StoredSegment, VIDEOS } from './segment-store';
@@ -20,6 +20,7 @@ export type IncomingVideo = {
 };
 
 export const RECEIVING = `${VIDEOS}receiving/`;
+const folderOf = (transferId: string) => `${RECEIVING}${transferId}/`;
 
 const incoming = new Map<string, IncomingVideo>();
 const opening = createSingleFlight<SegmentStore>();
@@ -35,8 +36,11 @@ export async function installReceiver(transferId: string, keyHex: string, manife
   if (!isKnown) throw new Error('Invalid video manifest');
   const handle = holdReceiverKey(transferId, keyHex);
   if (!incoming.has(transferId)) {
-    const store = await opening(transferId, () => openSegmentStore(`${RECEIVING}${transferId}/`));
-    incoming.set(transferId, { store, durationMs, maxSegments, reservedBytes, news: createListeners() });
+    const store = await opening(transferId, () => openSegmentStore(folderOf(transferId)));
+    // Somebody else may have waited for it, too.
+    if (!incoming.has(transferId)) {
+      incoming.set(transferId, { store, durationMs, maxSegments, reservedBytes, news: createListeners() });
+    }
   }
   return handle;
 }
@@ -65,7 +69,7 @@ export async function acceptSegments(
   indices: readonly number[],
 ): Promise<ReceivedSegment[]> {
   const { transferId, key, video } = receiverOf(handle);
-  const batch = takeBatch(batchRef, transferId);
+  const batch = heldBatch(batchRef, transferId);
   const accepted: ReceivedSegment[] = [];
   for (const index of indices) {
     const sealed = batch.find(segment => segment.index === index);
@@ -76,6 +80,8 @@ export async function acceptSegments(
     accepted.push(received(await video.store.add(index, clear)));
     video.news.notify();
   }
+  // After a failure it is still the reader's to discard, or to accept once more.
+  discardBatch(batchRef);
   return accepted;
 }
 
@@ -96,7 +102,8 @@ export async function finishReceiving(handle: string, { actualBytes, actualSegme
 export async function forgetReceived(transferId: string): Promise<void> {
   const video = incoming.get(transferId);
   incoming.delete(transferId);
-  await video?.store.remove();
+  // What an earlier run of the page has left, too.
+  await (video ? video.store.remove() : files.remove(folderOf(transferId)));
 }
 
 /** The content from the first byte on, as it arrives, until the video is whole. */

@@ -23,6 +23,7 @@ export async function openSegmentStore(folder: string) {
     if (digest && size) held.set(Number(index), { index: Number(index), bytes: size, digest, uri });
   }
 
+  let isRemoved = false;
   let hash = createSha256();
   let hashed = 0;
   let measured: ProductionResult | undefined;
@@ -31,6 +32,12 @@ export async function openSegmentStore(folder: string) {
   function countIn(clear: Uint8Array): void {
     hash.update(clear);
     hashed++;
+  }
+
+  function countAnew(): void {
+    hash = createSha256();
+    hashed = 0;
+    measured = undefined;
   }
 
   const inOrder = () => [...held.values()].sort((one, other) => one.index - other.index);
@@ -50,21 +57,28 @@ export async function openSegmentStore(folder: string) {
       const segment = { index, bytes: clear.length, digest, uri };
       const older = held.get(index);
       if (older?.digest === digest) return older;
+      // Written now, it would stay on the disk with nobody to delete it.
+      if (isRemoved) throw new Error('The video was removed');
       await files.write(uri, clear);
       held.set(index, segment);
-      if (older || measured) {
-        hash = createSha256();
-        hashed = 0;
-        measured = undefined;
-      }
+      if (older || measured) countAnew();
       if (index === hashed) countIn(clear);
       if (older) await files.remove(older.uri);
       return segment;
     },
+    /**
+     * Forgets a segment that the disk has damaged: it must be fetched anew, and sealed under the nonce of the right one it
+     * would give both away.
+     */
     async read(index: number): Promise<Uint8Array<ArrayBuffer>> {
       const segment = held.get(index);
       if (!segment) throw new Error('File not found');
-      return files.read(segment.uri);
+      const clear = await files.read(segment.uri);
+      if (bytesToHex(await sha256(clear)) === segment.digest) return clear;
+      held.delete(index);
+      countAnew();
+      await files.remove(segment.uri);
+      throw new Error('A stored video segment is damaged');
     },
     /** What the segments are together. */
     async measure(): Promise<ProductionResult> {
@@ -74,19 +88,34 @@ export async function openSegmentStore(folder: string) {
       measured = { actualBytes, actualSegments: held.size, digest: bytesToHex(hash.digest()) };
       return measured;
     },
-    join: (to: string) =>
-      files.join(
+    async join(to: string) {
+      if (isRemoved) throw new Error('The video was removed');
+      await files.join(
         inOrder().map(({ uri }) => uri),
         to,
-      ),
+      );
+    },
+    /** Deletes the segments alone. */
+    async clear() {
+      const uris = inOrder().map(({ uri }) => uri);
+      held.clear();
+      countAnew();
+      for (const uri of uris) await files.remove(uri);
+    },
+    /** Also what else lies in the folder. */
     async remove() {
+      isRemoved = true;
       held.clear();
       await files.remove(folder);
     },
   };
 }
 
-/** The finished copy of a video: the only one that a chat has, so nothing here ever deletes it after the transfer. */
-export function finishedCopy(direction: 'send' | 'receive', transferId: string, digest: string): string {
-  return `${VIDEOS}finished/${direction}/${transferId}-${digest}.mp4`;
-}
+export type Direction = 'send' | 'receive';
+
+export const finishedFolder = (direction: Direction, transferId: string) =>
+  `${VIDEOS}finished/${direction}/${transferId}/`;
+
+/** The finished copy of a video: the only one that a chat has, so it stays until the chat lets go of it. */
+export const finishedCopy = (direction: Direction, transferId: string, digest: string) =>
+  `${finishedFolder(direction, transferId)}${digest}.mp4`;

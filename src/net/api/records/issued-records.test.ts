@@ -360,14 +360,21 @@ test('an account in an administrator’s list keeps all that else is known of it
 });
 
 test('a first offer names the relay alone', () => {
-  const kept = ['v=0', 'a=candidate:1 1 udp 9 192.0.2.1 5 typ relay raddr 0.0.0.0', 'a=candidate:2 typ relay', ''];
+  const offer = (own: string, port: number, ...direct: string[]) => [
+    'v=0',
+    `c=IN IP4 ${own}`,
+    ...direct,
+    `a=candidate:1 1 udp 9 192.0.2.1 5 typ relay raddr ${own} rport ${port} generation 0`,
+    'a=candidate:2 typ relay',
+    '',
+  ];
   const dropped = [
     'a=candidate:3 typ host',
     'a=candidate:4 typ srflx',
     'a=candidate:5 typ relayed',
     'a=end-of-candidates',
   ];
-  expect(initialRoutingSdp([kept[0], ...dropped, ...kept.slice(1)].join('\n'))).toBe(kept.join('\r\n'));
+  expect(initialRoutingSdp(offer('203.0.113.7', 4000, ...dropped).join('\n'))).toBe(offer('0.0.0.0', 0).join('\r\n'));
 });
 
 test('the app is recommended in the language of the interface, with the links that there are', () => {

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { files } from '@/platform/files.memory';
+import { openSegmentStore } from './segment-store';
+
+const FOLDER = `${files.documents}video/`;
+
+test('a segment that the disk has damaged is never used, and can be stored anew', async () => {
+  const first = await (await openSegmentStore(FOLDER)).add(0, new Uint8Array([1, 2, 3]));
+  await files.write(first.uri, new Uint8Array([1, 2, 0]));
+  const store = await openSegmentStore(FOLDER);
+  await expect(store.read(0)).rejects.toThrow('damaged');
+  expect(store.contiguous()).toBe(0);
+  await store.add(0, new Uint8Array([1, 2, 3]));
+  expect(await store.read(0)).toEqual(new Uint8Array([1, 2, 3]));
+});
+
+test('nothing is left of a video that is removed while a segment is being stored', async () => {
+  const store = await openSegmentStore(FOLDER);
+  const adding = store.add(1, new Uint8Array([4]));
+  await store.remove();
+  await expect(adding).rejects.toThrow('removed');
+  expect(await files.list(FOLDER)).toEqual([]);
+});
