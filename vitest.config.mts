@@ -17,6 +17,8 @@ const deviceInMemory = [
 export default defineConfig({
   resolve: { tsconfigPaths: true },
   test: {
+    // They start faster than processes.
+    pool: 'threads',
     projects: [
       {
         extends: true,
@@ -46,6 +48,8 @@ export default defineConfig({
       },
       {
         extends: true,
+        // What a test does beside its pages, it does as the tests of `src` do.
+        resolve: { extensions: deviceInMemory },
         test: {
           name: 'browser',
           environment: 'node',

@@ -8,6 +8,8 @@ import { startServer } from '../server/start';
 import { outcomes } from './compare';
 
 const ROUNDS = 21;
+/** About a phone of the middle class. */
+const SLOWDOWN = 4;
 const EMPTY_PROJECT = join(PROJECT, 'build/empty-page');
 const EMPTY_PAGE = join(EMPTY_PROJECT, 'dist');
 
@@ -55,6 +57,8 @@ async function timeUntil(text: string, address: string): Promise<number> {
     const isThere = document.body?.textContent.includes(${JSON.stringify(text)});
     requestAnimationFrame(isThere ? () => setTimeout(() => console.log('drawn', performance.now())) : look);
   })()`);
+  const device = await page.context().newCDPSession(page);
+  await device.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
   // The page reports by itself: to ask it would take its time from the start, and not the same of both pages.
   const report = page.waitForEvent('console', message => message.text().startsWith('drawn'));
   await page.goto('/');
@@ -72,7 +76,7 @@ for (let round = 0; round <= ROUNDS; round++) {
 times.shift();
 outcomes.push({
   name: 'the first page of somebody new, against an empty one',
-  wanted: 1 / 2,
+  wanted: 1 / 1.6,
   ratio: median(times.map(([empty, app]) => empty / app)),
   baseline: median(times.map(([empty]) => empty)),
   candidate: median(times.map(([, app]) => app)),

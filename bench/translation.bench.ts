@@ -1,5 +1,5 @@
 import { createCatalogueLookup } from '@/core/i18n/catalogue-lookup';
-import catalogue from '@/core/i18n/generated/catalogue.json';
+import catalogue from '@/core/i18n/generated/de.json';
 import { applyLanguage, t } from '@/core/i18n/language';
 import { compare } from './compare';
 

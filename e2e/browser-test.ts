@@ -5,11 +5,22 @@ import { afterAll, test } from 'vitest';
 import { BROWSER_APP } from '../scripts/browser-app';
 import { PROJECT } from '../scripts/run-program';
 import { type RunningServer, startServer } from '../server/start';
+import { fillPhone, type Histories, People } from './people';
 import { launchBrowser, openPhone, type Phone } from './phone';
 
+export type Visit = Phone & {
+  path?: string;
+  /** Signed in, with an account of their own. Its password is `PASSWORD`. */
+  account?: boolean;
+  /** People with an account who are contacts, on both sides. Name them where either is opened first. */
+  contacts?: readonly string[];
+  /** What was said earlier. */
+  histories?: Histories;
+};
+
 export type Stage = {
-  /** Opens the app on the phone of somebody new. */
-  open(person: string, phone?: Phone & { path?: string }): Promise<Page>;
+  /** Opens the app on a phone of its own: that of somebody new, unless they have an account. */
+  open(person: string, visit?: Visit): Promise<Page>;
   /** Started for this test alone. */
   server: RunningServer;
 };
@@ -22,8 +33,8 @@ afterAll(async () => (await browser)?.close());
  * match, and leaves a picture of every phone in `test-results`.
  *
  *     browserTest('a text arrives', async ({ open }) => {
- *       const anna = await open('Anna');
- *       const boris = await open('Boris');
+ *       const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+ *       const boris = await open('Boris', { account: true });
  *     });
  */
 export function browserTest(
@@ -33,18 +44,23 @@ export function browserTest(
 ): void {
   test(name, async () => {
     browser ??= launchBrowser();
-    const server = await startServer({ site: BROWSER_APP, development: true, log: () => {} });
+    const server = await startServer({ site: BROWSER_APP, development: true, asksConsent: true, log: () => {} });
+    const people = new People(server);
     const phones = new Map<string, Page>();
     const errors: string[] = [];
     try {
       await play({
         server,
-        async open(person, { path = '/', ...phone } = {}) {
-          const page = await openPhone(await browser!, server.url, phone);
+        async open(person, { path = '/', account = false, contacts = [], histories, ...phone } = {}) {
+          const [page, content] = await Promise.all([
+            browser!.then(browser => openPhone(browser, server.url, phone)),
+            account ? people.phoneOf(person, contacts, histories) : undefined,
+          ]);
           phones.set(person, page);
           const note = (text: string) => void (expected.test(text) || errors.push(`${person}: ${text}`));
           page.on('pageerror', error => note(error.stack ?? error.message));
           page.on('console', message => message.type() === 'error' && note(message.text()));
+          if (content) await fillPhone(page, new URL(path, server.url), content);
           await page.goto(path);
           return page;
         },

@@ -2,8 +2,7 @@ import type { Page } from 'playwright-core';
 import { type Language, t } from '@/core/i18n/language';
 import { emailWord } from '@/screens/account/look/email-word';
 import type { RunningServer } from '../server/start';
-
-export const PASSWORD = 'three quiet words';
+import { PASSWORD } from './people';
 
 export type Newcomer = { page: Page; server: RunningServer; language: Language; login: string };
 

@@ -1,6 +1,7 @@
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { emailOf, fillForm, type Newcomer, onPage, PASSWORD, register } from './entry-steps';
+import { emailOf, fillForm, type Newcomer, onPage, register } from './entry-steps';
+import { PASSWORD } from './people';
 
 const NO_ANSWER = 'Нет ответа сервера. Проверьте интернет и повторите.';
 
@@ -39,6 +40,11 @@ browserTest(
     const { press, field, sees } = onPage(person);
     await sees('Ваш аккаунт: vera');
 
+    // "Back" takes a question back, and stays in the app.
+    for (const question of ['Удалить аккаунт', 'Выйти из профиля']) {
+      await press(question);
+      await page.goBack();
+    }
     await signOut(person);
     await press('Войти');
     expect(await field('Логин').inputValue()).toBe('vera');
@@ -114,6 +120,7 @@ for (const language of ['en', 'de'] as const) {
       await page.getByRole('checkbox').click();
       // The account is made, and only the answer gets lost.
       await page.route('**/api/accounts/create', async route => {
+        if (!route.request().postDataJSON().deviceClaim) return route.continue();
         await route.fetch();
         await route.abort();
       });

@@ -17,7 +17,9 @@ await runCommand(async () => {
   }
   const runsAlready = /^https?:/.test(path);
   if (!runsAlready) await buildBrowserApp();
-  const server = runsAlready ? undefined : await startServer({ site: BROWSER_APP, development: true });
+  const server = runsAlready
+    ? undefined
+    : await startServer({ site: BROWSER_APP, development: true, asksConsent: true });
   const browser = await launchBrowser();
   try {
     const page = await openPhone(browser, server?.url ?? path, {

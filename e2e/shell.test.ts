@@ -1,7 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { register } from './entry-steps';
 
 const start = (page: Page) => page.getByRole('button', { name: 'Создать аккаунт' });
 
@@ -90,8 +89,8 @@ browserTest(
 
 browserTest('a locked app shows nothing until the device has recognised its person', async ({ open, server }) => {
   // Only a page with a name can ask the device.
-  const page = await open('Anna', { path: server.url.replace('127.0.0.1', 'localhost') });
-  await register({ page, server, language: 'ru', login: 'anna' });
+  const page = await open('Anna', { account: true, path: server.url.replace('127.0.0.1', 'localhost') });
+  const account = page.getByRole('heading', { name: 'Ваш аккаунт: anna' });
   const device = await page.context().newCDPSession(page);
   await device.send('WebAuthn.enable');
   const { authenticatorId } = await device.send('WebAuthn.addVirtualAuthenticator', {
@@ -107,17 +106,17 @@ browserTest('a locked app shows nothing until the device has recognised its pers
   });
   const unlock = page.getByRole('button', { name: 'Открыть Rivu' });
   await unlock.waitFor();
-  expect(await page.getByText('Ваш аккаунт: anna').count()).toBe(0);
+  expect(await account.count()).toBe(0);
 
   await page.reload();
   await unlock.waitFor();
   await device.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified: false });
   await unlock.click();
   await expect.poll(() => unlock.isEnabled()).toBe(true);
-  expect(await page.getByText('Ваш аккаунт: anna').count()).toBe(0);
+  expect(await account.count()).toBe(0);
   await device.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified: true });
   await unlock.click();
-  await page.getByText('Ваш аккаунт: anna').waitFor();
+  await account.waitFor();
 });
 
 browserTest('the gallery shows its entries in a frame of the chosen width', async ({ open }) => {

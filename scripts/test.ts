@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { packTexts } from './browser-app';
 import { provideChromium } from './chromium';
 import { PlainFailure, runCommand } from './plain-failure';
-import { runPackageProgram } from './run-program';
+import { PROJECT, runPackageProgram } from './run-program';
 
 type Count = { passed: number; failed: number };
 
@@ -53,6 +53,9 @@ async function vitest(...projects: string[]) {
         '--reporter=dot',
         '--reporter=json',
         `--outputFile.json=${file}`,
+        // What hasn't changed since the last run isn't compiled again. Runs at the same time want a cache each.
+        '--experimental.fsModuleCache',
+        `--experimental.fsModuleCachePath=${join(PROJECT, 'build/test-cache', projects.join('-'))}`,
         ...projects.map(name => `--project=${name}`),
       ],
       { NO_COLOR: '1', FORCE_COLOR: undefined },

@@ -1,5 +1,6 @@
 import { accounts } from './areas/accounts';
 import { badge } from './areas/badge';
+import { calls } from './areas/calls';
 import { confirmations } from './areas/confirmations';
 import { constants } from './areas/constants';
 import { contactCodes } from './areas/contact-codes';
@@ -8,9 +9,11 @@ import { envelopes } from './areas/envelopes';
 import { events } from './areas/events';
 import { files } from './areas/files';
 import { invitations } from './areas/invitations';
+import { jointLetters } from './areas/joint-letters';
 import { presence } from './areas/presence';
 import { profiles } from './areas/profiles';
 import { recovery } from './areas/recovery';
+import { supportLetters } from './areas/support-letters';
 import type { Area } from './ground/server';
 
 /** Everything the server does. A new area is one file and one entry here. */
@@ -24,7 +27,10 @@ export const areas: readonly Area[] = [
   profiles,
   envelopes,
   presence,
+  calls,
   files,
+  jointLetters,
+  supportLetters,
   badge,
   events,
   constants,

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type RunningServer, startServer } from './start';
 import { connect, randomHex, registeredPerson, sendMessage, someBox, type TestPerson } from './testing/test-person';
@@ -59,17 +59,52 @@ describe('an envelope', () => {
     expect(await inbox(boris)).toEqual([]);
   });
 
-  it('may be as long as a reply, and a full inbox comes in portions', async () => {
-    const long = await send(someBox(4_000_000));
+  it('may be as long as the longest recording, and a full inbox comes in portions', async () => {
+    const long = await send(someBox(3_750_016));
     expect(long.answer.status).toBe(200);
     const next = await send();
     const response = await boris.request('/api/inbox');
     expect(Number(response.headers.get('content-length'))).toBeLessThanOrEqual(8_388_608);
     expect((await response.json()).items.map((item: { id: string }) => item.id)).toEqual([long.id, next.id]);
-    await send(someBox(4_000_000));
+    await send(someBox(3_750_016));
     expect(await inbox(boris)).toHaveLength(2);
-    expect((await send(someBox(4_300_000))).answer.status).toBe(413);
+    expect((await send(someBox(3_750_017))).answer.status).toBe(400);
   });
+});
+
+it('what one contact leaves in an inbox holds up nobody else', async () => {
+  const vera = await registeredPerson('vera', server);
+  const fromVera = (await connect(vera, boris)) as string;
+  const sendSignals = (count: number) => Promise.all(Array.from({ length: count }, () => send({ kind: 'signal' })));
+  await send({ kind: 'signal', ...someBox(600_000) });
+  await sendSignals(119);
+  const greeting = await sendMessage(vera, boris, fromVera);
+  const long = await sendMessage(vera, boris, fromVera, someBox(3_750_016));
+  const arrived = new Set<string>();
+  for (let polls = 0; polls < 50 && !arrived.has(long.id); polls++) {
+    const items = await inbox(boris);
+    expect(items.length).toBeLessThanOrEqual(100);
+    for (const { id } of items) arrived.add(id);
+    await boris.post('/api/ack', { items: [{ sender: vera.key, id: greeting.id }] });
+  }
+  expect([greeting.id, long.id].filter(id => !arrived.has(id))).toEqual([]);
+  const more = await sendSignals(400);
+  expect(more.filter(({ answer }) => answer.status === 429)).toHaveLength(20);
+});
+
+it('a call signal that was taken does not come again', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  const swept = await startServer({ development: true, now: () => time, log: () => {} });
+  const [nina, oleg] = await Promise.all([registeredPerson('nina', swept), registeredPerson('oleg', swept)]);
+  const epoch = await connect(nina, oleg);
+  const { id, nonce, ciphertext } = await sendMessage(nina, oleg, epoch, { kind: 'signal' });
+  await oleg.post('/api/ack', { items: [{ sender: nina.key, id }] });
+  time += 600_000;
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  await sendMessage(nina, oleg, epoch, { id, nonce, ciphertext, kind: 'signal' });
+  expect(await inbox(oleg)).toEqual([]);
+  await swept.close();
 });
 
 describe('the event stream', () => {

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import {
   decodeFilePartBinaryBatchRead,
   decodeFilePartBinaryRead,
@@ -103,8 +103,36 @@ it('takes only what was declared', async () => {
   expect((await start({ parts: 4 })).status).toBe(400);
   expect((await start({ bytes: 0, parts: 1 })).status).toBe(200);
   expect((await start()).status).toBe(409);
-  expect((await anna.post('/api/files/part', { id: file.id, part: 1, ...someBox() })).status).toBe(400);
+  for (const [part, sealed] of [
+    [1, 40],
+    [0, 349_900],
+  ] as const) {
+    expect((await anna.post('/api/files/part', { id: file.id, part, ...someBox(sealed) })).status).toBe(400);
+  }
   const damaged = encodeFilePartBinary(file.id, [{ part: 0, ...someBox() }]).slice(0, -1);
   const headers = { 'Content-Type': FILE_PART_BINARY_TYPE };
   expect((await anna.request('/api/files/parts', { method: 'POST', headers, body: damaged })).status).toBe(400);
+});
+
+it('stays as long as its message, however late that comes', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  let time = Date.now();
+  const slow = await startServer({ development: true, now: () => time, log: () => {} });
+  const [zoya, leo] = await Promise.all([registeredPerson('zoya', slow), registeredPerson('leo', slow)]);
+  const pairEpoch = await connect(zoya, leo);
+  const file = { id: randomHex(32), recipient: leo.key, pairEpoch, bytes: 5, parts: 1, ...someBox() };
+  const pass = (days: number) => {
+    time += days * 86_400_000;
+    vi.runOnlyPendingTimers();
+  };
+  await zoya.post('/api/files/start', file);
+  pass(29);
+  await zoya.post('/api/files/start', file);
+  await zoya.post('/api/files/part', { id: file.id, part: 0, ...someBox() });
+  await sendMessage(zoya, leo, pairEpoch, file);
+  pass(29);
+  expect((await leo.get('/api/inbox')).body.items).toHaveLength(1);
+  expect((await leo.get(`/api/files/status?sender=${zoya.key}&id=${file.id}`)).body.ready).toBe(true);
+  vi.useRealTimers();
+  await slow.close();
 });

@@ -46,7 +46,7 @@ try {
     invites: env.RIVU_INVITES?.split(',') ?? [],
     emailOnlyRecovery: env.RIVU_EMAIL_RECOVERY === '1',
     development: env.RIVU_DEVELOPMENT === '1',
-    ...(env.RIVU_CONSENT && { asksConsent: env.RIVU_CONSENT === '1' }),
+    asksConsent: (env.RIVU_CONSENT ?? env.RIVU_DEVELOPMENT) === '1',
   });
   console.log(`Rivu listens on ${server.url}`);
   const end = () => void server.close().then(() => process.exit(0));

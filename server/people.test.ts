@@ -1,6 +1,7 @@
+import { request } from 'node:http';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type RunningServer, startServer } from './start';
-import { randomHex, registeredPerson, someVault, TestPerson } from './testing/test-person';
+import { connect, randomHex, registeredPerson, someVault, TestPerson } from './testing/test-person';
 
 let time = Date.now();
 let server: RunningServer;
@@ -8,6 +9,18 @@ beforeAll(async () => {
   server = await startServer({ development: true, emailOnlyRecovery: true, now: () => time, log: () => {} });
 });
 afterAll(() => server.close());
+
+function signInFrom(localAddress: string, body: object): Promise<number | undefined> {
+  const headers = { 'Content-Type': 'application/json' };
+  return new Promise((resolve, reject) => {
+    request(`${server.url}/api/accounts/sign-in`, { method: 'POST', localAddress, headers }, response => {
+      response.resume();
+      resolve(response.statusCode);
+    })
+      .on('error', reject)
+      .end(JSON.stringify(body));
+  });
+}
 
 describe('registration', () => {
   it('takes a phone that has called, at the second look', async () => {
@@ -68,6 +81,25 @@ describe('registration', () => {
   });
 });
 
+describe('consent', () => {
+  it('to the present documents is needed where the server asks for it', async () => {
+    const asking = await startServer({ development: true, asksConsent: true, log: () => {} });
+    const lena = new TestPerson('lena', asking);
+    const confirmed = await lena.confirmEmail(asking);
+    const legal = await lena.consent();
+    for (const missing of [
+      undefined,
+      { ...legal, terms: false },
+      { ...legal, digest: 'old' },
+      { ...legal, region: 'ru' },
+    ]) {
+      expect((await lena.create({ ...confirmed, legal: missing })).status).toBe(409);
+    }
+    expect((await lena.create(confirmed)).status).toBe(200);
+    await asking.close();
+  });
+});
+
 describe('an account', () => {
   it('is opened by its password on another device, and tells nobody whether it exists', async () => {
     const nina = await registeredPerson('nina', server);
@@ -91,6 +123,8 @@ describe('an account', () => {
       await device.post('/api/accounts/sign-in', { login: nina.login, proof: randomHex(64) });
     }
     expect((await device.post('/api/accounts/sign-in', right)).status).toBe(429);
+    // The owner is somewhere else.
+    expect(await signInFrom('127.0.0.2', right)).toBe(200);
   });
 
   it('keeps the newest copy, and takes a repeated upload for done', async () => {
@@ -142,9 +176,30 @@ describe('an account', () => {
     expect(signedIn.body).toMatchObject({ publicKey: rita.key, vault: reset.vault });
   });
 
+  it('by phone keeps no recovery key for an address that nobody has confirmed', async () => {
+    const petr = new TestPerson('petr', server);
+    const { login, email, key: publicKey } = petr;
+    const phone = '+79123456700';
+    const { id } = (await petr.post('/api/accounts/phone-request', { login, email, phone, publicKey })).body;
+    const look = async () => (await petr.post('/api/accounts/phone-verify', { login, publicKey, id })).body.token;
+    await look();
+    const emailRoot = randomHex(64);
+    const recovery = { proof: randomHex(64), vault: someVault(), emailRoot };
+    expect(await petr.create({ phone, phoneToken: await look(), email, recovery })).toMatchObject({ status: 200 });
+    expect((await petr.post('/api/accounts/recovery-enable-email', { root: emailRoot })).status).toBe(409);
+
+    const stranger = new TestPerson('stranger', server);
+    const request = (await stranger.post('/api/accounts/recovery-request', { email })).body;
+    const code = server.codeFor(email);
+    const verified = await stranger.post('/api/accounts/recovery-verify', { id: request.id, code });
+    expect(verified.body).toMatchObject({ login });
+    expect(verified.body).not.toHaveProperty('emailRecoveryRoot');
+  });
+
   it('is deleted with its password, once, and the key may begin anew', async () => {
     const egor = await registeredPerson('egor', server);
-    const stranger = await registeredPerson('stranger', server);
+    const [stranger, friend] = [await registeredPerson('stranger', server), await registeredPerson('friend', server)];
+    await connect(egor, friend);
     const request = { publicKey: egor.key, login: egor.login, proof: egor.proof, requestId: randomHex(64) };
     expect((await stranger.post('/api/accounts/delete', request)).status).toBe(403);
     expect((await egor.post('/api/accounts/delete', { ...request, proof: randomHex(64) })).status).toBe(403);
@@ -154,6 +209,13 @@ describe('an account', () => {
     expect((await egor.get('/api/inbox')).status).toBe(401);
 
     expect((await egor.create(await egor.confirmEmail(server))).status).toBe(200);
+    // Whoever has the key now learns nothing of the contacts from before, who can be met anew.
+    expect((await egor.get('/api/contacts/removals')).body.items).toEqual([]);
+    const [ended] = (await friend.get('/api/contacts/removals')).body.items;
+    expect(ended).toMatchObject({ peer: egor.key, active: false });
+    await connect(egor, friend);
+    const [renewed] = (await friend.get('/api/contacts/removals')).body.items;
+    expect(renewed.active && renewed.revision > ended.revision).toBe(true);
     // The old request id doesn't stand for the new account.
     expect((await egor.get('/api/inbox')).status).toBe(200);
     expect((await egor.post('/api/accounts/delete', request)).status).toBe(200);

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer, connect as openSocket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -38,7 +38,7 @@ it('what was answered outlives a kill at any moment', async () => {
   const anna = await registeredPerson('anna', server);
   const boris = await registeredPerson('boris', server);
   const epoch = await connect(anna, boris);
-  const file = { id: randomHex(32), recipient: boris.key, pairEpoch: epoch, bytes: 262_145, parts: 2, ...someBox() };
+  const file = { id: randomHex(32), recipient: boris.key, pairEpoch: epoch, bytes: 524_288, parts: 2, ...someBox() };
   await anna.post('/api/files/start', file);
 
   const answered: string[] = [];
@@ -76,6 +76,17 @@ it('what was answered outlives a kill at any moment', async () => {
   expect(await server.ended).toEqual([0, null]);
 }, 60_000);
 
+it('keeps what it stores to itself, also in a folder that others may read', async () => {
+  const open = join(folder, 'open');
+  mkdirSync(open, { mode: 0o755 });
+  writeFileSync(join(open, 'rivu.sqlite'), '', { mode: 0o644 });
+  const server = await startServer({ folder: open, log: () => {} });
+  expect(readdirSync(open).map(name => [name, statSync(join(open, name)).mode & 0o077])).toEqual(
+    readdirSync(open).map(name => [name, 0]),
+  );
+  await server.close();
+});
+
 it('says in one line why it does not start', async () => {
   const other = createServer().listen(0, '127.0.0.1');
   await once(other, 'listening');
@@ -111,6 +122,8 @@ it('delivers the browser app, and nothing beside it', async () => {
   };
   for (const path of ['/', '/chat/anna', '/open.html']) {
     const page = await get(path);
+    expect(page.headers.get('referrer-policy')).toBe('no-referrer');
+    expect(page.headers.get('content-security-policy')).toContain("frame-ancestors 'self'");
     expect([page.text, page.headers.get('content-type')]).toEqual(['<p>Rivu', 'text/html; charset=utf-8']);
     expect(page.headers.get('content-length')).toBe('7');
     expect((await get(path, { 'If-None-Match': page.headers.get('etag') })).status).toBe(304);

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { areas } from './areas';
+import { createBodyRoom } from './ground/body-room';
 import { createSql, openDatabase, sweep } from './ground/database';
 import { createEventStream } from './ground/event-stream';
 import { isLoopback } from './ground/origins';
@@ -34,7 +35,7 @@ export interface ServerSettings {
   readonly serverId?: string;
   readonly invites?: readonly string[];
   readonly emailOnlyRecovery?: boolean;
-  /** Shows the sample documents to people who register. In development it does unless told otherwise. */
+  /** People read and accept the sample documents before they register. */
   readonly asksConsent?: boolean;
   readonly now?: () => number;
   readonly log?: (line: string) => void;
@@ -132,7 +133,7 @@ function openWork(folder: string, settings: ServerSettings) {
       serverId: settings.serverId ?? keptServerId(sql),
       invites: settings.invites ?? [],
       emailOnlyRecovery: settings.emailOnlyRecovery ?? false,
-      asksConsent: settings.asksConsent ?? development,
+      asksConsent: settings.asksConsent ?? false,
     },
   };
   const works = areas.map(area => area.open(server));
@@ -143,7 +144,14 @@ function openWork(folder: string, settings: ServerSettings) {
     routes.set(name, route);
   }
   const { serverId } = server.settings;
-  const api = { database, routes, serverId, log, personByToken: (token: string) => personByToken(server, token) };
+  const api = {
+    database,
+    routes,
+    serverId,
+    bodies: createBodyRoom(),
+    log,
+    personByToken: (token: string) => personByToken(server, token),
+  };
 
   const expiring = areas.flatMap(area => area.expiring ?? []);
   const upkeep = setInterval(() => {

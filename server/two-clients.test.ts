@@ -18,7 +18,7 @@ let server: ChildProcess;
 async function startServer(): Promise<void> {
   const { port } = new URL(localServer!);
   server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
-    env: { ...process.env, RIVU_PORT: port, RIVU_DATA: folder, RIVU_DEVELOPMENT: '1' },
+    env: { ...process.env, RIVU_PORT: port, RIVU_DATA: folder, RIVU_DEVELOPMENT: '1', RIVU_CONSENT: '0' },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   server.stdout!.on('data', (data: Buffer) => said.push(...data.toString().trim().split('\n')));

@@ -1,28 +1,44 @@
 // Packs the translations for the app:  npx tsx scripts/texts/build.ts
+// Each language has a file, and `start.json` has what the first page shows, in all of them.
 // Runs before every start, test and build, and writes only when a text has changed.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { compactCatalogue } from './compact-catalogue';
-import { readAliases, readTextFiles } from './text-files';
+import {
+  FIRST_TEXTS,
+  LANGUAGES,
+  readAliases,
+  readTextFiles,
+  type TextFile,
+  translationsByLanguage,
+} from './text-files';
 
 const FOLDER = 'src/core/i18n/generated';
-const TARGET = `${FOLDER}/catalogue.json`;
+const packer = readFileSync(fileURLToPath(new URL('./compact-catalogue.ts', import.meta.url)), 'utf8');
 
 const files = readTextFiles();
-const aliases = readAliases();
-const digest = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex');
-const cataloguePins = {
-  ...Object.fromEntries(files.map(file => [`${file.language}/${file.area}`, digest(file.translations)])),
-  aliases: digest(aliases),
-  build: digest(readFileSync(fileURLToPath(new URL('./compact-catalogue.ts', import.meta.url)), 'utf8')),
-};
+const all = translationsByLanguage(files);
+for (const language of LANGUAGES) {
+  // What a language lacks is shown in English.
+  const translations = Object.fromEntries([...all.en, ...all[language]]);
+  pack(language, [{ language, area: 'all', path: language, translations }], readAliases());
+}
+pack(
+  'start',
+  files.filter(({ area }) => area === FIRST_TEXTS),
+);
 
-const known = existsSync(TARGET) ? JSON.parse(readFileSync(TARGET, 'utf8')).cataloguePins : undefined;
-if (JSON.stringify(known) !== JSON.stringify(cataloguePins)) {
-  const packed = JSON.stringify({ cataloguePins, ...compactCatalogue(files, aliases) });
+function pack(name: string, files: readonly TextFile[], aliases: Record<string, string> = {}): void {
+  const target = `${FOLDER}/${name}.json`;
+  const digest = createHash('sha256')
+    .update(JSON.stringify([files, aliases, packer]))
+    .digest('hex');
+  const known = existsSync(target) ? JSON.parse(readFileSync(target, 'utf8')).cataloguePin : undefined;
+  if (known === digest) return;
   mkdirSync(FOLDER, { recursive: true });
   // Renamed into place, so that a test or bundler running meanwhile never reads half of it.
-  writeFileSync(`${TARGET}.${process.pid}`, packed);
-  renameSync(`${TARGET}.${process.pid}`, TARGET);
+  const fresh = `${target}.${process.pid}`;
+  writeFileSync(fresh, JSON.stringify({ cataloguePin: digest, ...compactCatalogue(files, aliases) }));
+  renameSync(fresh, target);
 }

@@ -43,14 +43,14 @@ test('answers for missing, shared and replaced wordings', () => {
   );
   const canonical = ['', 'Cancel', 'Abbrechen', 'Name', 'Отменить', 'Отставить', 'Bluetooth', 'Анна'];
   expect(canonical.map(lookup.canonicalTranslationSource)).toEqual([
-    '',
+    undefined,
     'Отмена',
     'Отмена',
     'Имя',
     'Отменить',
     'Отмена',
     'Bluetooth',
-    'Анна',
+    undefined,
   ]);
   expect(lookup.translationForSource('Отменить', 'de')).toBe('Cancel');
   expect(lookup.translationForSource('Отставить', 'de')).toBe('Abbrechen');

@@ -7,6 +7,8 @@ export type TranslatedLanguage = (typeof LANGUAGES)[number];
 export type Translations = Record<string, string>;
 
 export const TEXTS = 'src/core/i18n/texts';
+/** The area of what the first page shows: a browser has it before it has fetched the language. */
+export const FIRST_TEXTS = 'start';
 
 export type TextFile = { language: TranslatedLanguage; area: string; path: string; translations: Translations };
 

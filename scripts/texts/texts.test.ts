@@ -1,10 +1,24 @@
 import { expect, test } from 'vitest';
 import { describeMissingText, findMissingTexts } from './missing-texts';
-import { findRussianTexts } from './russian-texts';
-import { readTextFiles } from './text-files';
+import { findRussianTexts, russianTextsOf } from './russian-texts';
+import { FIRST_TEXTS, readTextFiles } from './text-files';
 
 test('every Russian text of the app and its server has its four translations (see "How to add a text" in CONTRIBUTING.md)', () => {
   expect(findMissingTexts(['src', 'server']).map(describeMissingText).join('\n')).toBe('');
+});
+
+const FIRST_PAGE = [
+  'src/app/start/entrance.tsx',
+  'src/screens/account/entry/start-menu.tsx',
+  'src/screens/account/look/home-logo.tsx',
+];
+
+test('the first page needs no language that a browser still has to fetch', () => {
+  const first = readTextFiles().filter(({ area }) => area === FIRST_TEXTS);
+  const missing = FIRST_PAGE.flatMap(russianTextsOf).filter(
+    ({ text }) => !first.every(({ translations }) => translations[text]),
+  );
+  expect(missing).toEqual([]);
 });
 
 test('translations keep the placeholders of their source, and the blanks that join them to a name or number', () => {

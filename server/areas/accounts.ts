@@ -5,6 +5,7 @@ import { digest, isSame } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, Reply, type Server } from '../ground/server';
 import { challenge, requireClaim } from '../records/device-claim';
 import { RETENTION_MS } from '../records/inbox';
+import { readConsent } from '../records/legal-documents';
 import { endPair } from '../records/pairs';
 import { admit, type Person, peopleTables, personByKey, personByToken, replaceToken } from '../records/people';
 import {
@@ -39,7 +40,13 @@ export const accounts: Area = {
       key TEXT NOT NULL,
       expires INTEGER NOT NULL
     ) STRICT;
-    CREATE INDEX IF NOT EXISTS deletion_requests_by_expiry ON deletion_requests (expires);`,
+    CREATE INDEX IF NOT EXISTS deletion_requests_by_expiry ON deletion_requests (expires);
+    CREATE TABLE IF NOT EXISTS confirmed_emails (key TEXT PRIMARY KEY REFERENCES people ON DELETE CASCADE) STRICT;
+    CREATE TABLE IF NOT EXISTS consents (
+      key TEXT PRIMARY KEY REFERENCES people ON DELETE CASCADE,
+      given INTEGER NOT NULL,
+      consent TEXT NOT NULL
+    ) STRICT;`,
   expiring: ['deletion_requests'],
   open(server) {
     const { sql } = server;
@@ -54,8 +61,8 @@ export const accounts: Area = {
           return { iterations: ITERATIONS, salt: held?.salt ?? server.secret.derive('salt', login).slice(0, 32) };
         }),
 
-        'POST /api/accounts/sign-in': forAnyone(({ body }) => {
-          const { key, revision, updated, vault } = requirePassword(server, readLogin(body.login), body.proof);
+        'POST /api/accounts/sign-in': forAnyone(({ body, network }) => {
+          const { key, revision, updated, vault } = requirePassword(server, readLogin(body.login), body.proof, network);
           return { publicKey: key, revision, updated, vault: JSON.parse(vault) };
         }),
 
@@ -78,7 +85,7 @@ export const accounts: Area = {
           return { revision: held.revision + 1, updated };
         }),
 
-        'POST /api/accounts/delete': forAnyone(({ body, token }) => {
+        'POST /api/accounts/delete': forAnyone(({ body, token, network }) => {
           const key = readKey(body.publicKey);
           const id = digest(readHex(body.requestId, 64));
           const caller = token === undefined ? undefined : personByToken(server, token);
@@ -90,7 +97,7 @@ export const accounts: Area = {
           }
           const login = readLogin(body.login);
           if (caller.key !== key || caller.login !== login) throw new Refusal(403, 'Это другой аккаунт.');
-          requirePassword(server, login, body.proof);
+          requirePassword(server, login, body.proof, network);
           deletePerson(server, caller);
           sql('INSERT OR REPLACE INTO deletion_requests VALUES (?, ?, ?)').run(id, key, server.now() + RETENTION_MS);
           return OK;
@@ -109,8 +116,11 @@ export function hashProof(salt: string, proof: string): string {
   return digest(salt, proof);
 }
 
-function requirePassword(server: Server, login: string, proof: unknown): Login {
-  const guesses = `password ${login}`;
+export const passwordTries = (login: string, network: string) => `password ${login} from ${network}`;
+
+/** Wrong passwords count for the network they come from, so that nobody can lock the owner out from elsewhere. */
+function requirePassword(server: Server, login: string, proof: unknown, network: string): Login {
+  const guesses = passwordTries(login, network);
   server.tries.spend(guesses, MOST_WRONG_PASSWORDS, GUESSING_MS);
   const held = findLogin(server, login);
   const isRight = isSame(hashProof(held?.salt ?? '', readProof(proof)), held?.proof_hash ?? '');
@@ -128,7 +138,8 @@ function createAccount(server: Server, body: UnknownRecord): unknown {
   const salt = readHex(body.salt, 32);
   const proof = readProof(body.proof);
   const vault = readVault(body.vault, LONGEST_VAULT);
-  const recovery = readRecovery(server, salt, body.recovery);
+  const recovery = readRecovery(salt, body.recovery);
+  const consent = server.settings.asksConsent ? readConsent(body.legal) : undefined;
 
   if (body.deviceClaim === undefined) return { challenge: challenge(server, key) };
   requireClaim(server, key, readRecord(body.deviceClaim));
@@ -145,6 +156,7 @@ function createAccount(server: Server, body: UnknownRecord): unknown {
   if (known) replaceToken(server, key, token);
   else admit(server, key, token);
   const updated = server.now();
+  if (consent) server.sql('INSERT OR REPLACE INTO consents VALUES (?, ?, ?)').run(key, updated, consent);
   server
     .sql(
       `INSERT INTO logins (key, login, email, phone, salt, proof_hash, revision, updated,
@@ -160,10 +172,14 @@ function createAccount(server: Server, body: UnknownRecord): unknown {
       hashProof(salt, proof),
       updated,
       recovery.proofHash,
-      recovery.root,
+      null,
       recovery.vault,
       vault,
     );
+  if (confirmation.kind === 'email') {
+    server.sql('INSERT OR REPLACE INTO confirmed_emails VALUES (?)').run(key);
+    if (recovery.root !== undefined) keepRecoveryRoot(server, key, recovery.root);
+  }
   spendConfirmation(server, confirmation);
   return { publicKey: key, revision: 1, updated };
 }
@@ -186,29 +202,35 @@ function requireConfirmed(server: Server, body: UnknownRecord): Confirmation {
 
 interface StoredRecovery {
   readonly proofHash: string | null;
-  readonly root: string | null;
   readonly vault: string | null;
+  readonly root?: unknown;
 }
 
-function readRecovery(server: Server, salt: string, value: unknown): StoredRecovery {
-  if (!isRecord(value)) return { proofHash: null, root: null, vault: null };
+function readRecovery(salt: string, value: unknown): StoredRecovery {
+  if (!isRecord(value)) return { proofHash: null, vault: null };
   return {
     proofHash: hashProof(salt, readProof(value.proof)),
-    root: value.emailRoot === undefined ? null : sealRecoveryRoot(server, value.emailRoot),
     vault: readVault(value.vault, LONGEST_RECOVERY_VAULT),
+    root: value.emailRoot,
   };
 }
 
-/** The key that opens an account without its password: kept only where the server offers that, and never in the clear. */
-export function sealRecoveryRoot({ secret, settings }: Server, root: unknown): string {
-  if (!settings.emailOnlyRecovery) throw new Refusal(409, 'Сервер не хранит ключи восстановления.');
-  return secret.seal(readHex(root, 64));
+/**
+ * Keeps the key that opens an account without its password, never in the clear. Whoever reads the letters of the account's
+ * address gets it, so the address must have been confirmed, and the server must offer that way back.
+ */
+export function keepRecoveryRoot({ sql, secret, settings }: Server, key: string, root: unknown): void {
+  const isConfirmed = sql('SELECT 1 FROM confirmed_emails WHERE key = ?').get(key) !== undefined;
+  if (!settings.emailOnlyRecovery || !isConfirmed) throw new Refusal(409, 'Сервер не хранит ключи восстановления.');
+  sql('UPDATE logins SET recovery_root = ? WHERE key = ?').run(secret.seal(readHex(root, 64)), key);
 }
 
 /** Everything that belongs to the person goes with their row; their contacts learn that the pair has ended. */
 function deletePerson(server: Server, { key }: Person): void {
   const peers = server.sql<{ peer: string }>('SELECT peer FROM pairs WHERE owner = ? AND active = 1').all(key);
   for (const { peer } of peers) endPair(server, key, peer);
+  // Their own side of it: whoever has the key next must not learn who the contacts were.
+  server.sql('DELETE FROM pairs WHERE owner = ?').run(key);
   server.sql('DELETE FROM people WHERE key = ?').run(key);
   server.events.drop(key);
 }

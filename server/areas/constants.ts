@@ -1,4 +1,4 @@
-import { invalid, readId, readKey, readList, readRecord } from '../ground/fields';
+import { invalid } from '../ground/fields';
 import { digest } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, type Route } from '../ground/server';
 import { FILE_PARTS_OFFER } from '../records/file-part-frames';
@@ -25,20 +25,26 @@ export const constants: Area = {
         return legalEdition(region, language, server.settings.asksConsent);
       }),
 
-      // Contacts: no support account, no links to an app store.
+      // Contacts: no support account, no links to an app store, only to the app for browsers.
       'GET /api/help/contact': always({}),
       'POST /api/help/contact': always({}),
       'POST /api/help/connect': always({}),
       'GET /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
       'POST /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
-      'GET /api/native-invitations': always({
-        version: 1,
-        revision: 1,
-        enabled: false,
-        messageRu: '',
-        messageEn: '',
-        appStoreUrl: '',
-        googlePlayUrl: '',
+      'GET /api/native-invitations': forPeople(({ headers }) => {
+        // Whoever asks has reached the server there.
+        const browserApp = `http://${headers.host}/web`;
+        return {
+          version: 1,
+          revision: 1,
+          enabled: false,
+          messageRu: '',
+          messageEn: '',
+          appStoreUrl: '',
+          googlePlayUrl: '',
+          invitationUrl: browserApp,
+          invitationUrlEn: browserApp,
+        };
       }),
 
       'POST /api/media-v2/protocol': always({
@@ -90,31 +96,6 @@ export const constants: Area = {
       'GET /api/stories/index': always({ peers: [] }),
       'GET /api/stories': always({ items: [] }),
 
-      'GET /api/social/state': forPeople(() => ({
-        serverTime: server.now(),
-        intents: [],
-        matches: [],
-        sessions: [],
-      })),
-      'POST /api/social/foreground': always(OK),
-      'POST /api/social/session/sync': forPeople(({ body }, { key }) => ({
-        serverTime: server.now(),
-        items: readLetters(body.items, key).map(letter => ({
-          ...letter,
-          delivered: false,
-          ownReadyUntil: 0,
-          peerReadyUntil: 0,
-        })),
-      })),
-      'POST /api/social/support/sync': forPeople(({ body }, { key }) => ({
-        items: readLetters(body.items, key).map(letter => ({
-          ...letter,
-          revoked: false,
-          hidden: false,
-          missing: true,
-        })),
-      })),
-
       'GET /api/calls/routing': always({ version: 1, revision: 1, routing: 'direct-preferred' }),
       'GET /api/account/quality-access': always({
         version: 1,
@@ -141,13 +122,4 @@ export const constants: Area = {
 
 function noCacheWarning(owner: string): object {
   return { owner, status: 'unavailable', retryAfterMs: 86_400_000 };
-}
-
-/** References to letters, each with the caller's counterpart as `peer`. */
-function readLetters(value: unknown, caller: string): { owner: string; peer: string; id: string }[] {
-  return readList(value, 0, 1000, letter => {
-    const { owner, peer, id } = readRecord(letter);
-    const author = readKey(owner);
-    return { owner: author, peer: author === caller ? readKey(peer) : author, id: readId(id) };
-  });
 }

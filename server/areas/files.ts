@@ -38,6 +38,8 @@ import { hasBlocked, requirePair } from '../records/pairs';
 
 /** What one sender may have waiting: every part counts as a full one, and the headers as they are. */
 const MOST_WAITING_BYTES = 4 * 2 ** 30;
+/** From the last start of its upload on. Its message is posted when that ends, and must not outlive it. */
+const FILE_MS = RETENTION_MS + 86_400_000;
 
 type State = 'open' | 'delivered' | 'withdrawn';
 
@@ -204,6 +206,9 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
   if (file?.state === 'withdrawn' || envelope === 'withdrawn') throw goneFile();
   const isSameFile = file?.recipient === recipient && file.bytes === bytes && file.header_digest === headerDigest;
   if (file && !isSameFile) throw idTaken();
+  if (file?.state === 'open') {
+    sql('UPDATE files SET expires = ? WHERE file = ?').run(server.now() + FILE_MS, file.file);
+  }
   if (!file && envelope !== 'taken') {
     const waiting = sql<{ bytes: number }>(
       `SELECT total(parts * ${FILE_PART_BYTES} + length(ciphertext)) AS bytes FROM files WHERE sender = ? AND state = 'open'`,
@@ -214,17 +219,7 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
     sql(
       `INSERT INTO files (sender, recipient, id, state, bytes, parts, expires, header_digest, nonce, ciphertext)
        VALUES (?, ?, ?, 'open', ?, ?, ?, ?, ?, ?)`,
-    ).run(
-      sender,
-      recipient,
-      id,
-      bytes,
-      parts,
-      server.now() + RETENTION_MS,
-      headerDigest,
-      header.nonce,
-      header.ciphertext,
-    );
+    ).run(sender, recipient, id, bytes, parts, server.now() + FILE_MS, headerDigest, header.nonce, header.ciphertext);
     file = findFile(server, sender, id);
   }
   return {
@@ -271,11 +266,20 @@ function readPart(value: unknown): PartBytes {
 /** A part that is there already stays: devices seal each part once, so a repeat brings nothing new. */
 function storeParts(server: Server, sender: string, id: string, parts: readonly PartBytes[]): void {
   const file = requireOwnFile(server, sender, id);
-  if (parts.some(({ part }) => part >= file.parts)) throw invalid();
+  if (parts.some(({ part, ciphertext }) => part >= file.parts || ciphertext.length > longestPart(file, part))) {
+    throw invalid();
+  }
   if (file.state !== 'open') return;
   for (const { part, nonce, ciphertext } of parts) {
     server.sql('INSERT OR IGNORE INTO file_parts VALUES (?, ?, ?, ?)').run(file.file, part, nonce, ciphertext);
   }
+}
+
+/** Sealed, a part holds its bytes as base64, and around them no more than a full one has room for. */
+function longestPart({ bytes }: FileRow, part: number): number {
+  const base64 = (length: number) => 4 * Math.ceil(length / 3);
+  const left = Math.min(FILE_PART_BYTES, bytes - part * FILE_PART_BYTES);
+  return LONGEST_PART - base64(FILE_PART_BYTES) + base64(left);
 }
 
 function storedParts({ sql }: Server, { file }: FileRow): number[] {

@@ -1,5 +1,5 @@
 import { MOST_PREVIOUS_NAMES } from '@/core/formats/account-settings';
-import { isContactPhoto, isProfileName } from '@/core/formats/profile-fields';
+import { isProfileName, isPublishedPhoto } from '@/core/formats/profile-fields';
 import { invalid, readInteger, readKey, readList, readRecord, readText } from '../ground/fields';
 import { type Area, forPeople, OK } from '../ground/server';
 import { findPair, isReachable } from '../records/pairs';
@@ -72,6 +72,6 @@ function publishedProfile({ name, revision, previous_names, photo }: ProfileRow)
 }
 
 function readPhoto(value: unknown): string {
-  if (!isContactPhoto(value)) throw invalid();
+  if (!isPublishedPhoto(value)) throw invalid();
   return value;
 }

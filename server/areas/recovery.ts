@@ -4,7 +4,7 @@ import { isSame, randomHex } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, type Server } from '../ground/server';
 import { replaceToken } from '../records/people';
 import { LONGEST_RECOVERY_VAULT, LONGEST_VAULT, readEmail, readVault } from '../records/registration-fields';
-import { hashProof, readProof, sealRecoveryRoot } from './accounts';
+import { hashProof, keepRecoveryRoot, passwordTries, readProof } from './accounts';
 import {
   addConfirmation,
   confirmCode,
@@ -35,7 +35,7 @@ export const recovery: Area = {
     return {
       routes: {
         'POST /api/accounts/recovery-enable-email': forPeople(({ body }, caller) => {
-          sql('UPDATE logins SET recovery_root = ? WHERE key = ?').run(sealRecoveryRoot(server, body.root), caller.key);
+          keepRecoveryRoot(server, caller.key, body.root);
           return OK;
         }),
 
@@ -74,7 +74,7 @@ export const recovery: Area = {
           };
         }),
 
-        'POST /api/accounts/recovery-reset': forAnyone(({ body }) => {
+        'POST /api/accounts/recovery-reset': forAnyone(({ body, network }) => {
           const confirmation = readConfirmation(server, body.recoveryToken, 'recovery');
           const held = requireLogin(server, confirmation.key);
           const recoveryProof = readProof(body.recoveryProof);
@@ -100,7 +100,7 @@ export const recovery: Area = {
             server.now(),
             held.key,
           );
-          server.tries.forget(`password ${held.login}`);
+          server.tries.forget(passwordTries(held.login, network));
           spendConfirmation(server, confirmation);
           return OK;
         }),

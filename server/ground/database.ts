@@ -1,3 +1,4 @@
+import { chmodSync, closeSync, existsSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 
@@ -8,7 +9,11 @@ export type Sql = <Row = unknown>(text: string) => Database.Statement<unknown[],
  * the process afterwards. A second server on the same folder fails here: the two would not know of each other's clients.
  */
 export function openDatabase(folder: string): Database.Database {
-  const database = new Database(join(folder, 'rivu.sqlite'), { timeout: 3000 });
+  const file = join(folder, 'rivu.sqlite');
+  // The folder may have been there before, open to others. What SQLite puts beside the file follows its rights.
+  closeSync(openSync(file, 'a', 0o600));
+  for (const path of [file, `${file}-wal`, `${file}-shm`]) if (existsSync(path)) chmodSync(path, 0o600);
+  const database = new Database(file, { timeout: 3000 });
   database.pragma('auto_vacuum = INCREMENTAL');
   database.pragma('locking_mode = EXCLUSIVE');
   database.pragma('journal_mode = WAL');

@@ -6,6 +6,7 @@ import {
   isTextWithin,
   type UnknownRecord,
 } from '@/basics/record-checks';
+import { plainName } from '@/core/formats/plain-name';
 import { INVALID_REQUEST, Refusal } from './refusal';
 
 /* Each reader gives the checked value of one member of a request, or refuses the request. */
@@ -61,7 +62,7 @@ export function readQueryInteger(text: string | null, highest: number): number {
  */
 export function readContactName(value: unknown): string {
   const name = readText(value, 1, 200).trim();
-  if (name === '' || /[\u0000-\u001f\u007f]/.test(name)) throw invalid();
+  if (name === '' || plainName(name) !== name || /[\u0000-\u001f\u007f]/.test(name)) throw invalid();
   return cutContactName(name);
 }
 

@@ -12,6 +12,16 @@ export function isAllowedOrigin(origin: string | undefined, host: string | undef
   }
 }
 
+/** Where a request comes from, as far as one person can change it: who has an IPv6 address has billions of them. */
+export function networkOf(address = ''): string {
+  const plain = address.replace(/^::ffff:(?=[\d.]+$)/, '');
+  if (!plain.includes(':')) return plain;
+  const [head = '', tail] = plain.split('::');
+  const groups = head === '' ? [] : head.split(':');
+  const left = tail === undefined ? 0 : 8 - groups.length - (tail === '' ? 0 : tail.split(':').length);
+  return [...groups, ...Array<string>(left).fill('0'), ...(tail ?? '').split(':')].slice(0, 4).join(':');
+}
+
 export function isLoopback(host: string): boolean {
   return host === 'localhost' || host === '[::1]' || host === '::1' || /^127\.\d+\.\d+\.\d+$/.test(host);
 }

@@ -2,8 +2,9 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Database } from 'better-sqlite3';
 import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { Person } from '../records/people';
+import type { BodyRoom } from './body-room';
 import { invalid } from './fields';
-import { isAllowedOrigin } from './origins';
+import { isAllowedOrigin, networkOf } from './origins';
 import { INVALID_REQUEST, Refusal } from './refusal';
 import { Reply, type Request, type Route, requireCaller } from './server';
 
@@ -24,6 +25,7 @@ export interface ApiContext {
   readonly database: Database;
   readonly routes: ReadonlyMap<string, Route>;
   readonly serverId: string;
+  readonly bodies: BodyRoom;
   personByToken(token: string): Person | undefined;
   log(line: string): void;
 }
@@ -58,11 +60,13 @@ async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): P
 
   const bearer = /^Bearer ([0-9a-f]{64})$/.exec(headers.authorization ?? '')?.[1];
   const findCaller = () => (bearer === undefined ? undefined : api.personByToken(bearer));
-  if (route.needsToken) requireCaller(findCaller());
-  const content = incoming.method === 'POST' ? await readContent(incoming, route) : { body: {} };
+  const network = networkOf(incoming.socket.remoteAddress);
+  const holder = route.needsToken ? requireCaller(findCaller()).key : network;
+  const content = incoming.method === 'POST' ? await readContent(incoming, route, api.bodies, holder) : { body: {} };
   const request: Request = {
     query: url.searchParams,
     headers,
+    network,
     ...content,
     ...(isHex(bearer, 64) && { token: bearer }),
   };
@@ -79,15 +83,20 @@ async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): P
   return answer instanceof Reply ? answer : new Reply(200, answer as object);
 }
 
-async function readContent(request: IncomingMessage, route: Route): Promise<{ body: UnknownRecord; bytes?: Buffer }> {
+async function readContent(
+  request: IncomingMessage,
+  route: Route,
+  room: BodyRoom,
+  holder: string,
+): Promise<{ body: UnknownRecord; bytes?: Buffer }> {
   const type = request.headers['content-type']?.split(';')[0]?.trim() ?? '';
   const longestBinary = route.binary?.get(type);
   if (longestBinary !== undefined) {
     if (request.headers['content-length'] === undefined) throw new Refusal(411, INVALID_REQUEST);
-    return { body: {}, bytes: await readBody(request, longestBinary) };
+    return { body: {}, bytes: await readBody(request, longestBinary, room, holder) };
   }
   const longest = route.needsToken ? LONGEST_JSON : LONGEST_JSON_OF_STRANGERS;
-  const text = (await readBody(request, longest)).toString('utf8');
+  const text = (await readBody(request, longest, room, holder)).toString('utf8');
   let body: unknown;
   try {
     body = JSON.parse(text);
@@ -98,22 +107,33 @@ async function readContent(request: IncomingMessage, route: Route): Promise<{ bo
   return { body };
 }
 
-async function readBody(request: IncomingMessage, longest: number): Promise<Buffer> {
+async function readBody(request: IncomingMessage, longest: number, room: BodyRoom, holder: string): Promise<Buffer> {
   const tooLong = () => new Refusal(413, 'Слишком большой запрос.');
   if ((request.headers['content-encoding'] ?? 'identity') !== 'identity') throw invalid();
   if (Number(request.headers['content-length'] ?? 0) > longest) throw tooLong();
-  return new Promise((resolve, reject) => {
+  let size = 0;
+  const reading = new Promise<Buffer>((resolve, reject) => {
     const chunks: Buffer[] = [];
-    let size = 0;
-    request.on('data', (chunk: Buffer) => {
-      size += chunk.length;
-      if (size <= longest) return void chunks.push(chunk);
+    const refuse = (failure: unknown) => {
       chunks.length = 0;
-      reject(tooLong());
-    });
+      request.off('data', keep);
+      reject(failure);
+    };
+    const keep = (chunk: Buffer) => {
+      if (size + chunk.length > longest) return refuse(tooLong());
+      try {
+        room.take(holder, chunk.length);
+      } catch (failure) {
+        return refuse(failure);
+      }
+      size += chunk.length;
+      chunks.push(chunk);
+    };
+    request.on('data', keep);
     request.on('end', () => resolve(Buffer.concat(chunks)));
     request.on('error', reject);
   });
+  return reading.finally(() => room.free(holder, size));
 }
 
 /** Lets the rest of a refused body go by: somebody who is still sending when the connection ends misses the answer. */

@@ -73,6 +73,8 @@ export interface AreaWork {
 export interface Request {
   readonly query: URLSearchParams;
   readonly headers: IncomingHttpHeaders;
+  /** The network from which it came: guesses are counted for each. */
+  readonly network: string;
   /** The JSON object of a POST; empty for a GET and for a binary body. */
   readonly body: UnknownRecord;
   /** A binary body, where the route takes one and the request has its type. */

@@ -52,6 +52,21 @@ const packed = new Map<string, { tag: string; content: Promise<Buffer> }>();
 /** A build puts the digest of the content into these names: what such a name stands for never changes. */
 const LASTING_NAME = /[.-][0-9a-f]{32}\.[a-z0-9]+$/;
 
+/** The app runs what came with it, and talks to this server alone. Its styles are written by its own scripts. */
+const CONTENT_POLICY = [
+  "default-src 'self'",
+  "script-src 'self' 'wasm-unsafe-eval'",
+  // The sound encoder starts its worker out of its own text.
+  "worker-src 'self' blob:",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob:",
+  "media-src 'self' data: blob:",
+  "font-src 'self' data:",
+  "object-src 'none'",
+  "base-uri 'none'",
+  "frame-ancestors 'self'",
+].join('; ');
+
 /** Delivers the built browser app from `folder`. */
 export async function serveSite(
   folder: string,
@@ -76,6 +91,9 @@ export async function serveSite(
     'Cache-Control': LASTING_NAME.test(file.path) ? 'public, max-age=31536000, immutable' : 'no-cache',
     ETag: tag,
     'X-Content-Type-Options': 'nosniff',
+    'Referrer-Policy': 'no-referrer',
+    'X-Frame-Options': 'SAMEORIGIN',
+    'Content-Security-Policy': `${CONTENT_POLICY}; connect-src ${reachableFrom(request)}`,
     ...(isPackable && { Vary: 'Accept-Encoding' }),
   };
   if (request.headers['if-none-match'] === tag) return void response.writeHead(304, headers).end();
@@ -96,12 +114,18 @@ export async function serveSite(
   pipeline(createReadStream(file.path, { end: file.size - 1 }), response, () => {});
 }
 
+/** A page that was opened under `localhost` calls the server by its number, which is another address to the browser. */
+function reachableFrom({ headers, socket }: IncomingMessage): string {
+  const own = `127.0.0.1:${socket.localPort}`;
+  return `'self' data: blob:${headers.host?.startsWith('localhost') ? ` http://${own} ws://${own}` : ''}`;
+}
+
 /** The best way that the browser takes. */
 function acceptedPacking(request: IncomingMessage): Packing | undefined {
   const accepted = String(request.headers['accept-encoding'] ?? '')
     .split(',')
-    .map(entry => entry.trim().split(/\s*;\s*q=/))
-    .filter(([, weight]) => weight === undefined || Number(weight) > 0)
+    .map(entry => entry.split(';').map(part => part.trim()))
+    .filter(([, weight]) => !weight?.startsWith('q=') || Number(weight.slice(2)) > 0)
     .map(([name]) => name);
   return (['br', 'gzip'] as const).find(packing => accepted.includes(packing));
 }

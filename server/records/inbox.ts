@@ -1,7 +1,9 @@
+import { randomInt } from 'node:crypto';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
+import { isPaired } from './pairs';
 
 const DAY_MS = 86_400_000;
 export const RETENTION_MS = 30 * DAY_MS;
@@ -9,12 +11,15 @@ const SIGNAL_MS = 120_000;
 
 /** Ciphertext that one sender may have waiting, all recipients together. */
 const MOST_WAITING_BYTES = 2 ** 30;
+/** Signals of one sender that may wait for one person: a call takes a few dozen. */
+const MOST_WAITING_SIGNALS = 500;
+const MOST_ITEMS = 100;
 /** What one reply may hold, less the frame around its items. */
 const REPLY_BYTES = 8 * 2 ** 20 - 64;
 /** Around the hex text of one item. */
 const ITEM_FRAME = 240;
-/** Hex characters of a ciphertext that still fits into a reply of its own. */
-export const LONGEST_CIPHERTEXT = REPLY_BYTES - ITEM_FRAME;
+/** Hex characters of the longest ciphertext that a device opens, which is that of a recording. It fits into a reply. */
+export const LONGEST_CIPHERTEXT = 7_500_032;
 
 const WAITING = 0;
 const TAKEN = 1;
@@ -38,7 +43,9 @@ export const inboxTables = `
     ciphertext BLOB,
     UNIQUE (recipient, sender, id)
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS waiting_envelopes ON envelopes (recipient, is_message, seq) WHERE state = ${WAITING};
+  DROP INDEX IF EXISTS waiting_envelopes;
+  CREATE INDEX IF NOT EXISTS waiting_by_sender ON envelopes (recipient, sender, is_message, seq)
+    WHERE state = ${WAITING};
   CREATE INDEX IF NOT EXISTS envelopes_by_expiry ON envelopes (expires);
   CREATE TABLE IF NOT EXISTS waiting_bytes (sender TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
   CREATE TRIGGER IF NOT EXISTS count_posted AFTER INSERT ON envelopes WHEN NEW.state = ${WAITING} BEGIN
@@ -78,6 +85,7 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
   if ((waiting?.bytes ?? 0) + box.ciphertext.length > MOST_WAITING_BYTES) {
     throw tooMuchWaiting();
   }
+  if (kind === 'signal' && waitingSignals(server, recipient, sender) >= MOST_WAITING_SIGNALS) throw tooMuchWaiting();
   const isBrief = kind === 'signal' && !isCallLog;
   sql(
     `INSERT INTO envelopes (recipient, sender, id, state, is_message, expires, digest, nonce, ciphertext)
@@ -107,29 +115,75 @@ export interface InboxItem {
   ciphertext: string;
 }
 
-/** What waits for a person: signals first, then the oldest, as much as one reply holds. */
+function waitingSignals({ sql, now }: Server, recipient: string, sender: string): number {
+  return sql<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM envelopes
+     WHERE recipient = ? AND sender = ? AND is_message = 0 AND state = ${WAITING} AND expires > ?`,
+  ).get(recipient, sender, now())!.count;
+}
+
+/** What waits for a person, as much as one reply holds: signals first, then the oldest. */
 export function readInbox(server: Server, recipient: string, sender?: string): InboxItem[] {
-  const rows = server
-    .sql<{ sender: string; id: string; is_message: number; nonce: Buffer; ciphertext: Buffer }>(
-      `SELECT sender, id, is_message, nonce, ciphertext FROM envelopes
-       WHERE recipient = ? AND state = ${WAITING} AND expires > ? ${sender === undefined ? '' : 'AND sender = ?'}
-       ORDER BY is_message, seq LIMIT 100`,
-    )
-    .iterate(recipient, server.now(), ...(sender === undefined ? [] : [sender]));
-  const items: InboxItem[] = [];
+  const senders = sender === undefined ? waitingSenders(server, recipient) : [sender];
+  const find = server.sql<{ sender: string; id: string; is_message: number; nonce: Buffer; ciphertext: Buffer }>(
+    'SELECT sender, id, is_message, nonce, ciphertext FROM envelopes WHERE seq = ?',
+  );
+  return shareReply(senders.map(from => waitingFrom(server, recipient, from)))
+    .sort((one, other) => one.is_message - other.is_message || one.seq - other.seq)
+    .map(({ seq }) => {
+      const { id, is_message, nonce, ciphertext, ...row } = find.get(seq)!;
+      const kind = is_message ? 'message' : 'signal';
+      return { sender: row.sender, id, kind, nonce: nonce.toString('hex'), ciphertext: ciphertext.toString('hex') };
+    });
+}
+
+interface Waiting {
+  readonly seq: number;
+  readonly is_message: number;
+  readonly bytes: number;
+}
+
+/**
+ * Gives every sender their turn, one item each, until the reply is full: what a device can't read yet stays here, and must
+ * not hold up the others. Whose next item doesn't fit waits for another reply.
+ */
+function shareReply(queues: readonly (readonly Waiting[])[]): Waiting[] {
+  const chosen: Waiting[] = [];
   let room = REPLY_BYTES;
-  for (const row of rows) {
-    room -= 2 * row.ciphertext.length + ITEM_FRAME;
-    if (room < 0) break;
-    items.push({
-      sender: row.sender,
-      id: row.id,
-      kind: row.is_message ? 'message' : 'signal',
-      nonce: row.nonce.toString('hex'),
-      ciphertext: row.ciphertext.toString('hex'),
+  let left = queues;
+  for (let turn = 0; left.length > 0; turn++) {
+    left = left.filter(queue => {
+      const next = queue[turn];
+      const size = next ? 2 * next.bytes + ITEM_FRAME : 0;
+      if (!next || size > room || chosen.length === MOST_ITEMS) return false;
+      room -= size;
+      chosen.push(next);
+      return true;
     });
   }
-  return items;
+  return chosen;
+}
+
+function waitingFrom({ sql, now }: Server, recipient: string, sender: string): Waiting[] {
+  return sql<Waiting>(
+    `SELECT seq, is_message, length(ciphertext) AS bytes FROM envelopes
+     WHERE recipient = ? AND sender = ? AND state = ${WAITING} AND expires > ?
+     ORDER BY is_message, seq LIMIT ${MOST_ITEMS}`,
+  ).all(recipient, sender, now());
+}
+
+/** Whoever has something waiting for a person. Another one begins each time, so that the largest item has its turn as well. */
+function waitingSenders({ sql }: Server, recipient: string): string[] {
+  const next = `SELECT MIN(sender) FROM envelopes WHERE recipient = @recipient AND state = ${WAITING}`;
+  const senders = sql<{ sender: string }>(
+    `WITH RECURSIVE senders (sender) AS (
+       ${next} UNION ALL SELECT (${next} AND sender > senders.sender) FROM senders WHERE sender IS NOT NULL
+     ) SELECT sender FROM senders WHERE sender IS NOT NULL`,
+  )
+    .all({ recipient })
+    .map(({ sender }) => sender);
+  const first = randomInt(senders.length + 1);
+  return [...senders.slice(first), ...senders.slice(0, first)].slice(0, MOST_ITEMS);
 }
 
 /** The recipient has the envelope. What stays of a message outlives every repeat that its sender may still make. */
@@ -141,12 +195,15 @@ export function acknowledgeEnvelope(server: Server, recipient: string, sender: s
 /** The sender takes back what hasn't arrived yet. From now on the id is refused, also when it never came. */
 export function withdrawEnvelope(server: Server, recipient: string, sender: string, id: string): void {
   settle(server, WITHDRAWN, recipient, sender, id);
-  server
-    .sql(
-      `INSERT OR IGNORE INTO envelopes (recipient, sender, id, state, is_message, expires, digest)
-       SELECT key, ?, ?, ${WITHDRAWN}, 1, ?, '' FROM people WHERE key = ?`,
-    )
-    .run(sender, id, server.now() + RETENTION_MS, recipient);
+  // From anybody else it would be refused anyway.
+  if (isPaired(server, sender, recipient)) {
+    server
+      .sql(
+        `INSERT OR IGNORE INTO envelopes (recipient, sender, id, state, is_message, expires, digest)
+         VALUES (?, ?, ?, ${WITHDRAWN}, 1, ?, '')`,
+      )
+      .run(recipient, sender, id, server.now() + RETENTION_MS);
+  }
   server.follow.withdrawn(recipient, sender, id);
 }
 
@@ -154,10 +211,10 @@ function settle(server: Server, state: number, recipient: string, sender: string
   server
     .sql(
       `UPDATE envelopes SET state = ?, nonce = NULL, ciphertext = NULL,
-         expires = CASE WHEN is_message THEN ? ELSE expires END
+         expires = CASE WHEN is_message THEN ? ELSE MAX(expires, ?) END
        WHERE recipient = ? AND sender = ? AND id = ? AND state = ${WAITING}`,
     )
-    .run(state, server.now() + RETENTION_MS, recipient, sender, id);
+    .run(state, server.now() + RETENTION_MS, server.now() + DAY_MS, recipient, sender, id);
 }
 
 /** What became of an envelope, as far as the server still knows. */

@@ -1,3 +1,5 @@
+import { isRecord } from '@/basics/record-checks';
+import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 
 type Language = 'ru' | 'en';
@@ -68,7 +70,7 @@ const documents: Readonly<Record<Language, readonly LegalDocument[]>> = {
 };
 
 /** What somebody reads and agrees to before they register; nothing where no consent is asked. */
-export function legalEdition(region: Region, language: Language, isAsked: boolean): object {
+export function legalEdition(region: Region, language: Language, isAsked: boolean) {
   const shown = isAsked ? documents[language].filter(({ id }) => region === 'ru' || id !== 'data-consent') : [];
   return {
     version: VERSION,
@@ -79,4 +81,19 @@ export function legalEdition(region: Region, language: Language, isAsked: boolea
     ready: true,
     documents: shown,
   };
+}
+
+/** What somebody agreed to, as the text that is kept. It must be the present edition, and all of it. */
+export function readConsent(value: unknown): string {
+  const { region, language, ...consent } = isRecord(value) ? value : {};
+  const isKnown = (region === 'ru' || region === 'eu') && (language === 'ru' || language === 'en');
+  const edition = isKnown ? legalEdition(region, language, true) : undefined;
+  const isGiven =
+    consent.version === VERSION &&
+    consent.digest === edition?.digest &&
+    consent.terms === true &&
+    consent.privacy === true &&
+    (region === 'eu' || consent.dataConsent === true);
+  if (!isGiven) throw new Refusal(409, 'Ознакомьтесь с документами и подтвердите согласие.');
+  return JSON.stringify({ version: VERSION, digest: edition?.digest, region, language });
 }

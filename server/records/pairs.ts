@@ -14,7 +14,7 @@ export interface Pair {
   readonly removedAt: number;
 }
 
-/** One row for either side, always equal. They outlive an account: the other side must learn that it has ended. */
+/** One row for either side, always equal. That of the other side outlives an account: its devices must learn of the end. */
 export const pairTables = `
   CREATE TABLE IF NOT EXISTS pairs (
     owner TEXT NOT NULL,
@@ -36,7 +36,8 @@ export const pairTables = `
 const PAIR = 'SELECT epoch, linked, active, revision, removed_at AS removedAt FROM pairs';
 
 export function findPair({ sql }: Server, one: string, other: string): Pair | undefined {
-  return sql<Pair>(`${PAIR} WHERE owner = ? AND peer = ?`).get(one, other);
+  const side = `${PAIR} WHERE owner = ? AND peer = ?`;
+  return sql<Pair>(`${side} UNION ALL ${side} LIMIT 1`).get(one, other, other, one);
 }
 
 export function isPaired(server: Server, one: string, other: string): boolean {

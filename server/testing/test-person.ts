@@ -72,6 +72,12 @@ export class TestPerson {
     return { id, answer: Buffer.from(answer).toString('hex') };
   }
 
+  /** Agrees to whatever the server asks. */
+  async consent(): Promise<object> {
+    const { version, digest } = (await this.get('/api/legal?region=eu&language=en')).body;
+    return { version, digest, region: 'eu', language: 'en', terms: true, privacy: true, dataConsent: false };
+  }
+
   /** Sends a registration as the app does: once, and again with the opened challenge. */
   async create(confirmed: object): Promise<Answer> {
     const body = {
@@ -81,6 +87,7 @@ export class TestPerson {
       publicKey: this.key,
       token: this.token,
       vault: someVault(),
+      legal: await this.consent(),
       ...confirmed,
     };
     const first = await this.post('/api/accounts/create', body);

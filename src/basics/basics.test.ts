@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { isAbortError, raceAbort } from './abort';
+import { createListeners } from './listeners';
 import { codePointLength, isExactRecord, isHex, isIdentifier, isIntegerWithin } from './record-checks';
 import { createSerialQueue } from './serial-queue';
 import { createSingleFlight } from './single-flight';
@@ -45,6 +46,21 @@ test('a second caller shares the run under way, the next one starts anew', async
   const start = async () => ++runs;
   expect(await Promise.all([flight('a', start), flight('a', start)])).toEqual([1, 1]);
   expect(await flight('a', start)).toBe(2);
+});
+
+test('a listener that fails spoils neither the change nor the others', () => {
+  const report = vi.spyOn(Promise, 'reject').mockImplementation(() => Promise.resolve() as Promise<never>);
+  const listeners = createListeners<[number]>();
+  const heard: number[] = [];
+  const failure = new Error('broken screen');
+  listeners.add(() => {
+    throw failure;
+  });
+  listeners.add(value => void heard.push(value));
+  listeners.notify(1);
+  expect(heard).toEqual([1]);
+  expect(report).toHaveBeenCalledWith(failure);
+  report.mockRestore();
 });
 
 test('an abort ends the wait at once and swallows the late failure', async () => {

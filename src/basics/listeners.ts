@@ -2,7 +2,10 @@
 export type Listeners<Values extends unknown[]> = {
   /** Gives back the function that removes the listener again. */
   add(listener: (...values: Values) => void): () => void;
-  /** Calls those who listen now: one that is added or removed meanwhile changes only the next call. */
+  /**
+   * Calls those who listen now: one that is added or removed meanwhile changes only the next call. What a listener throws
+   * is reported as a failure of its own, for neither the others nor the caller have part in it.
+   */
   notify(...values: Values): void;
   readonly size: number;
 };
@@ -17,7 +20,13 @@ export function createListeners<Values extends unknown[] = []>(): Listeners<Valu
       };
     },
     notify(...values) {
-      for (const listener of [...listeners]) listener(...values);
+      for (const listener of [...listeners]) {
+        try {
+          listener(...values);
+        } catch (failure) {
+          void Promise.reject(failure);
+        }
+      }
     },
     get size() {
       return listeners.size;

@@ -30,13 +30,34 @@ const BRANDS: { readonly [brand: string]: PictureType } = {
  * we know. Nothing is decoded: a small file can unfold to more points than a phone has memory for.
  */
 export async function readPictureHeader(read: ReadBytes): Promise<PictureHeader | null> {
-  const start = await read(0, BLOCK);
+  const search = findHeader();
+  let step = search.next();
+  while (!step.done) step = search.next(await read(...step.value));
+  return step.value;
+}
+
+/** `readPictureHeader` of a picture that is in memory. */
+export function pictureHeaderOf(picture: Uint8Array): PictureHeader | null {
+  const search = findHeader();
+  let step = search.next();
+  while (!step.done) {
+    const [start, length] = step.value;
+    step = search.next(picture.subarray(start, start + length));
+  }
+  return step.value;
+}
+
+/** Yields what it wants to read next, and is given the bytes. */
+type HeaderSearch = Generator<[start: number, length: number], PictureHeader | null, Uint8Array>;
+
+function* findHeader(): HeaderSearch {
+  const start = yield [0, BLOCK];
   const view = viewOf(start);
   const text = (at: number, length: number) => String.fromCharCode(...start.subarray(at, at + length));
   const found = (mime: PictureType, width: number, height: number) =>
     width > 0 && height > 0 ? { mime, width, height } : null;
   if (start.length < 24) return null;
-  if (start[0] === 0xff && start[1] === 0xd8) return jpegHeader(start, read);
+  if (start[0] === 0xff && start[1] === 0xd8) return yield* jpegHeader(start);
   if (text(0, 8) === '\x89PNG\r\n\x1a\n' && text(12, 4) === 'IHDR') {
     return found('image/png', view.getUint32(16), view.getUint32(20));
   }
@@ -52,14 +73,14 @@ export async function readPictureHeader(read: ReadBytes): Promise<PictureHeader 
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
 /** The size stands behind segments of any length: place and camera, previews, colours. */
-async function jpegHeader(start: Uint8Array, read: ReadBytes): Promise<PictureHeader | null> {
+function* jpegHeader(start: Uint8Array): HeaderSearch {
   let block = start;
   let blockAt = 0;
   let position = 2;
   let orientation = 1;
   for (let count = 0; count < MOST_JPEG_SEGMENTS; count++) {
     if (position + 9 > blockAt + block.length) {
-      block = await read(position, BLOCK);
+      block = yield [position, BLOCK];
       blockAt = position;
       if (block.length < 9) return null;
     }

@@ -39,6 +39,14 @@ export function isIntegerWithin(
   return Number.isSafeInteger(value) && (value as number) >= lowest && (value as number) <= highest;
 }
 
+/** The last moment that `Date` can hold, in milliseconds since 1970. */
+export const LATEST_TIME = 8.64e15;
+
+/** Whether `Date` can hold a time that came from outside. One that it can't would stop every screen that shows it. */
+export function isTime(value: unknown): value is number {
+  return typeof value === 'number' && Math.abs(value) <= LATEST_TIME;
+}
+
 /** A text of `shortest` to `longest` UTF-16 code units. For limits in characters as people count them, see `codePointLength`. */
 export function isTextWithin(value: unknown, shortest: number, longest: number): value is string {
   return typeof value === 'string' && value.length >= shortest && value.length <= longest;

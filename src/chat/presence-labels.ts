@@ -1,3 +1,4 @@
+import { LATEST_TIME } from '@/basics/record-checks';
 import { locale, t } from '@/core/i18n/language';
 
 /** How the server answers: "unconfigured" without an access to it, "unauthorized" when it doesn't know this device. */
@@ -14,7 +15,6 @@ export type PeerPresence = {
 
 const MINUTE = 60_000;
 const HOUR = 3_600_000;
-const LAST_DATE = 8.64e15;
 
 /** What a chat says of the other person. */
 export function presenceLabel(presence: PeerPresence | undefined, server: ServerState | undefined): string {
@@ -28,7 +28,7 @@ export function presenceLabel(presence: PeerPresence | undefined, server: Server
 /** "-" when nobody knows. The time that passed is measured by the server's clock where it is known: the phone's may be wrong. */
 export function lastSeenLabel(presence: PeerPresence | undefined, now = Date.now()): string {
   const { lastSeenAt, serverTime, observedAt } = presence ?? {};
-  if (typeof lastSeenAt !== 'number' || !(lastSeenAt > 0 && lastSeenAt <= LAST_DATE)) return '-';
+  if (typeof lastSeenAt !== 'number' || !(lastSeenAt > 0 && lastSeenAt <= LATEST_TIME)) return '-';
   const elapsed =
     isFiniteNumber(serverTime) && isFiniteNumber(observedAt)
       ? Math.max(0, serverTime - lastSeenAt) + Math.max(0, now - observedAt)

@@ -1,6 +1,6 @@
 import type { NativeContact } from './address-book';
 
-/** Browsers have no address book. */
-export async function pickNativeContact(): Promise<NativeContact | undefined> {
-  return undefined;
-}
+/** Browsers have none, so nobody is asked. */
+export const hasAddressBook: boolean = false;
+export const askForAddressBook = async (): Promise<boolean> => false;
+export const pickNativeContact = async (): Promise<NativeContact | undefined> => undefined;

@@ -1,4 +1,8 @@
 import { authenticateAsync, getEnrolledLevelAsync, SecurityLevel } from 'expo-local-authentication';
+import { Platform } from 'react-native';
+
+/** Before it, "strong" can't be asked together with the code of the screen lock. */
+const ANDROID_11 = 30;
 
 /** The phone's own question whether the person holding it may use it: biometrics, or the code of the screen lock. */
 export type DeviceAuthentication = {
@@ -16,7 +20,7 @@ export const deviceAuthentication: DeviceAuthentication = {
       cancelLabel: cancel,
       fallbackLabel: code,
       disableDeviceFallback: false,
-      biometricsSecurityLevel: 'strong',
+      biometricsSecurityLevel: Number(Platform.Version) < ANDROID_11 ? 'weak' : 'strong',
     });
     return success;
   },

@@ -37,17 +37,41 @@ function withoutFragment(address: string): string {
   return url.href;
 }
 
-// Some platforms fail a read that was cut off by an abort like any broken connection.
+// Some platforms fail a read that was cut off by an abort like any broken connection, others give back what they have.
 function withAbortedReads(response: Response, signal: AbortSignal, aborted: () => Error): Response {
   for (const read of ['arrayBuffer', 'text', 'json'] as const) {
     const original = response[read].bind(response);
-    Object.defineProperty(response, read, {
-      configurable: true,
-      value: () =>
-        original().catch((error: unknown) => {
-          throw signal.aborted ? aborted() : error;
-        }),
+    replaceRead(response, read, async () => {
+      const content = await original().catch((error: unknown) => {
+        throw signal.aborted ? aborted() : error;
+      });
+      if (signal.aborted) throw aborted();
+      return content;
     });
   }
   return response;
+}
+
+/** For a platform that gives back the beginning of a reply whose connection broke: such a read fails, so that it is repeated. */
+export function withWholeReads(platformFetch: Fetch): Fetch {
+  return async (url, options) => {
+    const response = await platformFetch(url, options);
+    const announced = options?.method === 'HEAD' ? null : response.headers.get('Content-Length');
+    if (announced === null || response.headers.has('Content-Encoding')) return response;
+    const original = response.arrayBuffer.bind(response);
+    const read = async () => {
+      const content = await original();
+      if (content.byteLength >= Number(announced)) return content;
+      throw new TypeError('Network request failed', { cause: new Error('the reply was cut') });
+    };
+    const text = async () => new TextDecoder().decode(await read());
+    replaceRead(response, 'arrayBuffer', read);
+    replaceRead(response, 'text', text);
+    replaceRead(response, 'json', async () => JSON.parse(await text()));
+    return response;
+  };
+}
+
+function replaceRead(response: Response, name: 'arrayBuffer' | 'text' | 'json', read: () => Promise<unknown>): void {
+  Object.defineProperty(response, name, { configurable: true, value: read });
 }

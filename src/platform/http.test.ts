@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isAbortError } from '@/basics/abort';
 import { streamingFetch } from './http';
-import { createFetch } from './http-client';
+import { createFetch, withWholeReads } from './http-client';
 
 let server: Server;
 let base: string;
@@ -41,4 +41,18 @@ test('a refused redirect hands nothing over, even where the platform follows it'
 
 test('a server that is not there reads alike on every device', async () => {
   await expect(streamingFetch('http://127.0.0.1:1/')).rejects.toThrow(new TypeError('Network request failed'));
+});
+
+test('half of a reply is a failed one, whatever the platform makes of it', async () => {
+  const control = new AbortController();
+  const cut = async () => new Response('{"a":1}', { headers: { 'Content-Length': '9' } });
+  const aborted = async () => {
+    setTimeout(() => control.abort());
+    const late = new Response('half');
+    late.text = () => new Promise(resolve => setTimeout(() => resolve('half'), 5));
+    return late;
+  };
+  await expect((await createFetch(withWholeReads(cut))(base)).json()).rejects.toThrow('Network request failed');
+  const reply = await createFetch(aborted)(base, { signal: control.signal });
+  await expect(reply.text()).rejects.toSatisfy(isAbortError);
 });

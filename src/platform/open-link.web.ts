@@ -1,12 +1,17 @@
 import { checkedLink } from './link-kinds';
 
 export async function openLink(url: string): Promise<void> {
-  const link = document.createElement('a');
   // Desktop systems know no app for places.
-  link.href = checkedLink(url, ['http:', 'https:', 'mailto:', 'tel:']);
-  link.target = '_blank';
-  link.rel = 'noopener noreferrer';
-  link.click();
+  const address = checkedLink(url, ['http:', 'https:', 'mailto:', 'tel:']);
+  if (!address.startsWith('http')) {
+    // Goes to an app: this page stays.
+    location.assign(address);
+    return;
+  }
+  // With "noopener" a blocked window couldn't be told from an open one.
+  const page = window.open(address, '_blank');
+  if (!page) throw new Error('The browser blocked the new window');
+  page.opener = null;
 }
 
 export async function openAppSettings(): Promise<void> {

@@ -14,6 +14,7 @@ import { request } from '../service/request';
 import { type AccountRecord, readAccount } from '../vault/account-record';
 import { normalizeRecoveryKey, recoveryProof, wrapRecoveryKey } from '../vault/recovery-key';
 import { type AccountVault, localValues, seal, snapshot } from '../vault/vault';
+import { adoptVault } from '../vault/vault-sync';
 import { answerDeviceClaim } from './device-claim';
 import { derivePassword, makeSalt, requireNewPassword } from './password';
 import { signIn } from './sign-in';
@@ -98,8 +99,9 @@ export async function createAccount(registration: Registration): Promise<string 
     digest: await accountCryptoModule().digest(text),
     ...createdRevision(reply, publicKey),
     ...(vault.recoveryKey !== undefined && { recoveryKey: vault.recoveryKey }),
+    arrived: { contacts: vault.contacts, settings },
   };
-  await nativeProfile.commitRegistration(vault.identity, login, url, localValues(vault, record));
+  await adoptVault(() => nativeProfile.commitRegistration(vault.identity, login, url, localValues(vault, record)));
   return vault.recoveryKey;
 }
 

@@ -9,6 +9,7 @@ import { request } from '../service/request';
 import type { AccountRecord } from '../vault/account-record';
 import { normalizeRecoveryKey } from '../vault/recovery-key';
 import { localValues, openAccountVault, readVault, unseal } from '../vault/vault';
+import { adoptVault } from '../vault/vault-sync';
 import { derivePassword, requirePassword } from './password';
 
 /** The rounds of `derive`. With others a right password would look wrong. */
@@ -37,9 +38,10 @@ export async function signIn(typedLogin: string, password: string): Promise<void
     updated: isIntegerWithin(reply.updated, 0) ? reply.updated : 0,
     digest: await accountCryptoModule().digest(JSON.stringify(vault)),
     ...(vault.recoveryKey !== undefined && { recoveryKey: normalizeRecoveryKey(vault.recoveryKey) }),
+    arrived: { contacts: vault.contacts, settings: vault.settings },
   };
   const commit = (await isOwnRegistration(vault.identity)) ? nativeProfile.commitRegistration : nativeProfile.commit;
-  await commit(vault.identity, login, record.url, localValues(vault, record));
+  await adoptVault(() => commit(vault.identity, login, record.url, localValues(vault, record)));
 }
 
 /** Whether this device made the account itself after a sign-out, perhaps without learning that it was made. */

@@ -2,6 +2,8 @@ import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { inspectNativeIdentity, random } from '@/core/crypto/profile/native-profile';
+import type { AccountSettings } from '@/core/formats/account-settings';
+import type { Contact } from '@/model/contacts/contact-record';
 import { deviceTokenKey, readSealedToken } from '@/net/api/access/device-token';
 import { serverOrigin } from '@/net/api/access/server-access';
 import { isSignedOut } from '@/net/api/access/session';
@@ -29,6 +31,8 @@ export type AccountRecord = {
   recoveryKey?: string;
   /** An upload that the server may or may not have taken. */
   pending?: { vault: SealedVault; digest: string; revision: number };
+  /** What a sign-in brought and this device has yet to join with what it holds. */
+  arrived?: { contacts: Contact[]; settings: AccountSettings };
 };
 
 const accountKey = ({ publicKey }: Identity) => `roda.account.v1:${publicKey}`;

@@ -6,7 +6,10 @@ import { displayRecoveryKey } from './recovery-key';
 
 const FOLDER = `${files.cache}rivu-recovery-export/`;
 
-/** Hands the key to the share sheet as a text file, which is gone when the sheet has closed. */
+const DAY_MS = 86_400_000;
+let removal: ReturnType<typeof setTimeout> | undefined;
+
+/** Hands the key to the share sheet as a text file. Whoever takes it may read it long after the sheet has closed. */
 export async function exportRecoveryKey(login: string, key: string): Promise<void> {
   if (!(await shareSheet.available())) throw new Error(t('Меню отправки недоступно на этом устройстве.'));
   const lines = [
@@ -26,12 +29,15 @@ export async function exportRecoveryKey(login: string, key: string): Promise<voi
       UTI: 'public.plain-text',
       dialogTitle: t('Сохранить или отправить ключ'),
     });
-  } finally {
+  } catch (error) {
     await clearRecoveryExports();
+    throw error;
   }
+  removal = setTimeout(() => void clearRecoveryExports().catch(() => {}), DAY_MS);
 }
 
-/** An export that was cut off leaves the key on the disk: every start of the app clears it away. */
+/** Called at every start, too: by then nobody reads the file any more. */
 export async function clearRecoveryExports(): Promise<void> {
+  clearTimeout(removal);
   await files.remove(FOLDER);
 }

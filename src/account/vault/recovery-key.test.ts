@@ -11,7 +11,10 @@ import {
   wrapRecoveryKey,
 } from './recovery-key';
 
-afterEach(() => void vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
 const key = generateRecoveryKey();
 const shown = displayRecoveryKey(key);
 
@@ -48,7 +51,8 @@ test('a wrapped account key opens with this key for this account alone', async (
   );
 });
 
-test('the file with the key is there only while it is shared', async () => {
+test('the file with the key waits a day for whoever reads it', async () => {
+  vi.useFakeTimers();
   const share = vi.spyOn(shareSheet, 'shareFile').mockImplementation(async uri => {
     const lines = (await files.readText(uri)).split('\n');
     expect(uri).toMatch(/\/rivu-recovery-key\.txt$/);
@@ -56,6 +60,8 @@ test('the file with the key is there only while it is shared', async () => {
   });
   await exportRecoveryKey('anna', key);
   expect(share).toHaveBeenCalledTimes(1);
+  expect(files.held.size).toBe(1);
+  await vi.advanceTimersByTimeAsync(86_400_000);
   expect(files.held.size).toBe(0);
   share.mockRejectedValue(new Error('The sheet broke'));
   await expect(exportRecoveryKey('anna', key)).rejects.toThrow('The sheet broke');

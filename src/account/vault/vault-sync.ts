@@ -7,6 +7,7 @@ import { accountCryptoModule } from '@/native/account-crypto-module';
 import { isSignedOut } from '@/net/api/access/session';
 import { request } from '../service/request';
 import { type AccountRecord, readAccount, storeAccount } from './account-record';
+import { joinArrivedCopy, readCommonCopies, storeCommonCopies } from './arrived-copy';
 import { seal, snapshot } from './vault';
 
 const uploads = createSerialQueue();
@@ -19,8 +20,20 @@ export async function syncAccount(signal?: AbortSignal): Promise<number | undefi
   return isSignedOut() ? undefined : uploads.run('', () => upload(signal));
 }
 
+/**
+ * Lets `commit` put what a sign-in brought onto this device, with no upload beside it that could write over it. What then
+ * fails to join with what the device held is taken up again by the next upload.
+ */
+export function adoptVault(commit: () => Promise<void>): Promise<void> {
+  return uploads.run('', async () => {
+    await commit();
+    await joinArrivedCopy().catch(() => {});
+  });
+}
+
 async function upload(signal: AbortSignal | undefined): Promise<number | undefined> {
   const isStopped = () => signal?.aborted === true || isSignedOut();
+  await joinArrivedCopy();
   const settings = await loadSettings();
   if (!settings || isStopped()) return undefined;
   const record = await readAccount();
@@ -33,10 +46,14 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   const pending = record.pending ?? { vault: await seal(text, record), digest, revision: record.revision };
   const identity = await getIdentity();
   const before = await readAccount();
-  // A sign-in meanwhile brings a newer revision, which must not be undone.
-  if (isStopped() || !isSameAccount(before, record) || before?.revision !== record.revision) return undefined;
+  if (isStopped() || !isSameSignIn(before, record)) return undefined;
+  const copies = await readCommonCopies(identity);
   // Stored again, the same upload would be sealed anew, and a backup that is being made would take that for a change.
-  if (!record.pending) await storeAccount({ ...record, pending }, identity);
+  if (!record.pending) {
+    copies.push(vault.contacts);
+    await storeCommonCopies(copies, identity);
+    await storeAccount({ ...record, pending }, identity);
+  }
 
   const { revision, updated } = await request(
     record.url,
@@ -46,13 +63,15 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   );
   // Stored, a revision that is none would make the account unreadable.
   if (!isIntegerWithin(revision, 1) || !isIntegerWithin(updated, 0)) throw new Error('Неверный ответ сервера.');
-  if (!isSameAccount(await readAccount(), record) || isStopped()) return undefined;
+  if (!isSameSignIn(await readAccount(), record) || isStopped()) return undefined;
   const { pending: _, ...settled } = record;
+  await storeCommonCopies(copies.slice(-1), identity);
   await storeAccount({ ...settled, revision, updated, digest: pending.digest }, identity);
   accountChanged();
   return updated;
 }
 
-function isSameAccount(now: AccountRecord | undefined, before: AccountRecord): boolean {
-  return now?.key === before.key;
+/** A sign-in meanwhile brings another copy, which must not be undone. */
+function isSameSignIn(now: AccountRecord | undefined, before: AccountRecord): boolean {
+  return now?.key === before.key && now.revision === before.revision && !now.arrived;
 }

@@ -71,7 +71,7 @@ export async function snapshot(settings: AccountSettings, url: string, fallbackT
   const identity = await getIdentity();
   const token = (await readDeviceToken(identity, url)) ?? fallbackToken;
   if (token === undefined) throw new Error('Сначала подключите аккаунт.');
-  const contacts = (await listContacts()).map(({ photo: _, ...contact }) => contact);
+  const contacts = (await listContacts()).map(({ photo: _, photoIsCustom: __, ...contact }) => contact);
   const progress = await keyValueStore.getItem(progressKey(identity));
   const invitationProgress = progress === null ? [] : checkInvitationProgress(decryptLocal(progress, identity));
   const recoveryKey = (await readAccount())?.recoveryKey;

@@ -1,17 +1,17 @@
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
-import { Text } from 'react-native';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { useState } from 'react';
+import { Text, TextInput } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadEntryProtection, setEntryProtection } from '@/android/entry-protection';
 import { applyLanguage } from '@/core/i18n/language';
-import { accountChanged } from '@/model/contacts/account-changes';
 import { appState } from '@/platform/app-state.memory';
+import { pressBack } from '@/platform/back-request.memory';
 import { person } from '@/platform/device-authentication.memory';
-import { keyValueStore } from '@/platform/key-value-store.memory';
 import { secrets } from '@/platform/secrets.memory';
 import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { provideCallOverlay, SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { callOverlay } from '../calls/call-overlay';
-import { MessengerRuntime } from '../messenger/messenger-runtime';
 import { EntryGate } from './entry-gate';
 import { LockableWindow } from './lockable-window';
 
@@ -44,16 +44,21 @@ const readable = () => {
 };
 const sees = (text: string) => waitFor(() => expect(readable()).toContain(text));
 
-async function openApp(more = <Text>Invitation</Text>): Promise<void> {
+async function openApp(page = <Text>Chats</Text>): Promise<void> {
   render(
     <LockableWindow>
-      {more}
-      <EntryGate>
-        <Text>Chats</Text>
-      </EntryGate>
+      <Text>Invitation</Text>
+      <EntryGate>{page}</EntryGate>
     </LockableWindow>,
   );
   await waitFor(() => expect(readable()).toMatch(/Chats|Открыть/));
+}
+
+/** A form that somebody is filling in. */
+function Form() {
+  const [text, setText] = useState('');
+  useBackRequest(true, () => setText(''));
+  return <TextInput value={text} onChangeText={setText} />;
 }
 
 const unlock = () => act(() => screen.getAllByText('Открыть Rivu')[0]!.click());
@@ -78,6 +83,18 @@ test('the app locks at the start and after each trip to the background, and open
   await sees('Chats');
   leaveAndReturn();
   expect(readable()).toBe('InvitationChats');
+});
+
+test('whoever unlocks the app finds what they had begun', async () => {
+  await turnOn();
+  await openApp(<Form />);
+  await unlock();
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Anna' } });
+  leaveAndReturn();
+  act(() => void pressBack());
+  expect(screen.queryByRole('textbox')).toBeNull();
+  await unlock();
+  expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('Anna');
 });
 
 test('the lock stands in every window but that of a call, also in one that opens later', async () => {
@@ -165,24 +182,4 @@ test('a reading that a change has overtaken changes nothing', async () => {
   answer(null);
   expect(await loading).toBe(true);
   read.mockRestore();
-});
-
-test('the messenger runs once the profile has a name, locked or not', async () => {
-  await turnOn();
-  keyValueStore.entries.delete('roda.preferences.v1');
-  const attach = vi.fn(() => () => {});
-  render(
-    <MessengerRuntime attach={attach}>
-      <EntryGate>
-        <Text>Chats</Text>
-      </EntryGate>
-    </MessengerRuntime>,
-  );
-  await act(async () => {
-    await new Promise(resolve => setTimeout(resolve, 5));
-  });
-  expect(attach).not.toHaveBeenCalled();
-  keyValueStore.entries.set('roda.preferences.v1', '{"version":1,"displayName":"Вера","mode":"vps-relay"}');
-  act(accountChanged);
-  await waitFor(() => expect(attach).toHaveBeenCalledTimes(1));
 });

@@ -7,6 +7,7 @@ import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -19,6 +20,8 @@ import { isEntryHidden, readEntrySwitch, unlockEntry, useEntryLock } from './ent
  */
 export function LockableWindow({ children }: { children: ReactNode }) {
   const isHidden = isEntryHidden(useEntryLock());
+  // The way back would change what nobody may see now.
+  useBackRequest(isHidden, () => {});
   useEffect(() => {
     if (!isHidden) return;
     Keyboard.dismiss();

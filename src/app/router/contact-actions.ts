@@ -1,61 +1,46 @@
-import { type AccountSettings, createSettings } from '@/core/formats/account-settings';
-import { listContacts, saveContact, setContactFavorite, setContactSound } from '@/model/contacts/contact-list';
-import { type ContactSection, reorderContacts } from '@/model/contacts/contact-order';
-import type { Contact } from '@/model/contacts/contact-record';
+import { createSettings } from '@/core/formats/account-settings';
+import { contactBook } from '@/model/contacts/contact-book';
+import { saveContact, setContactFavorite, setContactSound } from '@/model/contacts/contact-list';
+import { reorderContacts } from '@/model/contacts/contact-order';
+import { ownSettings } from '@/model/contacts/own-profile/own-settings';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
-import type { MessengerHub } from '@/screens/shell/messenger-context';
+import type { MessengerSource } from '@/screens/shell/messenger-context';
+import type { ContactActions, HomeScreenProps } from '@/screens/shell/screen-properties';
 
-export type ContactActionTarget = {
-  hub: MessengerHub | null;
-  showContacts(contacts: Contact[]): void;
-  /** Takes the place of the contact with the same key in the open chat. */
-  replaceContact(contact: Contact): void;
-  leaveContact(publicKey: string): void;
-  showSettings(settings: AccountSettings): void;
-};
+type Actions = ContactActions & Pick<HomeScreenProps, 'onReorder' | 'onSaveProfile'>;
 
-/** What home screen and chats do with a contact or the own profile. A failure reaches the screen that asked. */
-export function contactActions(target: ContactActionTarget) {
-  const { hub } = target;
-  /** Shows what is stored now; the contact may be gone by then. */
-  const refresh = async (publicKey: string): Promise<void> => {
-    const contacts = await listContacts();
-    target.showContacts(contacts);
-    const contact = contacts.find(known => known.publicKey === publicKey);
-    if (!contact) return;
-    target.replaceContact(contact);
-    const dialog = hub?.dialogs.get(publicKey);
-    if (dialog) dialog.contact = contact;
-  };
+/**
+ * What home screen and chats do with a contact or the own profile. Each ends when all screens show it; a failure reaches
+ * the one that asked.
+ */
+export function contactActions(messenger: MessengerSource): Actions {
   return {
-    async updateContact(contact: Contact) {
+    async onUpdate(contact) {
       await saveContact(contact);
-      await refresh(contact.publicKey);
+      await contactBook.refresh();
     },
-    async updateFavorite({ publicKey }: Contact, favorite: boolean) {
+    async onFavorite({ publicKey }, favorite) {
       await setContactFavorite(publicKey, favorite);
-      await refresh(publicKey);
+      await contactBook.refresh();
     },
-    async updateContactSound({ publicKey }: Contact, sound: boolean) {
+    async onSound({ publicKey }, sound) {
       await setContactSound(publicKey, sound);
-      await refresh(publicKey);
-      hub?.updateContactSound(publicKey, sound);
+      await contactBook.refresh();
     },
-    async deleteContact(contact: Contact) {
+    async onDelete(contact) {
+      const { hub } = messenger.current();
       if (!hub) throw new Error('Для удаления у обоих участников подключитесь к серверу.');
       await hub.deleteContact(contact);
-      target.showContacts(await listContacts());
-      target.leaveContact(contact.publicKey);
+      await contactBook.refresh();
     },
-    async updateContactOrder(section: ContactSection, keys: readonly string[]) {
+    async onReorder(section, keys) {
       await reorderContacts(section, keys);
-      target.showContacts(await listContacts());
+      await contactBook.refresh();
     },
-    async saveProfile(name: string) {
-      if (hub?.active) throw new Error('Сначала завершите текущий звонок.');
-      const settings = createSettings(name, 'vps-relay');
-      await saveSettings(settings);
-      target.showSettings(settings);
+    async onSaveProfile(name) {
+      if (messenger.current().hub?.active) throw new Error('Сначала завершите текущий звонок.');
+      await saveSettings(createSettings(name, 'vps-relay'));
+      await ownSettings.refresh();
     },
   };
 }

@@ -8,6 +8,7 @@ import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card
 import type { HomeScreenProps } from '@/screens/shell/screen-properties';
 import { BrandText } from '@/ui/kit/brand/wordmark';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -20,7 +21,7 @@ import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { themes } from '@/ui/theme/themes';
 
 /** The home of somebody who has an account and nothing else yet. */
-export function PlainHome({ settings, externalError }: HomeScreenProps) {
+export function PlainHome({ settings, externalError, contacts, onOpen, onAdd }: HomeScreenProps) {
   const language = useLanguage();
   const theme = useThemePreference();
   const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference, chatAuraPreference);
@@ -35,6 +36,12 @@ export function PlainHome({ settings, externalError }: HomeScreenProps) {
       <SectionText accessibilityRole="header" style={g.title}>
         {settings.displayName}
       </SectionText>
+      {contacts.map(contact => (
+        <Button key={contact.publicKey} onPress={() => onOpen(contact)}>
+          {contact.name}
+        </Button>
+      ))}
+      <Button onPress={onAdd}>{t('Добавить собеседника')}</Button>
       <AccountPanel mode={settings.mode} />
       <Choices
         title={t('Язык приложения')}
@@ -72,6 +79,7 @@ type ChoicesProps<Id extends string> = {
 };
 
 function Choices<Id extends string>({ title, failure, options, chosen, save }: ChoicesProps<Id>): ReactNode {
+  useLanguage();
   const [isSaving, setSaving] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   const choose = async (id: Id) => {

@@ -2,16 +2,17 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { requestTogetherChat } from '@/chat/chat-requests';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { applyLanguage } from '@/core/i18n/language';
+import { accountChanged } from '@/model/contacts/account-changes';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
 import { pressBack } from '@/platform/back-request.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
-import type { MessengerHub } from '@/screens/shell/messenger-context';
+import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
 import { goToAppHome, goToAppProfile } from '@/ui/kit/brand/app-home';
-import { MessengerRuntime } from '../messenger/messenger-runtime';
 import { Content } from './screen-router';
 
 const window = vi.hoisted(() => ({ resize: (_width: number) => {} }));
@@ -27,18 +28,23 @@ vi.mock('@/platform/window-frame', async original => {
 
 /** What the home screen was given last. */
 let home: HomeScreenProps;
+const drawn = { count: 0 };
 const screens: Screens = {
   HomeScreen(props) {
     home = props;
+    drawn.count++;
     return <Text>{`home ${props.tab} ${props.externalError}`}</Text>;
   },
-  NetworkChat: ({ contact }) => <Text>{`chat with ${contact.name}`}</Text>,
+  NetworkChat({ contact }) {
+    drawn.count++;
+    return <Text>{`chat with ${contact.name}`}</Text>;
+  },
   GroupChat: ({ groupId }) => <Text>{`group ${groupId[0]}`}</Text>,
   ConnectScreen: ({ onReady }) => <Text onPress={() => onReady(person('c'))}>connect</Text>,
 };
 const [anna, boris] = [person('a'), person('b')];
 let me: Awaited<ReturnType<typeof openProfile>>;
-let hub: MessengerHub & { active: string | null };
+let messenger: MessengerSource;
 
 beforeEach(async () => {
   applyLanguage('ru');
@@ -46,35 +52,27 @@ beforeEach(async () => {
   me = await openProfile();
   await storeContacts(me, [anna]);
   await saveSettings({ displayName: 'Вера', mode: 'vps-relay' });
-  hub = {
-    publicKey: me.publicKey,
-    server: 'online',
-    active: null,
-    dialogs: new Map(),
-    updateContactSound: vi.fn(),
-    deleteContact: vi.fn(async () => {}),
-  };
+  messenger = createMessengerSource({ hub: hubWith({}) });
 });
 afterEach(cleanup);
+
+function hubWith(more: Partial<Messenger>): Messenger {
+  const deleteContact = () => storeContacts(me, []);
+  return { publicKey: me.publicKey, active: undefined, deleteContact, ...more } as Messenger;
+}
 
 const shown = () => document.body.textContent;
 const sees = (text: string) => waitFor(() => expect(shown()).toContain(text));
 
-async function openApp(withHub = true): Promise<void> {
-  const attach = (listener: (state: { hub: MessengerHub | null; error: string }) => void) => {
-    listener({ hub: withHub ? hub : null, error: '' });
-    return () => {};
-  };
+async function openApp(): Promise<void> {
   home = {} as HomeScreenProps;
   render(
-    <MessengerRuntime attach={attach}>
+    <MessengerProvider value={messenger}>
       <Content screens={screens} />
-    </MessengerRuntime>,
+    </MessengerProvider>,
   );
   await sees('home Чаты');
   await waitFor(() => expect(home.contacts).toHaveLength(1));
-  // The hub reaches the screens a drawing later.
-  await act(async () => {});
 }
 
 test('without a name there is the way in; unreadable settings stay, and can be read again', async () => {
@@ -152,26 +150,43 @@ test('what people do together opens chats of the own profile only', async () => 
 });
 
 test('a contact is deleted through the server, and the name changes between calls only', async () => {
-  await openApp(false);
-  await expect(home.onDelete(anna)).rejects.toThrow('подключитесь к серверу');
-  cleanup();
   await openApp();
-  hub.active = anna.publicKey;
+  act(() => messenger.change({ hub: undefined }));
+  await expect(home.onDelete(anna)).rejects.toThrow('подключитесь к серверу');
+  act(() => messenger.change({ hub: hubWith({ active: anna.publicKey }) }));
   await expect(home.onSaveProfile('Ольга')).rejects.toThrow('Сначала завершите текущий звонок.');
-  hub.active = null;
+  act(() => messenger.change({ hub: hubWith({}) }));
   await act(() => home.onSaveProfile('Ольга'));
   expect(home.settings.displayName).toBe('Ольга');
   act(() => home.onOpen(anna));
   await act(() => home.onDelete(anna));
-  expect(hub.deleteContact).toHaveBeenCalledWith(anna);
   expect(shown()).toBe('home Чаты ');
+});
+
+test('a contact who is changed shows so in the list and in the open chat', async () => {
+  await openApp();
+  act(() => window.resize(900));
+  act(() => home.onOpen(anna));
+  await act(() => home.onUpdate({ ...anna, name: 'Аня' }));
+  expect(home.contacts[0]?.name).toBe('Аня');
+  expect(shown()).toContain('chat with Аня');
 });
 
 test('contacts that can not be read are reported, and the list stays', async () => {
   await openApp();
   keyValueStore.entries.set(`roda.contacts.v1:${me.publicKey}`, 'damaged');
-  act(() => home.onOpen(anna));
-  act(() => home.onHome());
+  act(accountChanged);
   await sees('Не удалось открыть список собеседников');
   expect(home.contacts).toHaveLength(1);
+});
+
+test('what the hub changes elsewhere draws neither the home screen nor the open chat', async () => {
+  await openApp();
+  act(() => window.resize(900));
+  act(() => home.onOpen(anna));
+  drawn.count = 0;
+  act(() => messenger.change());
+  expect(drawn.count).toBe(0);
+  act(() => home.onTabChange('Звонки'));
+  expect(drawn.count).toBeGreaterThan(0);
 });

@@ -98,6 +98,7 @@ function drawChat({ chat, closeChat, home }: RouterState, { NetworkChat, GroupCh
 
 /** Stands beside the home screen while no chat is open. */
 function Invitation() {
+  useLanguage();
   return (
     <View style={[looks.emptyPane, styles.invitation]}>
       <View style={looks.circle}>

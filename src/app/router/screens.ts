@@ -1,4 +1,22 @@
+import { type ComponentType, createElement, memo } from 'react';
 import type { Screens } from '@/screens/shell/screen-properties';
-import { PlainHome } from './plain-home';
 
-export const screens: Screens = { HomeScreen: PlainHome };
+/** The module of each screen runs when that is first shown. A screen is drawn again only when what it is given has changed. */
+export const screens: Screens = {
+  HomeScreen: late(() => (require('./plain-home') as typeof import('./plain-home')).PlainHome),
+  ConnectScreen: late(
+    () =>
+      (require('@/screens/account/connect/connect-screen') as typeof import('@/screens/account/connect/connect-screen'))
+        .ConnectScreen,
+  ),
+  NetworkChat: late(
+    () =>
+      (
+        require('@/screens/chat/personal-chat/network-chat') as typeof import('@/screens/chat/personal-chat/network-chat')
+      ).NetworkChat,
+  ),
+};
+
+function late<Props extends object>(load: () => ComponentType<Props>): ComponentType<Props> {
+  return memo((props: Props) => createElement(load(), props));
+}

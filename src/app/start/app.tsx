@@ -1,7 +1,10 @@
+import { useEffect } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
 import { captureInvitationLink } from '@/account/invitation-link';
 import { useLanguage } from '@/core/i18n/use-language';
+import { describePage } from '@/platform/page-head';
 import { InsetsProvider, initialInsets, useInsets } from '@/platform/window-frame';
+import { brandName } from '@/ui/kit/brand/brand-name';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useNativeBackgroundTap } from '@/ui/kit/windows/background-tap';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -22,11 +25,12 @@ export function App() {
 }
 
 function Frame() {
-  useLanguage();
+  const language = useLanguage();
   const theme = useThemePreference();
   const isLanguageReady = useStoredLook();
   const insets = useInsets();
   const tap = useNativeBackgroundTap();
+  useEffect(() => describePage(language, brandName(language)), [language]);
   const edges = { paddingTop: insets.top, paddingLeft: insets.left, paddingRight: insets.right };
   return (
     <View style={[styles.window, edges, { backgroundColor: colors.header }]}>

@@ -1,7 +1,8 @@
 import { reloadAppAsync } from 'expo';
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import { ActivityIndicator } from 'react-native';
-import { t } from '@/core/i18n/language';
+import { language, loadTexts, t } from '@/core/i18n/language';
+import { loadLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import { singleTab } from '@/platform/single-tab';
 import { beginWith, type FirstStep } from '@/screens/account/entry/first-step';
@@ -20,9 +21,12 @@ const AFTER_PAINT_MS = 50;
 
 let loaded: typeof import('./whole-app') | undefined;
 
+/** With the texts of the chosen language: a browser fetches them on their own, too. */
 async function loadWholeApp() {
-  loaded ??= await import('./whole-app');
-  return loaded;
+  const texts = loadLanguagePreference().then(() => loadTexts(language()));
+  const [app] = await Promise.all([import('./whole-app'), texts]);
+  loaded = app;
+  return app;
 }
 
 /**

@@ -1,4 +1,5 @@
 import { provideMessageAlerts } from '@/android/push/message-notices';
+import { provideMessengerSounds } from '@/chat/personal/messenger/call-sounds';
 import { provideProfileServices } from '@/core/crypto/profile/native-profile';
 import { provideLocalChatMedia } from '@/core/storage/cache/media-resources';
 import { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
@@ -11,6 +12,7 @@ const secureProfile = () =>
     .secureProfileLifecycle;
 const ordinaryPermit = () =>
   require('@/secure/protocol/chat/ordinary-permit') as typeof import('@/secure/protocol/chat/ordinary-permit');
+const messengerSounds = () => (require('./messenger-sounds') as typeof import('./messenger-sounds')).messengerSounds;
 const messageAlerts = () => require('./message-alert') as typeof import('./message-alert');
 const storedChats = () =>
   require('@/model/messages/local/chat-loaders') as typeof import('@/model/messages/local/chat-loaders');
@@ -32,5 +34,11 @@ export function provideServices(): void {
     readOrigin: () => ordinaryPermit().readOrdinaryChatRecoveryOrigin(),
   });
   provideLocalChatMedia(peer => storedChats().localChatMedia(peer));
+  provideMessengerSounds({
+    message: (...sound) => messengerSounds().message(...sound),
+    ring: (...tone) => messengerSounds().ring(...tone),
+    stopRinging: () => messengerSounds().stopRinging(),
+    stopMuted: () => messengerSounds().stopMuted(),
+  });
   provideMessageAlerts(notice => messageAlerts().messageAlert(notice));
 }

@@ -3,60 +3,32 @@ import type { RandomSource } from '@/platform/random';
 import { decodeUtf8, encodeUtf8Briefly, hex, unhex } from './codecs';
 import type { Identity } from './identity';
 
-export type CryptoTraceKind = 'packet-seal' | 'packet-open' | 'local-seal' | 'local-open';
-
-const endTrace = () => {};
-
-/** Stands around every synchronous sealing and opening, for a measuring build to fill in. It records nothing here. */
-export function beginSyncCryptoTrace(_kind: CryptoTraceKind, _size?: number): () => void {
-  return endTrace;
-}
-
 /** Seals a JSON value under the history key, as the text of `{nonce, ciphertext}`: the form of nearly all stored records. */
 export function encryptLocal(value: unknown, identity: Identity, random: RandomSource): string {
-  const end = beginSyncCryptoTrace('local-seal');
-  try {
-    const text = JSON.stringify(value);
-    // `undefined` and functions have no JSON text. Sealed as an empty one they could never be read again.
-    if (text === undefined) throw new Error('Неверный формат данных.');
-    return sealText(text, identity, random);
-  } finally {
-    end();
-  }
+  const text = JSON.stringify(value);
+  // `undefined` and functions have no JSON text. Sealed as an empty one they could never be read again.
+  if (text === undefined) throw new Error('Неверный формат данных.');
+  return encryptLocalSerialized(text, identity, random);
 }
 
 /** `encryptLocal` for a value that is JSON text already. */
 export function encryptLocalSerialized(text: string, identity: Identity, random: RandomSource): string {
-  const end = beginSyncCryptoTrace('local-seal', text.length);
-  try {
-    return sealText(text, identity, random);
-  } finally {
-    end();
-  }
+  const nonce = random(24);
+  const ciphertext = xsalsa20poly1305(unhex(identity.historyKey), nonce).encrypt(encodeUtf8Briefly(text));
+  return `{"nonce":"${hex(nonce)}","ciphertext":"${hex(ciphertext)}"}`;
 }
 
 /** The value as it was sealed. Its shape is the caller's to check. */
 export function decryptLocal(text: string, identity: Identity): unknown {
-  const end = beginSyncCryptoTrace('local-open', text.length);
+  const box = JSON.parse(text);
+  const ciphertext = unhex(box?.ciphertext);
+  const nonce = unhex(box?.nonce);
+  const historyKey = unhex(identity.historyKey);
+  let clear: Uint8Array;
   try {
-    const box = JSON.parse(text);
-    const ciphertext = unhex(box?.ciphertext);
-    const nonce = unhex(box?.nonce);
-    const historyKey = unhex(identity.historyKey);
-    let clear: Uint8Array;
-    try {
-      clear = xsalsa20poly1305(historyKey, nonce).decrypt(ciphertext);
-    } catch {
-      throw new Error('Не удалось прочитать локальную историю.');
-    }
-    return JSON.parse(decodeUtf8(clear));
-  } finally {
-    end();
+    clear = xsalsa20poly1305(historyKey, nonce).decrypt(ciphertext);
+  } catch {
+    throw new Error('Не удалось прочитать локальную историю.');
   }
-}
-
-function sealText(text: string, identity: Identity, random: RandomSource): string {
-  const nonce = random(24);
-  const ciphertext = xsalsa20poly1305(unhex(identity.historyKey), nonce).encrypt(encodeUtf8Briefly(text));
-  return `{"nonce":"${hex(nonce)}","ciphertext":"${hex(ciphertext)}"}`;
+  return JSON.parse(decodeUtf8(clear));
 }

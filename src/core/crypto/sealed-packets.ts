@@ -1,12 +1,11 @@
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { deriveBoxKey } from '@/basics/box-key';
-import { isHex, isOneOf, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import { isHex, isOneOf, isRecord, isTextWithin, isTime, type UnknownRecord } from '@/basics/record-checks';
 import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
 import { VOICE_MAX_CIPHER_HEX } from '@/core/formats/voice-message';
 import type { RandomSource } from '@/platform/random';
 import { decodeUtf8, encodeUtf8Briefly, hex, unhex } from './codecs';
 import { type Identity, INVALID_PUBLIC_KEY, validatePublicKey } from './identity';
-import { beginSyncCryptoTrace } from './local-sealing';
 
 /** Both as lower-case hex: a nonce of 24 bytes, and the sealed bytes behind their authenticator of 16. */
 export type SealedBox = { nonce: string; ciphertext: string };
@@ -53,7 +52,7 @@ export type PeerPacket = {
   /** The sender's clock, in milliseconds. */
   time: number;
   type: PeerPacketType;
-  /** Its members depend on `type`. Who reads them checks them. */
+  /** Its members depend on `type`, and nothing is known of them until a parser of that type has read them. */
   data: UnknownRecord;
 };
 
@@ -61,27 +60,17 @@ const WRONG_CONTENT = 'Неверное содержимое конверта.';
 
 /** Seals a packet of the own device to `packet.to`. */
 export function seal(packet: PeerPacket, identity: Identity, random: RandomSource): SealedBox {
-  const end = beginSyncCryptoTrace('packet-seal');
-  try {
-    if (packet.from !== identity.publicKey) throw new Error('Неверный отправитель.');
-    const nonce = random(24);
-    const key = sharedKey(identity, validatePublicKey(packet.to));
-    const ciphertext = xsalsa20poly1305(key, nonce).encrypt(encodeUtf8Briefly(JSON.stringify(packet)));
-    return { nonce: hex(nonce), ciphertext: hex(ciphertext) };
-  } finally {
-    end();
-  }
+  if (packet.from !== identity.publicKey) throw new Error('Неверный отправитель.');
+  const nonce = random(24);
+  const key = sharedKey(identity, validatePublicKey(packet.to));
+  const ciphertext = xsalsa20poly1305(key, nonce).encrypt(encodeUtf8Briefly(JSON.stringify(packet)));
+  return { nonce: hex(nonce), ciphertext: hex(ciphertext) };
 }
 
 /** Opens a packet that `sender` sealed to the own device. */
 export function open(box: SealedBox, identity: Identity, sender: string): PeerPacket {
-  const end = beginSyncCryptoTrace('packet-open', typeof box?.ciphertext === 'string' ? box.ciphertext.length : 0);
-  try {
-    if (!isSealedBox(box)) throw new Error('Повреждённый конверт.');
-    return parseOpenedPacket(openBox(box, identity, sender), identity, sender);
-  } finally {
-    end();
-  }
+  if (!isSealedBox(box)) throw new Error('Повреждённый конверт.');
+  return parseOpenedPacket(openBox(box, identity, sender), identity, sender);
 }
 
 /** Reads back a packet that the own device sealed to `recipient`: the key of a pair is the same from both sides. */
@@ -104,7 +93,7 @@ function parsePacket(text: string, from: string, to: string): PeerPacket {
     packet.from !== from ||
     packet.to !== to ||
     !isMode(packet.mode) ||
-    !Number.isFinite(packet.time) ||
+    !isTime(packet.time) ||
     !isOneOf(packet.type, PACKET_TYPES) ||
     !isRecord(packet.data)
   ) {

@@ -93,6 +93,7 @@ test.each([
   { to: boris.publicKey.toUpperCase() },
   { mode: 'relay' },
   { time: null },
+  { time: 8.64e15 + 1 },
   { type: 'toString' },
   { data: [] },
   { data: null },

@@ -9,6 +9,12 @@ test('a name is counted as people count it', () => {
   expect(() => createSettings('Ada', 'relay')).toThrow('Выберите способ связи.');
 });
 
+test('what nobody sees in a name is left out', () => {
+  expect(createSettings('\u202eAda\u200b', 'vps-relay').displayName).toBe('Ada');
+  expect(createSettings('👩\u200d🚀', 'vps-relay').displayName).toBe('👩\u200d🚀');
+  expect(() => createSettings('\u3164\u200b', 'vps-relay')).toThrow('Введите имя');
+});
+
 test.each([
   [{}, true],
   [{ version: 2 }, false],

@@ -1,5 +1,6 @@
 import { codePointLength, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { isMode } from './connection-mode';
+import { plainName } from './plain-name';
 
 /** What the user set for the own profile. One record serves the device, whoever is signed in. */
 export type AccountSettings = {
@@ -17,7 +18,7 @@ const UNKNOWN_FORMAT = 'Неизвестный формат настроек.';
 
 /** Whatever known mode is given, new settings have the current one. */
 export function createSettings(name: string, mode: unknown): AccountSettings {
-  const displayName = name.trim();
+  const displayName = plainName(name);
   if (!displayName || codePointLength(displayName) > 40 || /[\0-\x1f\x7f]/.test(displayName)) {
     throw new Error('Введите имя от 1 до 40 символов без управляющих знаков.');
   }

@@ -46,6 +46,15 @@ test('captions are trimmed, and members that nobody asked for are dropped', () =
   expect(parseAttachment({ ...plain, caption: '  ' })).not.toHaveProperty('caption');
 });
 
+test.each([
+  ['photo-\u202egpj.exe', 'photo-gpj.exe'],
+  ['\u200b..', 'file'],
+  ['\u3164', 'file'],
+  ['👩\u200d🚀.png', '👩\u200d🚀.png'],
+])('no file passes for another one by its name (%j)', (name, shown) => {
+  expect(parseAttachment(record('file', { name })).name).toBe(shown);
+});
+
 test('a stored part counts only with the right index, alphabet and length', () => {
   const file = { bytes: PART + 1 };
   expect(cachedFilePart({ index: 1, base64: 'AA==' }, file, 1)).toBe('AA==');

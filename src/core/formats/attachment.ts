@@ -12,6 +12,7 @@ import {
 } from './attachment-limits';
 import { type AttachmentAlbum, parseImageAlbum } from './image-album';
 import { parsePhotoPointComparisonCaption, parsePhotoPointPhotoCaption, photoPointWords } from './photo-point';
+import { plainFileName } from './plain-name';
 import { type AttachmentDelivery, parseProgressiveAttachment } from './progressive-preview';
 
 export const FILE_MAX_BYTES = ORDINARY_FILE_MAX_BYTES;
@@ -50,7 +51,7 @@ export function parseAttachment(value: unknown): Attachment {
   }
   if (album !== undefined && kind !== 'image') throw new Error('Неверный альбом фотографий.');
 
-  const attachment: Attachment = { name, mime, bytes, parts, digest, kind };
+  const attachment: Attachment = { name: plainFileName(name), mime, bytes, parts, digest, kind };
   if (album !== undefined) attachment.album = parseImageAlbum(album);
   if (delivery !== undefined) attachment.delivery = parseProgressiveAttachment(delivery);
   if (roundVideo) attachment.roundVideo = true;

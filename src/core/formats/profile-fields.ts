@@ -1,4 +1,6 @@
+import { type PictureHeader, pictureHeaderOf } from '@/basics/picture-header';
 import { isTextWithin } from '@/basics/record-checks';
+import { plainName } from './plain-name';
 
 /*
  * What a profile may publish. The server goes by the same rules: one name or picture that a device refuses would cost it
@@ -7,13 +9,31 @@ import { isTextWithin } from '@/basics/record-checks';
 
 const PICTURE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/=]+$/;
 const PICTURE_LIMIT = 90_000;
+const MOST_PICTURE_POINTS = 2048 * 2048;
 
 /** The empty text, or the data URL of a JPEG, PNG or WebP picture that is small enough to travel with a profile. */
 export function isContactPhoto(value: unknown): value is string {
   return value === '' || (typeof value === 'string' && value.length < PICTURE_LIMIT && PICTURE.test(value));
 }
 
+/** A picture that a profile may bring to others: a small file can unfold to more points than a phone has memory for. */
+export function isPublishedPhoto(value: unknown): value is string {
+  if (!isContactPhoto(value)) return false;
+  const header = headerOf(value);
+  return !header || header.width * header.height <= MOST_PICTURE_POINTS;
+}
+
+/** Nothing for what no device can show. */
+function headerOf(picture: string): PictureHeader | null {
+  try {
+    const bytes = atob(picture.slice(picture.indexOf(',') + 1));
+    return pictureHeaderOf(Uint8Array.from(bytes, character => character.charCodeAt(0)));
+  } catch {
+    return null;
+  }
+}
+
 /** Shorter than an own name may be, which is counted in characters: one of many emoji is too long for contacts. */
 export function isProfileName(value: unknown): value is string {
-  return isTextWithin(value, 1, 40) && value.trim() === value && !/[\0-\x1f\x7f]/.test(value);
+  return isTextWithin(value, 1, 40) && plainName(value) === value && !/[\0-\x1f\x7f]/.test(value);
 }

@@ -6,14 +6,14 @@ export type TranslatedLanguage = 'en' | 'de' | 'fr' | 'it';
  */
 export type CatalogueBlock = [first: string, entries: string];
 
-/** The compact form. A text's id is its position in its list, over all blocks. */
+/** The compact form, for one language or several. A text's id is its position in its list, over all blocks. */
 export type Catalogue = {
   /** The Russian texts; the number is 1, or 0 for an alias that stands for another source. */
   sourceBlocks: CatalogueBlock[];
   /** Every translation and alias; the number is the id of its source. */
   reverseBlocks: CatalogueBlock[];
   /** For each source the reverse id of its translation in base 36, or nothing, with commas between. */
-  catalogueTables: Record<TranslatedLanguage, string>;
+  catalogueTables: { [language in TranslatedLanguage]?: string };
 };
 
 export const BLOCK_SIZE = 32;
@@ -27,7 +27,7 @@ type Entry = [text: string, value: number];
 export function createCatalogueLookup({ sourceBlocks, reverseBlocks, catalogueTables }: Catalogue) {
   const blocks = new Map<string, Entry[]>();
   const sourceIds = new Map<string, number>();
-  const canonicalForms = new Map<string, string>();
+  const canonicalForms = new Map<string, string | undefined>();
   const tables = new Map<TranslatedLanguage, Uint16Array>();
 
   function block(list: 's' | 'r', index: number): Entry[] {
@@ -58,17 +58,17 @@ export function createCatalogueLookup({ sourceBlocks, reverseBlocks, catalogueTa
     return sourceIds.get(text) ?? keep(sourceIds, text, find('s', text), KEPT_TEXTS);
   }
 
-  function canonicalForm(text: string): string {
+  function canonicalForm(text: string): string | undefined {
     const source = sourceId(text);
     if (source >= 0 && entryAt('s', source)[1] === 1) return text;
     const reverse = find('r', text);
-    return reverse < 0 ? text : entryAt('s', entryAt('r', reverse)[1])[0];
+    return reverse < 0 ? undefined : entryAt('s', entryAt('r', reverse)[1])[0];
   }
 
   function table(language: TranslatedLanguage): Uint16Array {
     let ids = tables.get(language);
     if (!ids) {
-      const fields = catalogueTables[language].split(',');
+      const fields = catalogueTables[language]?.split(',') ?? [];
       ids = Uint16Array.from(fields, field => (field ? Number.parseInt(field, 36) : NO_TRANSLATION));
       tables.set(language, ids);
     }
@@ -76,16 +76,17 @@ export function createCatalogueLookup({ sourceBlocks, reverseBlocks, catalogueTa
   }
 
   return {
-    /** The Russian source that `text` is, translates or stands for; `text` itself when the catalogue lacks it. */
-    canonicalTranslationSource(text: string): string {
-      return canonicalForms.get(text) ?? keep(canonicalForms, text, canonicalForm(text), KEPT_TEXTS);
+    /** The Russian source that `text` is, translates or stands for. */
+    canonicalTranslationSource(text: string): string | undefined {
+      if (canonicalForms.has(text)) return canonicalForms.get(text);
+      return keep(canonicalForms, text, canonicalForm(text), KEPT_TEXTS);
     },
     /** The translation of a source, or the English one where the language has none. */
     translationForSource(source: string, language: TranslatedLanguage): string | undefined {
       const id = sourceId(source);
       if (id < 0) return undefined;
-      let translation = table(language)[id]!;
-      if (translation === NO_TRANSLATION && language !== 'en') translation = table('en')[id]!;
+      let translation = table(language)[id] ?? NO_TRANSLATION;
+      if (translation === NO_TRANSLATION) translation = table('en')[id] ?? NO_TRANSLATION;
       return translation === NO_TRANSLATION ? undefined : entryAt('r', translation)[0];
     },
   };

@@ -1,7 +1,14 @@
 import { createSerialQueue } from '@/basics/serial-queue';
 import { keyValueStore } from '@/platform/key-value-store';
 import { deviceLocale } from '@/platform/locale';
-import { applyLanguage, environmentLocales, LANGUAGE_KEY, type Language, preferredLanguage } from './language';
+import {
+  applyLanguage,
+  environmentLocales,
+  LANGUAGE_KEY,
+  type Language,
+  loadTexts,
+  preferredLanguage,
+} from './language';
 
 /** The locale tag that the device is set to, or what the runtime reports instead. */
 export function deviceLocales(): string[] {
@@ -18,33 +25,40 @@ export function deviceLocales(): string[] {
 export function createLanguagePreference(store = keyValueStore) {
   const queue = createSerialQueue();
   let saves = 0;
-  let loads = 0;
   let isApplied = false;
+  let loading: Promise<void> | undefined;
+
+  async function load(): Promise<void> {
+    const savesBefore = saves;
+    const locales = deviceLocales();
+    // The store may take a while: until then people see the language of their device.
+    if (!isApplied && !saves) applyLanguage(preferredLanguage(undefined, locales));
+    await queue.idle(LANGUAGE_KEY);
+    let stored: string | null;
+    try {
+      stored = await store.getItem(LANGUAGE_KEY);
+    } catch {
+      return; // The language that is in force stays.
+    }
+    if (saves !== savesBefore) return;
+    applyLanguage(preferredLanguage(stored, locales));
+    isApplied = true;
+  }
 
   return {
     /** Applies the stored choice, or the device's language. Never fails. */
-    async loadLanguagePreference(): Promise<void> {
-      const savesBefore = saves;
-      const load = ++loads;
-      const locales = deviceLocales();
-      // The store may take a while: until then people see the language of their device.
-      if (!isApplied && !saves) applyLanguage(preferredLanguage(undefined, locales));
-      await queue.idle(LANGUAGE_KEY);
-      let stored: string | null;
-      try {
-        stored = await store.getItem(LANGUAGE_KEY);
-      } catch {
-        return; // The language that is in force stays.
-      }
-      if (saves !== savesBefore || loads !== load) return;
-      applyLanguage(preferredLanguage(stored, locales));
-      isApplied = true;
+    loadLanguagePreference(): Promise<void> {
+      loading ??= load().finally(() => {
+        loading = undefined;
+      });
+      return loading;
     },
 
     /** Stores and applies a choice; when it can't be stored, it fails and the language stays. */
     saveLanguagePreference(code: Language): Promise<void> {
       saves++;
       return queue.run(LANGUAGE_KEY, async () => {
+        await loadTexts(code);
         await store.setItem(LANGUAGE_KEY, code);
         applyLanguage(code);
         isApplied = true;

@@ -1,5 +1,5 @@
 import { createListeners } from '@/basics/listeners';
-import { canonicalTranslationSource, translationForSource } from './catalogue';
+import { canonicalTranslationSource, loadCatalogue, translationForSource, watchCatalogues } from './catalogue';
 import { keep } from './catalogue-lookup';
 import { readableNetworkError, readableStorageError } from './readable-errors';
 
@@ -117,7 +117,21 @@ export function t(text: string | null | undefined, values: readonly (string | nu
   });
 }
 
+const wanted = new Set<Language>();
+watchCatalogues(language => {
+  shown[language].clear();
+  if (language === current) listeners.notify();
+});
+
+/** Resolves when all texts of a language are there. Fails when a browser can't fetch them. */
+export async function loadTexts(language: Language): Promise<void> {
+  wanted.add(language);
+  if (language !== 'ru') await loadCatalogue(language);
+}
+
 function translate(text: string, to: Language): string {
+  // What is shown meanwhile is drawn again when they come.
+  if (!wanted.has(to)) loadTexts(to).catch(() => {});
   const readable = readableNetworkError(readableStorageError(text));
   const source = canonicalTranslationSource(readable);
   return to === 'ru' ? source : (translationForSource(source, to) ?? readable);

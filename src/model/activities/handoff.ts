@@ -102,16 +102,16 @@ function packetHead(packet: HandoffPacket): string {
 }
 
 export function handoffPacket({ message, author }: ToolEntry): HandoffPacket | null {
-  return isPersonKey(author) && isMessageId(message.id) ? readMessage(message) : null;
+  return isPersonKey(author) && isMessageId(message.id) ? handoffMessage(message) : null;
 }
 
-function readMessage(message: PacketMessage): HandoffPacket | null {
+export function handoffMessage(message: PacketMessage): HandoffPacket | null {
   return carriesPacket(message) ? readPacket(message) : null;
 }
 
 export function handoffDeletionReply(message: PacketMessage): DeletionReply | undefined {
   return packetDeletionReply(message, handoffWords.deleted, () => {
-    const packet = readMessage(message);
+    const packet = handoffMessage(message);
     return packet?.kind === 'response' ? { root: packet.root, quoted: packet.root } : null;
   });
 }
@@ -134,13 +134,13 @@ export type HandoffThread = {
 /** The bags of a chat by their keys, whatever the order of `entries`. */
 export function buildHandoffs(entries: readonly ToolEntry[]): Map<string, HandoffThread> {
   const threads = new Map<string, HandoffThread>();
-  const { steps, repeated, deleters } = collectSteps(entries, readMessage, handoffDeletionReply);
+  const { steps, repeated, deleters } = collectSteps(entries, handoffMessage, handoffDeletionReply);
   const bags = steps.filter((step): step is Step<HandoffBag> => step.packet.kind === 'bag');
   if (!bags.length) return threads;
 
   // A repeated answer is never taken, so whoever sent it ends up in `conflicts`.
   const spoiled = new Set(repeated);
-  const responses = groupBy([...steps, ...readSteps(repeated, readMessage)].filter(isResponseStep), ({ packet }) =>
+  const responses = groupBy([...steps, ...readSteps(repeated, handoffMessage)].filter(isResponseStep), ({ packet }) =>
     refKey(packet.root),
   );
   const findItem = createItemFinder(entries, bags);

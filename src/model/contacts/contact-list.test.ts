@@ -83,6 +83,12 @@ test.each<[string, Partial<Contact> | undefined, Partial<Contact>, Partial<Conta
     { name: 'New', photo: photo('new'), photoIsCustom: false, ...published },
   ],
   [
+    'a copy from before the first profile leaves the name alone, too',
+    { name: 'New', nameIsCustom: false, ...published },
+    { name: 'Invited', note: 'Met at sea' },
+    { name: 'New', nameIsCustom: false, note: 'Met at sea', ...published },
+  ],
+  [
     'an older copy with a name of the user’s own',
     { name: 'New', ...published },
     { name: 'Mum', nameIsCustom: true, ...older },

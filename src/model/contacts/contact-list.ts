@@ -3,6 +3,7 @@ import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { isMode } from '@/core/formats/connection-mode';
+import { plainName } from '@/core/formats/plain-name';
 import { assertPairWritable, loadPairState, pairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -175,7 +176,7 @@ export function saveSharedContact(
 
 /** The picture of a person is left out: their published profile brings it. */
 function sharedEntry({ publicKey, name, photo, service, testSlot, pairEpoch, accountId }: SharedContact): Contact {
-  const trimmed = typeof name === 'string' ? name.trim() : '';
+  const trimmed = typeof name === 'string' ? plainName(name) : '';
   if (validatePublicKey(publicKey) !== publicKey || !isContactName(trimmed)) throw new Error(INVALID_CONTACT);
   const published = { testSlot, profileName: trimmed, profilePhoto: photo, photo, photoIsCustom: false };
   return {

@@ -12,6 +12,7 @@ import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { listSocialLettersFor, socialLettersKey } from '../envelopes/letter-store';
+import { letter } from '../envelopes/letters.fixture';
 import { watchAccountChanges } from './account-changes';
 import { composerDrafts } from './composer/drafts';
 import { changeContacts, contactsKey, listContacts, openContacts, saveSharedContact } from './contact-list';
@@ -59,7 +60,7 @@ async function meet(...peers: string[]): Promise<void> {
     await files.write(await preparedFile(peer), 'photo');
     await attachmentBlobs.set(`file:${owner}:${peer}:${peer}:${id}:part:0`, 'file');
   }
-  const letters = peers.map(peer => ({ peer, from: 'me', id, title: 'Hello' }));
+  const letters = peers.map(peer => letter('1', { peer }));
   device.disk.set(socialLettersKey(me), writeLocalHistory(socialLettersKey(me), letters, me, randomBytes));
   const logs = peers.map(peer => ({ peer, time: 1 }));
   const record = { logs, reads: byPeer, homeMessageAlerts: byPeer, homeAlertsSeenAt: 5 };
@@ -147,7 +148,7 @@ test.each([
     false,
   ],
   ['more news of the same pairing', { epoch, active: true, cleaned: true }, { epoch, active: true, revision: 3 }, true],
-  ['an interrupted purge', { epoch, active: false, cleaned: false }, { epoch, active: true }, false],
+  ['an interrupted purge', { epoch: next, active: false, cleaned: false }, { epoch: next, active: true }, false],
 ])('%s', async (_, known, item, isKept) => {
   const peer = nextPeer();
   if (known) await setPairState(owner, peer, known);
@@ -157,6 +158,16 @@ test.each([
   expect(pairState(owner, peer)).toEqual({ revision: 0, ...item, cleaned: true });
   expect(device.disk.has(`roda.history.v1:${owner}:${peer}:vps-relay`)).toBe(isKept);
   expect(await listContacts()).toHaveLength(isKept ? 1 : 0);
+});
+
+test('a contact met anew on another phone stays, without the messages from before', async () => {
+  const peer = nextPeer();
+  await meet(peer);
+  await changeContacts(me, () => [person('a', { publicKey: peer, pairEpoch: next, note: 'Met again' })]);
+  expect(await listContacts()).toEqual([]);
+  await reconcileContactRemovals([{ peer, epoch: next, active: true, revision: 3 }]);
+  expect(await traces(peer)).toEqual(['contact']);
+  expect(await listContacts()).toMatchObject([{ publicKey: peer, note: 'Met again' }]);
 });
 
 test('a purge ends as soon as a newer state of the pairing is known', async () => {

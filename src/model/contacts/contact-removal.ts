@@ -74,7 +74,7 @@ async function reconcile(
     if (!isDue()) return;
     accountChanged();
     await onRemoved(peer);
-    await purgePeer(identity, peer, isDue);
+    await purgePeer(identity, peer, isDue, active ? epoch : undefined);
     if (!isDue()) return;
   }
   if (purges || isNews) {

@@ -14,7 +14,9 @@ export function updatedContact(known: Contact | undefined, given: Contact): Cont
   if (known && nameRevision(known) > nameRevision(given)) {
     updated.profileName = known.profileName;
     updated.profileRevision = known.profileRevision;
-    if (!given.nameIsCustom && given.name === given.profileName) updated.name = known.name;
+    // A copy from before the first profile can't tell whose choice its name was; who renames a contact marks it.
+    const isPublished = given.profileName === undefined || given.name === given.profileName;
+    if (!given.nameIsCustom && isPublished) updated.name = known.name;
   }
   if (known?.nameIsCustom || (known && known.name !== updated.name)) updated.nameIsCustom = true;
 

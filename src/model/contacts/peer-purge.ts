@@ -17,8 +17,14 @@ const MAPS_BY_PEER = ['reads', 'dismissedCallFailures', 'homePeerSeenAt', 'homeV
 /**
  * Deletes all that the device holds of a contact. The entry in the contact list goes last: while it is there, an
  * interrupted purge is known to be unfinished. `isDue` is asked before every removal, and ends the purge once it is false.
+ * An entry of the pairing `renewed` stays: another phone of the same person has met the contact anew.
  */
-export async function purgePeer(identity: Identity, peer: string, isDue: () => boolean = () => true): Promise<void> {
+export async function purgePeer(
+  identity: Identity,
+  peer: string,
+  isDue: () => boolean = () => true,
+  renewed?: string,
+): Promise<void> {
   const owner = identity.publicKey;
   const chat = `personal:${peer}` as const;
   const steps = [
@@ -32,7 +38,9 @@ export async function purgePeer(identity: Identity, peer: string, isDue: () => b
     () => removeFromMessengerRecord(identity, peer, isDue),
     () =>
       changeContacts(identity, contacts => {
-        const others = contacts.filter(contact => contact.publicKey !== peer);
+        const others = contacts.filter(
+          ({ publicKey, pairEpoch }) => publicKey !== peer || (renewed !== undefined && pairEpoch === renewed),
+        );
         return isDue() && others.length < contacts.length ? others : contacts;
       }),
   ];

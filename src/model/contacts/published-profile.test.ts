@@ -10,6 +10,14 @@ const now = 1_700_000_000_000;
 const profile: ContactProfile = { name: 'New', revision: 7, previousNames: ['Old'] };
 const photo = (name: string) => `data:image/png;base64,${name}`;
 
+/** The start of a PNG file, which tells its size. */
+function pngOf(width: number, height: number): string {
+  const start = Buffer.from('89504e470d0a1a0a0000000d494844520000000000000000', 'hex');
+  start.writeUInt32BE(width, 16);
+  start.writeUInt32BE(height, 20);
+  return photo(start.toString('base64'));
+}
+
 test.each([
   [{ revision: now + 300_000 }, true],
   [{ revision: now + 300_001 }, false],
@@ -18,7 +26,10 @@ test.each([
   [{ previousNames: ['Old', ''] }, false],
   [{ name: 'New ' }, false],
   [{ name: 'Ne\tw' }, false],
+  [{ name: 'N\u202eew' }, false],
   [{ photo: '' }, true],
+  [{ photo: pngOf(2048, 2048) }, true],
+  [{ photo: pngOf(22_000, 22_000) }, false],
   [{ photo: 'https://example.org/a.png' }, false],
 ])('a profile with %o is accepted: %s', (change, isValid) => {
   const value = { ...profile, ...change };

@@ -1,7 +1,7 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { MOST_PREVIOUS_NAMES } from '@/core/formats/account-settings';
-import { isContactPhoto, isProfileName } from '@/core/formats/profile-fields';
+import { isProfileName, isPublishedPhoto } from '@/core/formats/profile-fields';
 import { assertPairWritable } from '@/core/storage/history/pair-state';
 import { changeContacts, mapContacts, queueContactWrite } from './contact-list';
 import { type Contact, INVALID_CONTACT } from './contact-record';
@@ -32,7 +32,7 @@ export function parseContactProfile(value: unknown, now = Date.now()): ContactPr
     !Array.isArray(value.previousNames) ||
     value.previousNames.length > MOST_PREVIOUS_NAMES ||
     !value.previousNames.every(isProfileName) ||
-    !(value.photo === undefined || isContactPhoto(value.photo))
+    !(value.photo === undefined || isPublishedPhoto(value.photo))
   ) {
     throw new Error(INVALID_CONTACT);
   }

@@ -1,4 +1,5 @@
 import { isHex, isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isBoolean, isOptional, isTime } from './envelope-checks';
 
 /** What the server knows of the letters that two people open together, as one of them sees it. */
 export type SocialState = {
@@ -92,13 +93,6 @@ function parseIntent(value: unknown): SocialIntent {
 function isListWithin(value: unknown, most: number): value is unknown[] {
   return Array.isArray(value) && value.length <= most;
 }
-
-function isOptional<Value>(value: unknown, is: (value: unknown) => value is Value): value is Value | undefined {
-  return value === undefined || is(value);
-}
-
-const isTime = (value: unknown): value is number => isIntegerWithin(value, 1);
-const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean';
 
 function invalidSession(): Error {
   return new Error('Неверные данные совместного открытия.');

@@ -1,47 +1,85 @@
-import { createContext, useContext } from 'react';
-import type { ServerState } from '@/chat/presence-labels';
-import type { Contact } from '@/model/contacts/contact-record';
+import { createContext, useContext, useRef, useSyncExternalStore } from 'react';
+import { createListeners } from '@/basics/listeners';
+import { hasSameMembers } from '@/basics/same-members';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
 
-/** The one messenger of the open profile, as the shell and its screens need it. */
-export type MessengerHub = {
-  readonly publicKey: string;
-  readonly server: ServerState;
-  /** The contact whose call is live. */
-  readonly active?: string | null;
-  readonly dialogs: ReadonlyMap<string, { contact: Contact }>;
-  updateContactSound(publicKey: string, sound: boolean): void;
-  deleteContact(contact: Contact): Promise<void>;
+/** What screens have of the app around them. It is replaced with every change; its functions stay the same. */
+export type MessengerContext = {
+  /** The personal chats of the open profile, once they are known. */
+  readonly hub: Messenger | undefined;
+  /** Rises with every change of the hub. */
+  readonly revision: number;
+  /** Whether the full view of a call hides the chats. */
+  readonly chatCovered: boolean;
+  /** Whose call is shown by what two people do together, and not by the view of calls. */
+  readonly togetherCallPeer: string | undefined;
+  /** The contact whose chat is to be opened. */
+  readonly navigate: string | undefined;
+  readonly open: (publicKey: string | undefined) => void;
+  /** Brings back the view of a call that was made small. */
+  readonly showCall: () => void;
 };
 
-export type MessengerContext = {
-  hub: MessengerHub | null;
-  /** Rises with every change of the hub: whoever takes this context is drawn again. */
-  revision: number;
-  /** Whether the full view of a call hides the chats. */
-  chatCovered: boolean;
-  /** Whose call is shown by what two people do together, and not by the view of calls. */
-  togetherCallPeer: string | null;
-  setEnabled: (on: boolean) => void;
-  /** The contact whose chat is to be opened. */
-  navigate: string | null;
-  open: (publicKey: string | null) => void;
-  /** Brings back the view of a call that was made small. */
-  showCall: () => void;
+export type MessengerSource = {
+  current(): MessengerContext;
+  /** Calls `listener` after every change. */
+  watch(listener: () => void): () => void;
+  /** Tells the screens what is new; without anything, that the hub has changed. */
+  change(news?: Partial<MessengerContext>): void;
 };
 
 const nothing = () => {};
 
-export const Messenger = createContext<MessengerContext>({
-  hub: null,
-  revision: 0,
-  chatCovered: false,
-  togetherCallPeer: null,
-  setEnabled: nothing,
-  navigate: null,
-  open: nothing,
-  showCall: nothing,
-});
+export function createMessengerSource(first: Partial<MessengerContext> = {}): MessengerSource {
+  const listeners = createListeners();
+  const change = (news: Partial<MessengerContext> = {}) => {
+    current = { ...current, ...news, revision: current.revision + 1 };
+    listeners.notify();
+  };
+  let current: MessengerContext = {
+    hub: undefined,
+    revision: 0,
+    chatCovered: false,
+    togetherCallPeer: undefined,
+    navigate: undefined,
+    open: navigate => change({ navigate }),
+    showCall: nothing,
+    ...first,
+  };
+  return { current: () => current, watch: listeners.add, change };
+}
 
-export function useMessenger(): MessengerContext {
-  return useContext(Messenger);
+const Source = createContext<MessengerSource>({ ...createMessengerSource({ open: nothing }), change: nothing });
+
+/** Gives what is below it a messenger of its own. */
+export const MessengerProvider = Source.Provider;
+
+export function useMessengerSource(): MessengerSource {
+  return useContext(Source);
+}
+
+/**
+ * Everything of the app around the screen, which is drawn again with every change of the hub: when anybody comes online,
+ * too. With `select` it is drawn only when what that reads has changed.
+ */
+export function useMessenger(): MessengerContext;
+export function useMessenger<Part>(select: (messenger: MessengerContext) => Part): Part;
+export function useMessenger(select: (messenger: MessengerContext) => unknown = messenger => messenger): unknown {
+  const { current, watch } = useContext(Source);
+  const last = useRef<unknown>(undefined);
+  const read = () => {
+    const part = select(current());
+    if (!hasSameMembers(last.current, part)) last.current = part;
+    return last.current;
+  };
+  return useSyncExternalStore(watch, read, read);
+}
+
+/**
+ * A part of the hub; the screen is drawn again only when that part has changed. `select` gives one value, or several in a
+ * record: `useHub(hub => ({ server: hub?.server, presence: hub?.presence.get(peer) }))`. A map that the hub changes in
+ * place, such as `dialogs`, always counts as the same: read from it what is to be drawn.
+ */
+export function useHub<Part>(select: (hub: Messenger | undefined) => Part): Part {
+  return useMessenger(({ hub }) => select(hub));
 }

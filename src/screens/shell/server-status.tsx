@@ -7,7 +7,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
-import { useMessenger } from './messenger-context';
+import { useHub } from './messenger-context';
 
 const REFUSED = '#ce5465';
 
@@ -24,7 +24,7 @@ type ServerStatusProps = { compact?: boolean; onHeader?: boolean; textSize?: num
 export function ServerStatus({ compact = false, onHeader = false, textSize = 13 }: ServerStatusProps) {
   useLanguage();
   useThemePreference();
-  const state = useMessenger().hub?.server ?? 'checking';
+  const state = useHub(hub => hub?.server ?? 'checking');
   const fontSize = uiSize(textSize);
   const paddingVertical = uiSize(onHeader || compact ? 1 : 3);
   if (state === 'unauthorized') {

@@ -42,6 +42,24 @@ test('signing out takes every key of the profile off the device, also those of i
   await expect(store.getIdentity()).rejects.toThrow('Войдите в аккаунт');
 });
 
+test('signing out takes the keys of a profile that the device once used before any, and a deletion its login', async () => {
+  const store = await startApp();
+  const draft = await store.getIdentity();
+  device.disk.set(`roda.contacts.v1:${draft.publicKey}`, sealed([], draft));
+  await signIn(store, ada);
+  await store.signOut();
+  await store.commitRegistration(await store.registrationIdentity(), 'new', SERVER, []);
+  await store.signOut();
+  await signIn(store, ada);
+  await store.signOut(true);
+  await store.finishDeletedProfile();
+  expect([...device.secrets.values()].filter(({ value }) => value.includes('"ada"'))).toEqual([]);
+
+  await store.commit(draft, 'draft', SERVER, []);
+  await store.signOut();
+  expect(JSON.stringify([...device.secrets])).not.toContain(draft.secretKey);
+});
+
 test('a returning profile keeps what the device holds of it and takes only its new access', async () => {
   const store = await startApp();
   await signIn(store, ada);

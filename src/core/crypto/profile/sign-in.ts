@@ -21,7 +21,7 @@ import {
   rememberedProfileKey,
   SESSION_UNREADABLE,
 } from './session-records';
-import { nativeSessionKeys } from './stored-keys';
+import { keptSettingsKey, nativeSessionKeys, SETTINGS_KEY } from './stored-keys';
 
 export type SignIn = { identity: Identity; login: string; url: string; values: readonly ProfileValue[] };
 
@@ -36,7 +36,14 @@ export async function commitProfile(state: ProfileState, signIn: SignIn, registr
   const identity = validateIdentity(signIn.identity);
 
   const closed = state.session?.state === 'closed' ? state.session.profile : null;
-  const returning = closed ? await admitOverClosed(state, closed, signIn, registration) : null;
+  if (closed?.deleted) throw new Error('Аккаунт удалён');
+  const isReturning = closed !== null && isProfileOf(closed, signIn);
+  const isRemembered = await remembers(state, signIn);
+  if (closed && !isReturning) {
+    // Only two others may come: one that was signed out here before it, and the new account made for this sign-out.
+    const isAdmitted = registration ? await isPreparedIdentity(state, closed, identity) : isRemembered;
+    if (!isAdmitted) throw new Error('Войдите в тот же аккаунт, чтобы открыть сохранённую переписку.');
+  }
   if (state.session?.state === 'active' && state.session.url !== url) refuseOtherServer();
 
   const current = closed ? null : await inspectIdentity(state);
@@ -44,14 +51,15 @@ export async function commitProfile(state: ProfileState, signIn: SignIn, registr
   const draft = current && !continues ? await refuseOtherProfile(state, current) : null;
 
   const stored = new Set(await state.device.disk.getAllKeys());
-  const holdsData = (key: string) =>
-    continues || returning === 'same' || (returning === 'remembered' && namesOwner(key, identity.publicKey));
+  const holdsData = (key: string) => continues || isReturning || (isRemembered && namesOwner(key, identity.publicKey));
   const chosen = signIn.values.filter(
     ([key]) => !holdsData(key) || !stored.has(key) || ACCESS_KEYS.some(start => key.startsWith(start)),
   );
   const values = provenValues(state, chosen, identity);
 
-  if (closed && returning !== 'same') {
+  if (closed && !isReturning) {
+    const settings = await state.device.disk.getItem(SETTINGS_KEY);
+    if (settings !== null) values.push([keptSettingsKey(closed.publicKey), settings]);
     await secrets.setItem(rememberedProfileKey(closed.publicKey), JSON.stringify(closed));
   }
   if (current && draft?.archive) await secrets.setItem(draftArchiveKey(current.publicKey), JSON.stringify(current));
@@ -63,31 +71,18 @@ export async function commitProfile(state: ProfileState, signIn: SignIn, registr
   });
 }
 
-/**
- * Over a signed-out profile only three may come: that profile, one that was signed out here before it, and the new account
- * whose identity was made for this sign-out.
- */
-async function admitOverClosed(
-  state: ProfileState,
-  closed: ClosedProfile,
-  { identity, login, url }: SignIn,
-  registration: boolean,
-): Promise<'same' | 'remembered' | 'new'> {
-  const { secrets } = state.device;
-  if (closed.deleted) throw new Error('Аккаунт удалён');
-  const hash = historyHash(identity);
-  if (closed.publicKey === identity.publicKey && closed.historyHash === hash && closed.url === url) return 'same';
-
-  const text = await secrets.getItem(rememberedProfileKey(identity.publicKey));
-  const known = text === null ? null : readClosedProfile(text);
-  const remembered =
-    known !== null && !known.deleted && known.historyHash === hash && known.url === url && known.login === login;
-  const admitted = registration ? await isPreparedIdentity(state, closed, identity) : remembered;
-  if (!admitted) throw new Error('Войдите в тот же аккаунт, чтобы открыть сохранённую переписку.');
-  return remembered ? 'remembered' : 'new';
-}
-
 async function isPreparedIdentity(state: ProfileState, closed: ClosedProfile, identity: Identity): Promise<boolean> {
   const record = readRegistration(await state.device.secrets.getItem(nativeSessionKeys.registration));
   return record?.closedId === closed.id && sameKeys(parseIdentity(record.identity), identity);
+}
+
+/** Whether the profile was signed out here before another one came, so that the device still holds its data. */
+async function remembers(state: ProfileState, signIn: SignIn): Promise<boolean> {
+  const text = await state.device.secrets.getItem(rememberedProfileKey(signIn.identity.publicKey));
+  const known = text === null ? null : readClosedProfile(text);
+  return known !== null && !known.deleted && known.login === signIn.login && isProfileOf(known, signIn);
+}
+
+function isProfileOf({ publicKey, historyHash: hash, url }: ClosedProfile, { identity, ...signIn }: SignIn): boolean {
+  return publicKey === identity.publicKey && hash === historyHash(identity) && url === signIn.url;
 }

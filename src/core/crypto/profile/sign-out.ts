@@ -4,9 +4,11 @@ import type { ProfileState } from './profile-state';
 import {
   type ActiveSession,
   type ClosedProfile,
+  draftArchiveKey,
   historyHash,
   namesOwner,
   readRegistration,
+  rememberedProfileKey,
   SESSION_UNREADABLE,
 } from './session-records';
 import { nativeSessionKeys, SETTINGS_KEY } from './stored-keys';
@@ -64,6 +66,9 @@ export async function cleanupClosed(state: ProfileState): Promise<void> {
   if (isRecord(registered) && registered.publicKey === publicKey) {
     await secrets.removeItem(nativeSessionKeys.registration);
   }
+  // So has one whose identity the device once used before a profile.
+  await secrets.removeItem(draftArchiveKey(publicKey));
+  if (deleted) await secrets.removeItem(rememberedProfileKey(publicKey));
   for (const key of await disk.getAllKeys()) {
     if (
       key.startsWith(`roda.auth.v1:${publicKey}:`) ||

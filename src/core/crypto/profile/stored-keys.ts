@@ -9,3 +9,6 @@ export const nativeSessionKeys = {
 
 /** The profile's name and settings, in the key-value store. */
 export const SETTINGS_KEY = 'roda.preferences.v1';
+
+/** Where the settings of a signed-out profile wait while another one uses `SETTINGS_KEY`. */
+export const keptSettingsKey = (publicKey: string) => `${SETTINGS_KEY}:${publicKey}`;

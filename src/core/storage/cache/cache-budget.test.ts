@@ -132,7 +132,7 @@ test('whoever uses a file, it expires; while it is written, it does not', async 
   expect([disk.deleted, disk.budget.deadline()]).toEqual([['kept', 'pinned'], Number.POSITIVE_INFINITY]);
 });
 
-test('a file that cannot be deleted keeps its room and is not given away', async () => {
+test('a file that cannot be deleted keeps its room, and nobody else from theirs', async () => {
   const disk = createDisk();
   await disk.leave('stuck', 50);
   await disk.leave('loose', 50);
@@ -141,8 +141,10 @@ test('a file that cannot be deleted keeps its room and is not given away', async
   expect(disk.deleted).toEqual(['loose']);
   expect(await disk.budget.reserve(disk.file('more', 1))).toBeUndefined();
   disk.clock.now = 2000;
-  await expect(disk.budget.trim()).rejects.toThrow('stuck is stuck');
+  expect(await disk.write('newest', 50)).toBeDefined();
+  expect(disk.budget.usage().bytes).toBe(100);
   disk.stuck.clear();
+  disk.clock.now = 3000;
   expect(await disk.budget.trim()).toBe(2);
   expect(disk.budget.usage().bytes).toBe(0);
 });

@@ -136,12 +136,12 @@ export class TemporaryCacheBudget {
     return Math.max(0, before - this.entries.size);
   }
 
-  /** Deletes what has expired. The first failing removal ends it. */
+  /** Deletes what has expired. A file that can't be deleted keeps its room, and the next call tries again. */
   async expire(): Promise<void> {
     const time = this.now();
     if (this.deadline() > time) return;
     for (const entry of [...this.entries.values()]) {
-      if (!entry.writing && entry.expires <= time) await this.erase(entry);
+      if (!entry.writing && entry.expires <= time) await this.erase(entry).catch(ignore);
     }
   }
 

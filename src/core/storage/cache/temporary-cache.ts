@@ -196,7 +196,7 @@ function arm(): void {
 
 async function expire(): Promise<void> {
   timer = undefined;
-  await budget.expire().catch(() => {});
+  await budget.expire();
   announce();
 }
 
@@ -208,8 +208,7 @@ function scanned(): Promise<void> {
       const tasks = postponed;
       postponed = [];
       for (const task of tasks) task();
-      // A file that can't be deleted now is tried again by the timer.
-      await budget.trim().catch(() => {});
+      await budget.trim();
       announce();
     },
     () => {

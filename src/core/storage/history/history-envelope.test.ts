@@ -133,6 +133,7 @@ test('nothing is written that could not be read again', () => {
     message(`${index}`, { secretKey: 1, list: Array(20).fill(0) }),
   );
   expect(read(personal, write(personal, long))).toEqual(long);
+  expect(read(group, write(group, { messages: long }))).toEqual({ messages: long });
 });
 
 test('the older form is read, and turned into the present one', () => {

@@ -3,14 +3,7 @@ import { isExactRecord, isHex, isIdentifier, isRecord } from '@/basics/record-ch
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
 import type { RandomSource } from '@/platform/random';
-import {
-  type HistoryKind,
-  type MovedRow,
-  mostPersonalRows,
-  protect,
-  restore,
-  UNREADABLE_HISTORY,
-} from './key-material';
+import { type HistoryKind, type MovedRow, mostRowsOfChat, protect, restore, UNREADABLE_HISTORY } from './key-material';
 
 /** Kept in the marker of a profile whose histories all have the form of this file. */
 export const LOCAL_CONTENT_LAYOUT = 1;
@@ -171,7 +164,7 @@ export async function sealPersonalKeys(
   signal?: AbortSignal,
 ): Promise<string> {
   if (rows.length === 0) return '';
-  if (rows.length > mostPersonalRows(messages)) throw new Error(UNREADABLE_HISTORY);
+  if (rows.length > mostRowsOfChat(messages)) throw new Error(UNREADABLE_HISTORY);
   const record = secretsRecord(key, rows, identity);
   // To hand a small one over would take longer than to seal it.
   return rows.length > MOST_ROWS_AT_ONCE

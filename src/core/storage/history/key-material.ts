@@ -34,6 +34,7 @@ const MOST_ROWS_PER_MESSAGE = 16;
 export function protect(value: unknown, kind: HistoryKind, refuse: boolean): { plain: unknown; rows: MovedRow[] } {
   const path: (string | number)[] = [];
   const rows: MovedRow[] = [];
+  const messages = messagesOf(value, kind);
   let visited = 0;
 
   function visit(node: unknown): unknown {
@@ -44,7 +45,7 @@ export function protect(value: unknown, kind: HistoryKind, refuse: boolean): { p
 
   function visitList(list: readonly unknown[]): readonly unknown[] {
     let copy: unknown[] | undefined;
-    const isHistory = kind === 'personal' && path.length === 0;
+    const isHistory = list === messages && kind !== 'social';
     for (let index = 0; index < list.length; index++) {
       // A long chat is no reason to refuse it: what is bounded there is each message.
       if (isHistory) visited = 0;
@@ -116,15 +117,17 @@ export function restore(value: unknown, rows: unknown, kind: HistoryKind): void 
 
 /** The message that a path runs through, as text; nothing for a path beside the messages. */
 function anchor(value: unknown, path: readonly (string | number)[], kind: HistoryKind): string | undefined {
-  const inGroup = kind === 'group';
-  const index = inGroup ? (path[0] === 'messages' ? path[1] : undefined) : path[0];
+  const index = kind !== 'group' ? path[0] : path[0] === 'messages' ? path[1] : undefined;
   if (typeof index !== 'number') return undefined;
-  const messages = inGroup ? (value as UnknownRecord).messages : value;
-  const message = (messages as readonly unknown[])[index];
+  const message = messagesOf(value, kind)[index];
   if (!isRecord(message) || typeof message.id !== 'string' || (message.from !== 'me' && message.from !== 'peer')) {
     throw unreadable();
   }
   return JSON.stringify([message.from, message.author ?? '', message.id]);
+}
+
+function messagesOf(value: unknown, kind: HistoryKind): readonly unknown[] {
+  return (kind === 'group' ? (value as UnknownRecord).messages : value) as readonly unknown[];
 }
 
 function ownMember(place: unknown, step: string | number): unknown {
@@ -142,11 +145,11 @@ function isPath(path: unknown): path is (string | number)[] {
 }
 
 function mostRows(value: unknown, kind: HistoryKind): number {
-  return kind === 'personal' ? mostPersonalRows((value as unknown[]).length) : MOST_ROWS;
+  return kind === 'social' ? MOST_ROWS : mostRowsOfChat(messagesOf(value, kind).length);
 }
 
 /** How many rows the side record of so many messages may have. One with more can't be read again. */
-export function mostPersonalRows(messages: number): number {
+export function mostRowsOfChat(messages: number): number {
   return Math.max(MOST_ROWS, MOST_ROWS_PER_MESSAGE * messages);
 }
 

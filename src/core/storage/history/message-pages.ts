@@ -148,13 +148,13 @@ function firstPlace(length: number, holds: (place: number) => boolean): number {
 }
 
 function pagesWithKeys(pages: readonly MessagePage[]): { start: number; keys: readonly MovedRow[] }[] {
-  let end = 0;
-  return pages
-    .map(({ keys, count }) => {
-      end += count;
-      return { start: end - count, keys };
-    })
-    .filter(({ keys }) => keys.length > 0);
+  const found: { start: number; keys: readonly MovedRow[] }[] = [];
+  let start = 0;
+  for (const { keys, count } of pages) {
+    if (keys.length > 0) found.push({ start, keys });
+    start += count;
+  }
+  return found;
 }
 
 function moveRow(row: MovedRow, by: number): MovedRow {

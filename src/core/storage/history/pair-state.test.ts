@@ -61,6 +61,17 @@ test('a stored state counts once it is loaded', async () => {
   expect(pairEpoch(owner, peer)).toBe(epoch);
 });
 
+test.each(['torn', 'null', '{"epoch":"e"}'])(
+  'a damaged state (%s) counts as none until the server tells the present one',
+  async text => {
+    keyValueStore.entries.set(pairStateKey(owner, peer), text);
+    expect(await loadPairState(owner, peer)).toBeUndefined();
+    expect(() => assertPairWritable(owner, peer, epoch)).toThrow('Обновите список контактов и повторите действие.');
+    await setPairState(owner, peer, inForce);
+    expect(JSON.parse(keyValueStore.entries.get(pairStateKey(owner, peer))!)).toEqual(inForce);
+  },
+);
+
 test('a write that a removal overtook is taken back', async () => {
   await setPairState(owner, peer, inForce);
   const done: string[] = [];

@@ -1,4 +1,5 @@
 import { createListeners } from '@/basics/listeners';
+import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { keyValueStore } from '@/platform/key-value-store';
 import { socialLetterStorage } from './serialized-storage';
 
@@ -31,8 +32,8 @@ export function pairEpoch(owner: string, peer: string): string | undefined {
 
 export async function loadPairState(owner: string, peer: string): Promise<PairState | undefined> {
   const key = pairStateKey(owner, peer);
-  const stored = await keyValueStore.getItem(key);
-  if (stored !== null) states.set(key, JSON.parse(stored));
+  const stored = parsePairState(await keyValueStore.getItem(key));
+  if (stored) states.set(key, stored);
   return states.get(key);
 }
 
@@ -41,7 +42,7 @@ export async function setPairState(owner: string, peer: string, state: PairState
   const key = pairStateKey(owner, peer);
   let result = state;
   await socialLetterStorage.change(key, stored => {
-    const known: PairState | null = stored === null ? null : JSON.parse(stored);
+    const known = parsePairState(stored);
     if (known && (known.revision ?? 0) > (state.revision ?? 0)) {
       result = known;
       return stored;
@@ -50,6 +51,28 @@ export async function setPairState(owner: string, peer: string, state: PairState
   });
   states.set(key, result);
   listeners.notify();
+}
+
+/** A damaged state counts as none: the server tells it again. */
+function parsePairState(text: string | null): PairState | undefined {
+  if (text === null) return undefined;
+  try {
+    const state: unknown = JSON.parse(text);
+    return isPairState(state) ? state : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function isPairState(value: unknown): value is PairState {
+  if (!isRecord(value)) return false;
+  const { epoch, active, cleaned, revision } = value;
+  return (
+    isHex(epoch, 32) &&
+    typeof active === 'boolean' &&
+    typeof cleaned === 'boolean' &&
+    (revision === undefined || isIntegerWithin(revision, 0))
+  );
 }
 
 /** Fails when the pairing that a writer started with is no longer the one in force. */

@@ -116,6 +116,16 @@ test('a damaged part costs that part only', async () => {
   expect(await attachmentBlobs.get(partKey(3))).toBeNull();
 });
 
+test('a damaged prepared file is made anew from the parts', async () => {
+  await receive();
+  await load();
+  const prepared = [...files.held.values()].find(({ content }) => content.length === attachment.bytes)!;
+  prepared.content[0]! ^= 1;
+  for (const _ of ['from the parts', 'from the new file']) {
+    expect(await digestFile((await load()).bytes)).toBe(attachment.digest);
+  }
+});
+
 test('another file than the one announced leaves nothing behind', async () => {
   const wrong = receive({}, async index => (index === 1 ? partOf(0) : partOf(index)));
   await expect(wrong).rejects.toThrow('Контрольная сумма файла не совпадает.');

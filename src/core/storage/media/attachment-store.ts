@@ -6,7 +6,14 @@ import { attachmentBlobs } from './blob-store';
 import { encodePlainMedia, readPlainMedia } from './media-records';
 import { beginLocalMedia, decryptLocalMedia, type LocalMediaSession, readLocalPreparedMedia } from './media-session';
 import { assertSender, beginPersonalMedia, type MediaSender, personalMediaWriteGuard } from './personal-media-guards';
-import { authenticateAndSavePreparedAttachment, invalidatePreparedMedia, loadPreparedMedia } from './prepared-media';
+import {
+  authenticateAndSavePreparedAttachment,
+  dropPreparedFile,
+  invalidatePreparedMedia,
+  loadPreparedMedia,
+  type PreparedMediaContext,
+} from './prepared-media';
+import type { MediaMessage } from './prepared-media-identity';
 import { beginMediaTransferTrace, type MediaTransferTrace } from './transfer-diagnostics';
 
 /** The whole file of a message, with the record that describes it. */
@@ -206,12 +213,8 @@ export async function loadAttachment(
     await assertReady();
     const meta = parseAttachment(attachment);
     const message = { id, from, attachment: meta };
-    const prepared = await loadPreparedMedia(context, message, session.signal);
-    let bytes: Uint8Array;
-    if (prepared) {
-      bytes = await readLocalPreparedMedia(prepared, session);
-      if ((await digestFile(bytes)) !== meta.digest) throw new Error('Контрольная сумма файла не совпадает.');
-    } else {
+    let bytes = await readPreparedFile(session, context, message);
+    if (!bytes) {
       bytes = await joinParts(session, attachmentPrefix(session.identity, peer, from, id), meta);
       await assertReady();
       await authenticateAndSavePreparedAttachment(context, message, bytes, meta.name, session.signal);
@@ -221,6 +224,20 @@ export async function loadAttachment(
   } finally {
     session.close();
   }
+}
+
+/** Nothing when there is none, or a damaged one: that is dropped, to be made anew from the parts. */
+async function readPreparedFile(
+  session: LocalMediaSession,
+  context: PreparedMediaContext,
+  message: MediaMessage & { attachment: Attachment },
+): Promise<Uint8Array | undefined> {
+  const prepared = await loadPreparedMedia(context, message, session.signal);
+  if (!prepared) return undefined;
+  const bytes = await readLocalPreparedMedia(prepared, session);
+  if ((await digestFile(bytes)) === message.attachment.digest) return bytes;
+  await dropPreparedFile(prepared);
+  return undefined;
 }
 
 async function joinParts(session: LocalMediaSession, prefix: string, meta: Attachment): Promise<Uint8Array> {

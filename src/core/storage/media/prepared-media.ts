@@ -142,6 +142,11 @@ export async function authenticateAndSavePreparedAttachment(
   return savePreparedMedia(context, { ...message, attachment }, bytes, name, signal);
 }
 
+/** For a file that turned out damaged: without it, the media is prepared anew. */
+export async function dropPreparedFile({ uri }: PreparedMediaFile): Promise<void> {
+  await files.remove(uri);
+}
+
 /** Calls `callback` whenever the media of this message is removed; gives back the function that ends it. */
 export function watchPreparedMediaRemoval(
   context: Pick<PreparedMediaContext, 'identity' | 'scope'>,

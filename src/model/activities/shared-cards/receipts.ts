@@ -1,6 +1,5 @@
 import { createSerialQueue } from '@/basics/serial-queue';
-import { type Identity, sameKeys } from '@/core/crypto/identity';
-import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { keyValueStore } from '@/platform/key-value-store';
 import { isPersonKey } from '../packet-text';
 import type { CardLedger } from './delivery';
@@ -12,29 +11,19 @@ const TEXT_LIMIT = 8192;
 const RECEIPT_KEY = /^([0-9a-f]{64}):([0-9a-f]{32}):([0-9a-f]{32})$/;
 
 const marks = createSerialQueue();
-let sessions = 0;
-nativeProfile.watch(() => sessions++);
+const PROFILE_CHANGED = 'Profile changed';
 
 /** Remembers for the profile `owner` who has which card. It ends with the session in which it was made. */
 export function togetherCardDeliveryLedger(owner: string): CardLedger {
-  const session = sessions;
-  let known: Identity | undefined;
-
+  const profile = leaseProfile(PROFILE_CHANGED);
   const requireOwner = async () => {
-    nativeProfile.requireOpen();
-    const identity = await getIdentity();
-    nativeProfile.requireOpen();
-    known ??= identity;
-    if (session !== sessions || identity.publicKey !== owner || !sameKeys(identity, known)) {
-      throw new Error('Profile changed');
-    }
+    if ((await profile.identity()).publicKey !== owner) throw new Error(PROFILE_CHANGED);
   };
   const read = async (key: string) => {
     const storageKey = togetherCardReceiptPrefix + key;
     requireReceiptKey(storageKey, owner);
     await requireOwner();
-    const text = await keyValueStore.getItem(storageKey);
-    await requireOwner();
+    const text = await profile.wait(keyValueStore.getItem(storageKey));
     return text === null ? [] : parseTogetherCardReceipt(storageKey, text, owner);
   };
 
@@ -46,9 +35,7 @@ export function togetherCardDeliveryLedger(owner: string): CardLedger {
         const served = await read(key);
         if (served.includes(peer)) return;
         if (served.length >= MOST_RECIPIENTS) throw new Error(INVALID_RECEIPT);
-        await requireOwner();
-        await keyValueStore.setItem(togetherCardReceiptPrefix + key, JSON.stringify([...served, peer]));
-        await requireOwner();
+        await profile.wait(keyValueStore.setItem(togetherCardReceiptPrefix + key, JSON.stringify([...served, peer])));
       });
     },
   };

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { Identity } from '@/core/crypto/identity';
 import { device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -20,13 +21,17 @@ const draft = (text: string, stamp = text): ComposerDraft => ({ v: 1, text, stam
 const CHANGED = 'Профиль изменился. Откройте чат снова.';
 
 let signedIn = owner;
-let lease = 0;
-const open = () =>
-  createComposerDraftStore(
-    keyValueStore,
-    async () => signedIn,
-    () => lease,
-  );
+let sessions = 0;
+const lease = () => {
+  const session = sessions;
+  return {
+    async identity() {
+      if (session !== sessions) throw new Error(CHANGED);
+      return { publicKey: signedIn } as Identity;
+    },
+  };
+};
+const open = () => createComposerDraftStore(keyValueStore, lease);
 let drafts = open();
 
 beforeEach(() => {
@@ -161,11 +166,10 @@ test('nothing is written for a profile that is gone', async () => {
       ...keyValueStore,
       async setItem(name, text) {
         await keyValueStore.setItem(name, text);
-        lease += 1;
+        sessions += 1;
       },
     },
-    async () => signedIn,
-    () => lease,
+    lease,
   );
   await expect(slow.save(address, draft('Hello'))).rejects.toThrow(CHANGED);
   const steps: string[] = [];
@@ -173,7 +177,7 @@ test('nothing is written for a profile that is gone', async () => {
     { ...address, stamp: 's' },
     async () => {
       steps.push('written');
-      lease += 1;
+      sessions += 1;
     },
     async () => void steps.push('undone'),
   );

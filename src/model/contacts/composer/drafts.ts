@@ -1,7 +1,8 @@
 import { createListeners } from '@/basics/listeners';
 import { isRecord, isTextWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
-import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { leaseProfile, type ProfileLease } from '@/core/crypto/profile/profile-lease';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { type KeyValueStore, keyValueStore } from '@/platform/key-value-store';
 import { isPendingTextKey, pendingTextKey, readComposerTextRecovery } from './pending-text';
@@ -69,8 +70,8 @@ class ChatState {
   /** Every removal begins a new life of the draft: operations of an earlier one fail. */
   life = 0;
   remembered: ComposerDraft | undefined;
-  /** Stamps whose text was accepted for sending. */
-  readonly accepted = new Map<string, { lease: unknown; isHeld: () => boolean }>();
+  /** Texts that were accepted for sending, by stamp, each with the question whether the chat still has it. */
+  readonly accepted = new Map<string, () => boolean>();
   readonly removed = createListeners();
   readonly sent = createListeners<[stamp: string]>();
 
@@ -88,13 +89,12 @@ class ChatState {
 }
 
 /**
- * Drafts of all chats. Operations of one chat run in turn; a wrong address fails at once. `lease` tells one signed-in time
- * of a profile from the next: an operation that was begun in another one fails, and takes back what it wrote.
+ * Drafts of all chats. Operations of one chat run in turn; a wrong address fails at once. One that was begun under another
+ * profile fails, and takes back what it wrote.
  */
 export function createComposerDraftStore(
   storage: Pick<KeyValueStore, 'getItem' | 'setItem' | 'removeItem'>,
-  currentOwner: () => Promise<string>,
-  lease: () => unknown = () => undefined,
+  lease: () => Pick<ProfileLease, 'identity'> = () => leaseProfile(PROFILE_CHANGED),
 ): ComposerDraftStore {
   const chats = new Map<string, ChatState>();
   const queue = createSerialQueue();
@@ -113,15 +113,10 @@ export function createComposerDraftStore(
   ): Promise<Result> {
     const chat = chatAt(address);
     const { life } = chat;
-    const begun = lease();
-    const requireSame = () => {
-      if (chat.life !== life || lease() !== begun) throw new Error(PROFILE_CHANGED);
-    };
+    const profile = lease();
     const check = async () => {
-      requireSame();
-      const owner = await currentOwner();
-      requireSame();
-      if (owner !== address.owner) throw new Error(PROFILE_CHANGED);
+      const { publicKey } = await profile.identity();
+      if (chat.life !== life || publicKey !== address.owner) throw new Error(PROFILE_CHANGED);
     };
     return queue.run(chat.key, async () => {
       await check();
@@ -147,8 +142,7 @@ export function createComposerDraftStore(
         const draft = parseComposerDraft(await storage.getItem(chat.key));
         await check();
         if (!draft) return undefined;
-        const acceptance = chat.accepted.get(draft.stamp);
-        if (acceptance?.lease === lease() && acceptance?.isHeld()) return undefined;
+        if (chat.accepted.get(draft.stamp)?.()) return undefined;
         chat.accepted.delete(draft.stamp);
         const pending = readComposerTextRecovery(await storage.getItem(pendingTextKey(chat.key)));
         await check();
@@ -183,10 +177,8 @@ export function createComposerDraftStore(
     accept(checkpoint, isHeld) {
       const chat = chatAt(checkpoint);
       chat.forget(checkpoint.stamp);
-      for (const [stamp, other] of chat.accepted) {
-        if (other.lease !== lease() || !other.isHeld()) chat.accepted.delete(stamp);
-      }
-      chat.accepted.set(checkpoint.stamp, { lease: lease(), isHeld });
+      for (const [stamp, isOtherHeld] of chat.accepted) if (!isOtherHeld()) chat.accepted.delete(stamp);
+      chat.accepted.set(checkpoint.stamp, isHeld);
     },
 
     preserve: (checkpoint, write, undo) =>
@@ -226,29 +218,15 @@ export function createComposerDraftStore(
   };
 }
 
-let sessions = 0;
-
-export const composerDrafts = createComposerDraftStore(
-  {
-    getItem: key => keyValueStore.getItem(key),
-    setItem: (key, text) => keyValueStore.setItem(key, text),
-    // The chat changes its pending texts in its own order of writes. Removed beside it, they could be written back.
-    removeItem: key =>
-      isPendingTextKey(key) ? socialLetterStorage.change(key, () => null) : keyValueStore.removeItem(key),
-  },
-  async () => {
-    nativeProfile.requireOpen();
-    const { publicKey } = await getIdentity();
-    nativeProfile.requireOpen();
-    return publicKey;
-  },
-  () => sessions,
-);
-
-nativeProfile.watch(() => {
-  sessions += 1;
-  composerDrafts.revokeAccepted();
+export const composerDrafts = createComposerDraftStore({
+  getItem: key => keyValueStore.getItem(key),
+  setItem: (key, text) => keyValueStore.setItem(key, text),
+  // The chat changes its pending texts in its own order of writes. Removed beside it, they could be written back.
+  removeItem: key =>
+    isPendingTextKey(key) ? socialLetterStorage.change(key, () => null) : keyValueStore.removeItem(key),
 });
+
+nativeProfile.watch(() => composerDrafts.revokeAccepted());
 
 /** For the removal of a chat with everything in it. */
 export function removeComposerDraft(owner: string, target: ChatTargetKey, isDue?: () => boolean): Promise<void> {

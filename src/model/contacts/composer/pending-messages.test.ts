@@ -30,8 +30,8 @@ test('a message is shown at once, saved, then sent', async () => {
   expect(pending.retry(id('1'))).toBe(pending.retry(id('1')));
   expect(pending.rows(durable).map(shown => shown.time)).toEqual([1, 3, 5]);
   expect(pending.rows(durable)).toBe(pending.rows(durable));
-  const saved = [...durable, row('1', 3)];
-  expect(pending.rows(saved)).toEqual([durable[0], saved[2], durable[1]]);
+  const saved = [durable[0]!, row('1', 3), durable[1]!];
+  expect(pending.rows(saved)).toEqual(saved);
   await sending;
   expect(log.filter(step => step !== 'changed')).toEqual(['accepted 1', 'save 1', 'send 1']);
   expect(pending.rows(saved)).toBe(saved);

@@ -28,9 +28,9 @@ export class PendingComposerText<Message extends Row> {
   rows(durable: readonly Message[]): readonly Message[] {
     if (!this.entries.size) return durable;
     if (this.shown?.durable !== durable) {
-      const own = new Set(durable.filter(row => row.from === 'me').map(row => row.id));
-      const pending = [...this.entries.values()].map(entry => entry.row).filter(row => !own.has(row.id));
-      this.shown = { durable, rows: [...durable, ...pending].sort(this.compare) };
+      const rows = [...durable];
+      for (const { row } of this.entries.values()) if (!isHeld(durable, row)) this.insert(rows, row);
+      this.shown = { durable, rows };
     }
     return this.shown.rows;
   }
@@ -118,8 +118,19 @@ export class PendingComposerText<Message extends Row> {
     this.shown = undefined;
   }
 
+  /** From the end: what was just written is nearly always the newest, and the chat may be long. */
+  private insert(rows: Message[], row: Message): void {
+    let place = rows.length;
+    while (place > 0 && this.compare(rows[place - 1]!, row) > 0) place--;
+    rows.splice(place, 0, row);
+  }
+
   private refresh(): void {
     this.shown = undefined;
     this.changed();
   }
+}
+
+function isHeld(durable: readonly Row[], { id }: Row): boolean {
+  return durable.some(row => row.id === id && row.from === 'me');
 }

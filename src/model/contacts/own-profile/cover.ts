@@ -3,7 +3,8 @@ import { isRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
-import { getIdentity, loadedIdentity, random } from '@/core/crypto/profile/native-profile';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { compareProfileCovers, type ProfileCover, parseProfileCover } from '@/core/formats/special-content';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import type { Group } from '@/model/messages/groups/group-record';
@@ -20,6 +21,7 @@ export type OwnProfileCover = ProfileCoverImage & { sent: { [peer: string]: stri
 
 const IMAGE = /^data:image\/jpeg;base64,[A-Za-z0-9+/]+={0,2}$/;
 const LONGEST_IMAGE = 400_000;
+const PROFILE_CHANGED = 'Профиль изменился. Откройте настройки снова.';
 
 const listeners = createListeners();
 const opened = createProfileReadCache<OwnProfileCover>(cover => ({ ...cover, sent: { ...cover.sent } }));
@@ -63,11 +65,11 @@ export async function loadProfileCover(identity: Identity): Promise<ProfileCover
 
 /** Null removes the cover, which contacts learn like a new one. `isValid` is asked until the last moment before the write. */
 export async function writeCover(image: string | null, owner: string, isValid: () => boolean): Promise<void> {
-  const { identity, key } = await readCover();
+  const profile = leaseProfile(PROFILE_CHANGED);
+  const { identity, key } = await profile.wait(readCover());
   await socialLetterStorage.change(key, stored => {
-    if (identity.publicKey !== owner || loadedIdentity()?.publicKey !== owner || !isValid()) {
-      throw new Error('Профиль изменился. Откройте настройки снова.');
-    }
+    profile.check();
+    if (identity.publicKey !== owner || !isValid()) throw new Error(PROFILE_CHANGED);
     const previous = stored === null ? undefined : openCover(identity, stored);
     const updatedAt = nextRevision(previous?.updatedAt, Date.now());
     const cover = parseProfileCoverImage({ revision: hex(random(16)), updatedAt, image });

@@ -45,6 +45,29 @@ export async function saveSettings({
   accountChanged();
 }
 
+/** Joins the stored settings with others of the same profile: the latest name counts, of two as late that of the last. The earlier ones stay known. */
+export async function joinSettings(others: readonly AccountSettings[]): Promise<void> {
+  let isChanged = false;
+  await socialLetterStorage.change(SETTINGS_KEY, stored => {
+    const all = [...(stored === null ? [] : [parseSettings(stored)]), ...others];
+    const joined = JSON.stringify(joinedSettings(all));
+    isChanged = joined !== stored;
+    return joined;
+  });
+  if (isChanged) accountChanged();
+}
+
+function joinedSettings(all: readonly AccountSettings[]): AccountSettings {
+  const revisionOf = ({ profileRevision = -1 }: AccountSettings) => profileRevision;
+  const latest = all.reduce((one, other) => (revisionOf(other) >= revisionOf(one) ? other : one));
+  const { displayName, profilePreviousNames: known } = latest;
+  // Before the first change of the name nobody knows another one.
+  if (!known) return latest;
+  const names = all.flatMap(settings => [...(settings.profilePreviousNames ?? []), settings.displayName]);
+  const forgotten = names.filter(name => name !== displayName && !known.includes(name) && isProfileName(name));
+  return { ...latest, profilePreviousNames: [...new Set([...forgotten, ...known])].slice(-MOST_PREVIOUS_NAMES) };
+}
+
 function revisionAfter(previous: AccountSettings | null, name: string): number {
   const now = Date.now();
   const revision = previous?.profileRevision ?? 0;

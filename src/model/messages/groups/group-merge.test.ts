@@ -30,6 +30,16 @@ const remote = {
   expiresAt: 2,
 };
 
+const attachment = {
+  name: 'sea.jpg',
+  mime: 'image/jpeg',
+  bytes: 4,
+  parts: 1,
+  digest: key(8),
+  kind: 'image' as const,
+  delivery: { v: 1 as const },
+};
+
 /** Receipts are sets: who confirmed first is not the same on every device. */
 function settled(list: readonly GroupMessage[]) {
   return list.map(one => ({
@@ -94,6 +104,20 @@ test('a secure message is never mixed with an unprotected copy', () => {
   expect(mergeGroupMessages([secure], [deleteGroupMessage(plain)])).toEqual([secure]);
   expect(parseGroupMessages(mergeGroupMessages([plain], [secure]), own)).toEqual([secure]);
   expect(mergeGroupMessages([deleteGroupMessage(plain)], [secure])[0]!.deleted).toBe(true);
+});
+
+test.each<[string, Partial<GroupMessage>, Partial<GroupMessage>, Partial<GroupMessage>]>([
+  [
+    'what is known of an unprotected copy counts for the secure one',
+    { text: 'secure', secure: { room: key(5), senderDevice: id(5) } },
+    { text: 'plain', remote, status: 'sent', readBy: members, localSeenAt: 4 },
+    { text: 'secure', secure: { room: key(5), senderDevice: id(5) }, status: 'sent', readBy: members, localSeenAt: 4 },
+  ],
+  ['a file that is here stays here', { attachment }, { attachment, mediaDownload: 'pending' }, { attachment }],
+])('in both orders, %s', (_, one, two, merged) => {
+  const copies = [message(1, one), message(1, two)] as const;
+  expect(mergeGroupMessages([copies[0]], [copies[1]])).toEqual([message(1, merged)]);
+  expect(mergeGroupMessages([copies[1]], [copies[0]])).toEqual([message(1, merged)]);
 });
 
 test('a message whose sending failed is not confirmed', () => {

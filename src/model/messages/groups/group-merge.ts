@@ -23,7 +23,8 @@ export function mergeGroupMessages(
 }
 
 function mergeCopies(kept: GroupMessage, later: GroupMessage): GroupMessage {
-  if (isSecure(kept) && !isSecure(later)) return kept;
+  // No unprotected copy deletes a secure message, or confirms one that could not be sent.
+  if (isSecure(kept) && !isSecure(later) && (later.deleted || kept.secureFailure)) return kept;
   if (kept.secureFailure && !later.deleted && later.status !== 'pending') {
     throw new Error('Противоречивое подтверждение доставки.');
   }
@@ -31,8 +32,7 @@ function mergeCopies(kept: GroupMessage, later: GroupMessage): GroupMessage {
   if (kept.secureFailure && later.secureFailure && kept.secureFailure !== later.secureFailure) {
     throw new Error('Статус неотправленного сообщения изменился.');
   }
-  // Nothing of an unprotected copy may pass for a part of the secure message.
-  const merged: GroupMessage = { ...(isSecure(kept) || !isSecure(later) ? kept : {}), ...later };
+  const merged = mergeContents(kept, later);
   merged.status = furtherStatus(kept.status, later.status);
   put(merged, 'groupReactions', mergeReactions(kept.groupReactions, later.groupReactions));
   put(merged, 'deliveredTo', union(kept.deliveredTo, later.deliveredTo));
@@ -42,17 +42,17 @@ function mergeCopies(kept: GroupMessage, later: GroupMessage): GroupMessage {
   for (const mark of ['readReceiptSent', 'serverDeleted', 'serverReadSent'] as const) {
     if (kept[mark] || later[mark]) merged[mark] = true;
   }
-  if (
-    kept.attachment?.delivery &&
-    !kept.mediaDownload &&
-    later.mediaDownload &&
-    later.attachment?.digest === kept.attachment.digest
-  ) {
-    // The media is on this device already.
-    delete merged.mediaDownload;
-  }
+  // Whichever copy says so: the file is on this device already.
+  const isSameFile = kept.attachment?.digest === later.attachment?.digest;
+  if (isSameFile && !(kept.mediaDownload && later.mediaDownload)) delete merged.mediaDownload;
   const tombstones = [kept, later].filter(copy => copy.deleted);
   return tombstones.length ? deleteGroupMessage(merged, tombstones) : merged;
+}
+
+/** Nothing of an unprotected copy may pass for a part of the secure message. */
+function mergeContents(kept: GroupMessage, later: GroupMessage): GroupMessage {
+  if (isSecure(kept) === isSecure(later)) return { ...kept, ...later };
+  return { ...(isSecure(kept) ? kept : later) };
 }
 
 function isSecure(message: GroupMessage): boolean {

@@ -35,6 +35,7 @@ test('a group comes back as it was, with what this device adds', () => {
 test.each<[string, object]>([
   ['Неверные данные общего чата.', { title: ' ' }],
   ['Неверные данные общего чата.', { description: undefined }],
+  ['Неверные данные общего чата.', { createdAt: 1e308 }],
   ['Неверное назначение общего чата.', { purpose: { kind: 'together', tool: 'gift', cardId: id(1), creator: key(1) } }],
   ['Неверное фото чата.', { photo: jpeg + 'A'.repeat(90_000 - jpeg.length) }],
   ['Неверное фото чата.', { photo: 'data:image/png;base64,AA==' }],

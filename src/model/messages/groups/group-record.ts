@@ -6,6 +6,8 @@ import {
   isOneOf,
   isRecord,
   isTextWithin,
+  isTime,
+  LATEST_TIME,
   type UnknownRecord,
 } from '@/basics/record-checks';
 import { type ProfileCover, parseProfileCover } from '@/core/formats/special-content';
@@ -141,8 +143,8 @@ function isSummary(value: UnknownRecord): value is UnknownRecord & { members: un
     value.title.trim() !== '' &&
     isTextWithin(value.description, 0, 500) &&
     isIntegerWithin(value.revision, 1) &&
-    Number.isFinite(value.createdAt) &&
-    Number.isFinite(value.updatedAt) &&
+    isTime(value.createdAt) &&
+    isTime(value.updatedAt) &&
     isOneOf(value.state, ['active', 'left', 'removed', 'deleted']) &&
     Array.isArray(value.members) &&
     value.members.length <= GROUP_MAX_MEMBERS
@@ -180,7 +182,7 @@ function parseMember(value: unknown, keys: Set<unknown>, colors: Set<unknown>): 
     !groupId(value.epoch) ||
     !isIntegerWithin(value.colorIndex, 0) ||
     colors.has(value.colorIndex) ||
-    !Number.isFinite(value.joinedAt)
+    !isTime(value.joinedAt)
   ) {
     throw new Error(WRONG_MEMBERS);
   }
@@ -201,12 +203,12 @@ function parsePendingMember(value: unknown, keys: Set<unknown>): PendingGroupMem
     !groupKey(value.publicKey) ||
     keys.has(value.publicKey) ||
     !isTextWithin(value.name, 0, NAME_LIMIT) ||
-    !Number.isFinite(value.invitedAt)
+    !isTime(value.invitedAt)
   ) {
     throw new Error(WRONG_MEMBERS);
   }
   keys.add(value.publicKey);
-  return { publicKey: value.publicKey, name: value.name, invitedAt: value.invitedAt as number };
+  return { publicKey: value.publicKey, name: value.name, invitedAt: value.invitedAt };
 }
 
 function isNotice(value: unknown): value is MembershipNotice {
@@ -215,6 +217,6 @@ function isNotice(value: unknown): value is MembershipNotice {
     isHex(value.id, 32) &&
     (value.kind === 'left' || value.kind === 'removed') &&
     isTextWithin(value.name, 0, NAME_LIMIT) &&
-    isIntegerWithin(value.time, 0)
+    isIntegerWithin(value.time, 0, LATEST_TIME)
   );
 }

@@ -1,5 +1,5 @@
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
-import { isHex, isIdentifier, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { isHex, isIdentifier, isIntegerWithin, isRecord, isTime, type UnknownRecord } from '@/basics/record-checks';
 import { decodeUtf8, encodeUtf8, hex, unhex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { open, openOwnShare, type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
@@ -183,9 +183,9 @@ function isRowFor(row: GroupArchiveRow, own: string, group: string, epoch: strin
     groupKey(row.sender) &&
     isIntegerWithin(row.revision, 1) &&
     isIntegerWithin(row.seq, 1) &&
-    Number.isFinite(row.createdAt) &&
-    Number.isFinite(row.expiresAt) &&
-    (row.expiresAt as number) > (row.createdAt as number)
+    isTime(row.createdAt) &&
+    isTime(row.expiresAt) &&
+    row.expiresAt > row.createdAt
   );
 }
 

@@ -1,7 +1,8 @@
 import { throwIfAborted } from '@/basics/abort';
 import { decodeBase64 } from '@/core/crypto/codecs';
-import { sameKeys, validatePublicKey } from '@/core/crypto/identity';
+import { validatePublicKey } from '@/core/crypto/identity';
 import { getIdentity, inspectNativeIdentity } from '@/core/crypto/profile/native-profile';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { readLocalHistoryAsync } from '@/core/storage/history/history-envelope';
@@ -51,34 +52,35 @@ export function personalHistoryKeys(owner: string, peer: string): [offline: stri
 /** The visible messages of a chat, read from the device. It fails when the profile or the contact changes meanwhile. */
 export async function loadLocalChatMessages(peer: string, signal?: AbortSignal): Promise<ChatMessage[]> {
   validatePublicKey(peer);
-  const identity = { ...(await getIdentity()) };
+  const changed = 'Профиль или контакт изменился. Откройте переписку снова.';
+  const profile = leaseProfile(changed);
+  const identity = await profile.identity();
   const owner = identity.publicKey;
   // Only what is in memory is compared later: a pairing that was merely read meanwhile is no change.
   await loadPairState(owner, peer);
   const epoch = pairEpoch(owner, peer);
-  const check = async () => {
+  const check = () => {
     throwIfAborted(signal, STOPPED);
-    if (!sameKeys(await getIdentity(), identity) || pairEpoch(owner, peer) !== epoch) {
-      throw new Error('Профиль или контакт изменился. Откройте переписку снова.');
-    }
+    profile.check();
+    if (pairEpoch(owner, peer) !== epoch) throw new Error(changed);
   };
 
   const keys = personalHistoryKeys(owner, peer);
   const histories: unknown[] = [];
   for (const key of keys) {
-    await check();
+    check();
     const text = await socialLetterStorage.get(key);
-    await check();
+    check();
     histories.push(
       text === null ? [] : await readLocalHistoryAsync(key, text, identity, decryptArchiveHistory, signal),
     );
-    await check();
+    check();
   }
   const deletions = await loadHistoryDeletions(keyValueStore, keys[2], identity, async () => {
     await new Promise(resolve => setTimeout(resolve, 0));
-    await check();
+    check();
   });
-  await check();
+  check();
   return visibleMessages(deleteLocalMessages(mergeHistories(histories.slice(0, 2), histories[2]), deletions));
 }
 
@@ -116,7 +118,7 @@ export async function localPreparedMediaContext(peer: string, message: ChatMessa
 }
 
 /** Messages with the same header have the same media. */
-function preparedHeader({ attachment, voice }: ChatMessage): string {
+export function preparedHeader({ attachment, voice }: ChatMessage): string {
   return JSON.stringify([
     attachment
       ? [
@@ -143,6 +145,8 @@ export async function loadLocalChatMediaV2(
   validatePublicKey(peer);
   const checkSignal = () => throwIfAborted(signal, STOPPED);
   checkSignal();
+  const profile = leaseProfile('Профиль изменился. Откройте файл заново.');
+  await profile.identity();
   const messages = await loadLocalChatMessages(peer, signal);
   checkSignal();
   const stored = messages.find(each => historyKey(each) === historyKey(message));
@@ -158,11 +162,9 @@ export async function loadLocalChatMediaV2(
     throw new Error(VIDEO_MISSING);
   }
   const context = await localPreparedMediaContext(peer, stored);
-  const identity = { ...context.identity };
   const assertCurrent = async () => {
     checkSignal();
-    const current = await inspectNativeIdentity();
-    if (!current || !sameKeys(current, identity)) throw new Error('Профиль изменился. Откройте файл заново.');
+    profile.check();
     await context.assertAvailable();
     checkSignal();
   };

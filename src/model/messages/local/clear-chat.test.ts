@@ -16,6 +16,7 @@ import { saveVoice } from '@/core/storage/media/voice-store';
 import { files } from '@/platform/files.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { socialLettersKey } from '../../envelopes/letter-store';
+import { letter } from '../../envelopes/letters.fixture';
 import { loadLocalChatMessages, personalHistoryKeys } from './chat-loaders';
 import { chatClearedAt, clearLocalChat } from './clear-chat';
 import { messageOf, storeChat, storedHistories } from './stored-chat.fixture';
@@ -69,10 +70,7 @@ test('an interrupted clear leaves every message whole or gone, and the next one 
 test('an envelope keeps the media that it shares with a message', async () => {
   await fillChat();
   const other = 'd'.repeat(64);
-  const letters = [
-    { peer, from: 'me', id: file.id },
-    { peer: other, from: 'me', id: recording.id },
-  ];
+  const letters = [letter('1', { peer, id: file.id }), letter('1', { peer: other, id: recording.id })];
   const key = socialLettersKey(device.identity);
   keyValueStore.entries.set(key, writeLocalHistory(key, letters, device.identity, random));
   await clearLocalChat(peer);

@@ -1,9 +1,10 @@
 import { isHex } from '@/basics/record-checks';
 import { createSingleFlight } from '@/basics/single-flight';
 import { hex } from '@/core/crypto/codecs';
-import { type Identity, sameKeys } from '@/core/crypto/identity';
+import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { keyValueStore } from '@/platform/key-value-store';
 import { ServerClient } from '../client/server-client';
@@ -11,6 +12,7 @@ import { deviceTokenKey, readSealedToken } from './device-token';
 import { checkAccess, type ServerAccess, serverOrigin } from './server-access';
 import { isSignedOut, requireSignedIn } from './session';
 
+const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
 const UNREADABLE_TOKEN = 'Не удалось прочитать доступ этого устройства.';
 
 const accessKey = (identity: Identity) => `roda.server-access.v1:${identity.publicKey}`;
@@ -34,12 +36,11 @@ export async function accessClient(address: string, mode: ConnectionMode, instan
 export async function existingAccessClient(address: string, mode: ConnectionMode): Promise<ServerClient> {
   requireSignedIn();
   if (mode === 'p2p-offline') throw new Error('В этом режиме подключение сервера запрещено.');
-  const identity = await getIdentity();
-  const { sealed } = await readSealedToken(deviceTokenKey(identity, serverOrigin(address)));
+  const profile = leaseProfile(PROFILE_CHANGED);
+  const identity = await profile.identity();
+  const { sealed } = await profile.wait(readSealedToken(deviceTokenKey(identity, serverOrigin(address))));
   if (sealed === null) throw new Error('Не найден сохранённый доступ к серверу. Данные не изменены.');
-  const token = unsealToken(sealed, identity);
-  await requireSameProfile(identity);
-  return bind(new ServerClient(address, token, mode), identity);
+  return bind(new ServerClient(address, unsealToken(sealed, identity), mode), identity);
 }
 
 /** The server that the profile uses; nothing before it has chosen one. */
@@ -59,14 +60,14 @@ export async function prepareAccess(
   receipt?: string,
 ): Promise<void> {
   const { url, invite, enrollment } = checkAccess(access);
-  requireSignedIn();
-  const identity = await getIdentity();
+  const profile = leaseProfile(PROFILE_CHANGED);
+  const identity = await profile.identity();
   const client = await accessClient(url, mode);
   try {
     if (enrollment) await client.enroll(identity.publicKey, enrollment, name, inviter, receipt);
     else if (invite) await client.register(identity.publicKey, invite);
     else await client.inbox();
-    await requireSameProfile(identity);
+    profile.check();
     await keyValueStore.setItem(accessKey(identity), encryptLocal({ url }, identity, random));
   } finally {
     client.close();
@@ -97,13 +98,6 @@ export function unsealToken(sealed: string, identity: Identity): string {
   const token = decryptLocal(sealed, identity);
   if (!isHex(token, 64)) throw new Error(UNREADABLE_TOKEN);
   return token;
-}
-
-async function requireSameProfile(before: Identity): Promise<void> {
-  requireSignedIn();
-  const now = await getIdentity();
-  requireSignedIn();
-  if (!sameKeys(now, before)) throw new Error('Профиль изменился. Откройте чат снова.');
 }
 
 function bind(client: ServerClient, identity: Identity): ServerClient {

@@ -1,4 +1,5 @@
 import { isHex, isRecord } from '@/basics/record-checks';
+import { asciiHost } from './ascii-host';
 
 /** How a profile reaches its server. The token, of which there is at most one, is used once and never stored. */
 export type ServerAccess = {
@@ -16,7 +17,7 @@ export function serverOrigin(address: string): string {
   if (!isBareOrigin(url) || !isSafeScheme(url)) {
     throw new Error('Нужен HTTPS-адрес сервера без дополнительных параметров.');
   }
-  return url.origin;
+  return url.origin.replace(url.hostname, asciiHost(url.hostname));
 }
 
 export function isBareOrigin(url: URL): boolean {

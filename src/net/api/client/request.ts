@@ -1,6 +1,7 @@
 import { isRecord } from '@/basics/record-checks';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
+import { requireOwner } from '../access/client-owner';
 import { requireSignedIn } from '../access/session';
 import type { RtcWritePermit } from '../fence/call-signal-permit';
 import { exchange } from './exchange';
@@ -102,7 +103,10 @@ async function requestOnce(
   } finally {
     endDispatch?.();
   }
-  if (path.startsWith('/api/secure-messaging/v3/')) await requireOwner(client);
+  if (path.startsWith('/api/secure-messaging/v3/')) {
+    if (!client.outboundOwner) throw new Error('SECURE_OWNER_NOT_BOUND');
+    requireOwner(client);
+  }
   options.dispatchCheck?.();
 
   const endExchange = options.uploadTrace?.span('upload-http');
@@ -122,12 +126,4 @@ async function stampPairEpoch(client: ServerClient, body: RequestBody): Promise<
   const epoch = client.pairScope?.peer === contact ? client.pairScope.epoch : pairEpoch(publicKey, contact);
   assertPairWritable(publicKey, contact, epoch);
   return epoch === undefined ? body : { ...body, pairEpoch: epoch };
-}
-
-async function requireOwner(client: ServerClient): Promise<void> {
-  if (!client.outboundOwner) throw new Error('SECURE_OWNER_NOT_BOUND');
-  requireSignedIn();
-  const { publicKey } = await getIdentity();
-  requireSignedIn();
-  if (publicKey !== client.outboundOwner) throw new Error('Профиль изменился. Откройте чат снова.');
 }

@@ -1,3 +1,4 @@
+import { addOperations, type Joined } from '@/basics/class-operations';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
 import { type ServerEvent, watchServerEvents } from '@/net/events/server-events';
@@ -24,26 +25,25 @@ import { invalidateTurn } from '../records/relay-credentials';
 import { requestOperations } from './request';
 
 /** Every operation of the server, by area: each file holds its methods, written with `this: ServerClient`. */
-const operations = {
-  ...requestOperations,
-  ...dispatchGuardOperations,
-  ...administrationOperations,
-  ...callOperations,
-  ...connectionSpeedOperations,
-  ...contactAndDeviceOperations,
-  ...envelopeSessionOperations,
-  ...envelopeOperations,
-  ...fileTransferOperations,
-  ...groupAndStoryOperations,
-  ...linkPreviewAndMapOperations,
-  ...presenceOperations,
-  ...secureRelayOperations,
-  ...streamingVideoOperations,
-  ...nativeStreamingVideoOperations,
-};
-type Operations = typeof operations;
+const areas = [
+  requestOperations,
+  dispatchGuardOperations,
+  administrationOperations,
+  callOperations,
+  connectionSpeedOperations,
+  contactAndDeviceOperations,
+  envelopeSessionOperations,
+  envelopeOperations,
+  fileTransferOperations,
+  groupAndStoryOperations,
+  linkPreviewAndMapOperations,
+  presenceOperations,
+  secureRelayOperations,
+  streamingVideoOperations,
+  nativeStreamingVideoOperations,
+] as const;
 
-export interface ServerClient extends Operations {}
+export interface ServerClient extends Joined<typeof areas> {}
 
 /** One profile's client of one server. Every call goes through `request`. */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
@@ -113,4 +113,4 @@ export class ServerClient {
   }
 }
 
-Object.assign(ServerClient.prototype, operations);
+addOperations(ServerClient, areas);

@@ -1,21 +1,20 @@
 import { isIdentifier, isRecord } from '@/basics/record-checks';
-import { getIdentity } from '@/core/crypto/profile/native-profile';
-import { requireSignedIn } from '../access/session';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import type { RequestBody } from '../client/request';
 import type { ServerClient } from '../client/server-client';
-import { textDispatchAuthTiming } from '../diagnostics/unused-traces';
 import { assertLegacyRtcWrite, type RtcWritePermit } from './call-signal-permit';
 import { audienceOf, fileUploadKey, storyUploadKey } from './dispatch-audience';
 import type { LegacyWriteContext } from './legacy-write-context';
 import { assertLegacyWrite } from './legacy-write-fence';
 
 const MOST_UPLOADS = 256;
+const PROFILE_CHANGED = 'Профиль изменился. Откройте диалог заново.';
 
 export const dispatchGuardOperations = {
   /** Ties the client to one profile for its whole life. */
   bindOutboundOwner(this: ServerClient, key: string): void {
     if (!isIdentifier(key, 64) || (this.outboundOwner !== undefined && this.outboundOwner !== key)) {
-      throw profileChanged();
+      throw new Error(PROFILE_CHANGED);
     }
     this.outboundOwner = key;
   },
@@ -43,19 +42,17 @@ export const dispatchGuardOperations = {
     if (!body || !audience) return;
     const context = audience === 'unknown' ? fallbackAudience(this) : audience;
     const fields = isRecord(body) ? body : {};
-    requireSignedIn();
-    const { publicKey: owner } = await getIdentity();
+    const profile = leaseProfile(PROFILE_CHANGED);
+    const { publicKey: owner } = await profile.identity();
     this.bindOutboundOwner(owner);
 
     if (path === '/api/envelope' && fields.kind === 'signal' && signalContext) {
       const { recipient, id, nonce, ciphertext } = fields;
       await assertLegacyRtcWrite(owner, signalContext, recipient, id, { nonce, ciphertext });
     } else {
-      const isText = path === '/api/envelope' && fields.kind === 'message' && fields.contentType === 'text';
-      await assertLegacyWrite(owner, context, this.origin, isText ? textDispatchAuthTiming() : undefined);
+      await assertLegacyWrite(owner, context, this.origin);
     }
-    requireSignedIn();
-    if ((await getIdentity()).publicKey !== owner) throw profileChanged();
+    profile.check();
 
     if (path === '/api/files/start') this.rememberLegacyUpload(fileUploadKey(fields.id), context);
     if (path === '/api/stories/files/start') this.rememberLegacyUpload(storyUploadKey(fields.id), context);
@@ -65,8 +62,4 @@ export const dispatchGuardOperations = {
 /** Without recipients an audience is blocked by any secure chat. */
 function fallbackAudience({ pairScope }: ServerClient): LegacyWriteContext {
   return pairScope ? { kind: 'peer', peer: pairScope.peer } : { kind: 'audience' };
-}
-
-function profileChanged(): Error {
-  return new Error('Профиль изменился. Откройте диалог заново.');
 }

@@ -60,7 +60,7 @@ test('a server can release an unused placeholder, and what stays on the device n
   await fence.assertLegacyGroupWireStaging(owner, group('8'));
   expect(allow).not.toHaveBeenCalled();
   await fence.assertLegacyWrite(owner, peer(friend), 'https://rivu.test');
-  expect(allow).toHaveBeenCalledWith(owner, placeholder, 'https://rivu.test', undefined);
+  expect(allow).toHaveBeenCalledWith(owner, placeholder, 'https://rivu.test');
   allow.mockRejectedValue(new Error('offline'));
   await expect(fence.assertLegacyWrite(owner, peer(friend))).rejects.toThrow('offline');
 });

@@ -1,6 +1,5 @@
 import { isIdentifier, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { readSecureMessagingStatus } from '@/native/secure-messaging';
-import { type AuthTrace, measureMediaAuth } from './auth-timing';
 import type { LegacyWriteContext } from './legacy-write-context';
 import { SECURE_MESSAGING_REQUIRED } from './secure-switches';
 import { type ChatRecovery, isUnusedChatRecovery, providedChatRecovery } from './unused-recovery';
@@ -31,12 +30,12 @@ export function createLegacyWriteFence(
   allowRecovery: ChatRecovery['allow'] = async () => false,
   readRecoveryOrigin: ChatRecovery['readOrigin'] = async () => undefined,
 ) {
-  async function check(owner: string, context: LegacyWriteContext, release: Release, trace?: AuthTrace): Promise<void> {
+  async function check(owner: string, context: LegacyWriteContext, release: Release): Promise<void> {
     if (!isRecord(context) || !['peer', 'group', 'audience'].includes(context.kind)) {
       throw new Error('INVALID_LEGACY_CONTEXT');
     }
     if (!isIdentifier(owner, 64)) throw new Error('INVALID_LEGACY_OWNER');
-    const status = parseStatus(await measureMediaAuth(trace, 'auth-local', () => readStatus(owner)), owner);
+    const status = parseStatus(await readStatus(owner), owner);
     if (required) throw new LegacyWriteBlockedError();
     if (status === null) return;
     if (status.legacyBlocked || status.requiresVerification) {
@@ -50,8 +49,8 @@ export function createLegacyWriteFence(
 
   return {
     /** The check of every ordinary write. `origin` is the server that it goes to. */
-    assertLegacyWrite: (owner: string, context: LegacyWriteContext, origin?: string, trace?: AuthTrace) =>
-      check(owner, context, status => allowRecovery(owner, status, origin, trace), trace),
+    assertLegacyWrite: (owner: string, context: LegacyWriteContext, origin?: string) =>
+      check(owner, context, status => allowRecovery(owner, status, origin)),
 
     /** For what is only kept on the device until it is sent: asks no server. */
     assertLegacyGroupWireStaging: (owner: string, context: GroupContext) => check(owner, context, unusedOnly(owner)),

@@ -1,5 +1,4 @@
 import { isIdentifier, isRecord, type UnknownRecord } from '@/basics/record-checks';
-import type { AuthTrace } from './auth-timing';
 
 /** Whether the engine's status of `owner` is a placeholder that began blocked and in which nothing has happened since. */
 export function isUnusedChatRecovery(owner: string, status: unknown): status is UnknownRecord {
@@ -20,7 +19,7 @@ export function isUnusedChatRecovery(owner: string, status: unknown): status is 
 /** Who can release a profile that is blocked by such a placeholder. */
 export type ChatRecovery = {
   /** Whether the server lets the profile write to ordinary chats; only through `origin`, when one is given. */
-  allow(owner: string, status: UnknownRecord, origin?: string, trace?: AuthTrace): Promise<boolean>;
+  allow(owner: string, status: UnknownRecord, origin?: string): Promise<boolean>;
   /** The server that would be asked. */
   readOrigin(): Promise<string | undefined>;
 };

@@ -1,8 +1,7 @@
 import { followWithin } from '@/basics/abort';
-import { loadedIdentity } from '@/core/crypto/profile/native-profile';
 import { connectionSpeedFetch } from '@/net/route/platform-fetches';
 import { serverFetch } from '@/net/route/server-route';
-import { requireSignedIn } from '../access/session';
+import { requireOwner } from '../access/client-owner';
 import { clientPlatform } from '../client/client-headers';
 import { mediaAbort } from '../client/media-slots';
 import type { ServerClient } from '../client/server-client';
@@ -18,13 +17,9 @@ export const connectionSpeedOperations = {
     progress: (phase: SpeedPhase) => void = () => {},
   ): Promise<ConnectionSpeed> {
     const { controller, close } = followWithin(LONGEST_TEST, this.abort.signal, signal);
-    const owner = this.outboundOwner;
     const requireCurrent = () => {
-      requireSignedIn();
       if (controller.signal.aborted) throw mediaAbort();
-      if (!owner || loadedIdentity()?.publicKey !== owner) {
-        throw new Error('Профиль изменился. Откройте чат снова.');
-      }
+      requireOwner(this);
     };
     // Past the pipeline: a place among the transfers or a repeated try would be measured too.
     const transfer: Transfer = async (body, signal) => {

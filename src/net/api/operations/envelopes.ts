@@ -1,8 +1,8 @@
 import { isExactRecord, isHex, isRecord } from '@/basics/record-checks';
-import { loadedIdentity } from '@/core/crypto/profile/native-profile';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { assertActionAllowed } from '../access/allowed-actions';
-import { requireSignedIn } from '../access/session';
+import { requireOwner } from '../access/client-owner';
 import { mediaAbort } from '../client/media-slots';
 import type { ServerClient } from '../client/server-client';
 import type { RtcWritePermit } from '../fence/call-signal-permit';
@@ -22,6 +22,7 @@ export type EnvelopeOptions = {
 };
 
 const MOST_ITEMS = 100;
+const PROFILE_CHANGED = 'Профиль изменился. Откройте диалог заново.';
 const INVALID_REPLY = 'Неверный ответ сервера.';
 
 export const envelopeOperations = {
@@ -67,19 +68,12 @@ export const envelopeOperations = {
    */
   async ackBatch(this: ServerClient, items: readonly EnvelopeRef[], stillCurrent = () => true): Promise<unknown> {
     const distinct = distinctRefs(items);
-    requireSignedIn();
-    const identity = loadedIdentity();
-    const owner = this.outboundOwner;
+    const profile = leaseProfile(PROFILE_CHANGED);
     const requireCurrent = () => {
-      requireSignedIn();
       if (this.abort.signal.aborted) throw mediaAbort();
-      const isCurrent =
-        identity !== null &&
-        identity.publicKey === owner &&
-        this.outboundOwner === owner &&
-        loadedIdentity() === identity &&
-        stillCurrent() === true;
-      if (!isCurrent) throw new Error('Профиль изменился. Откройте диалог заново.');
+      profile.check();
+      requireOwner(this, PROFILE_CHANGED);
+      if (!stillCurrent()) throw new Error(PROFILE_CHANGED);
     };
     requireCurrent();
     const reply = await this.request('/api/ack', { items: distinct }, { dispatchCheck: requireCurrent });

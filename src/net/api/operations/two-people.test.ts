@@ -109,5 +109,5 @@ test('what the app reads at its start is understood', async () => {
   expect(await client.getStoryPolicy()).toMatchObject({ photo: '1280' });
   expect(await client.getCallRouting()).toMatchObject({ routing: 'direct-preferred' });
   expect(await client.getVoicePolicy()).toMatchObject({ bitrate: 48 });
-  expect(await client.callProtocol(boris.key)).toBe(1);
+  expect(await client.callProtocol(boris.key)).toBe(2);
 });

@@ -2,8 +2,9 @@ import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ExistingAccountError } from '@/account/session/registration';
 import { displayRecoveryKey } from '@/account/vault/recovery-key';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { applyLanguage } from '@/core/i18n/language';
-import { Messenger, type MessengerContext } from '@/screens/shell/messenger-context';
+import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { AccountPanel } from './account-panel';
 
 const engine = vi.hoisted(() => ({
@@ -11,6 +12,7 @@ const engine = vi.hoisted(() => ({
   sessionChanged: vi.fn(),
   emailOnlyRecovery: false,
   loadLegal: vi.fn(),
+  policy: vi.fn(),
 }));
 vi.mock('@/account/session/registration', async original => ({
   ...(await original<object>()),
@@ -26,11 +28,7 @@ vi.mock('@/net/api/access/session', async original => ({
 }));
 vi.mock('@/account/service/confirmation', async original => ({
   ...(await original<object>()),
-  registrationEmailPolicy: async () => ({
-    required: true,
-    emailOnlyRecovery: engine.emailOnlyRecovery,
-    callVerification: { enabled: true, countries: ['RU'] },
-  }),
+  registrationEmailPolicy: engine.policy,
   requestRegistrationEmail: async () => ({ id: '1', retryAfter: 60 }),
   verifyRegistrationEmail: async () => 'read',
   requestRegistrationCall: async () => ({ id: '1', numbers: ['+7'], expiresIn: 60 }),
@@ -46,6 +44,11 @@ beforeEach(() => {
   engine.createAccount.mockReset();
   engine.sessionChanged.mockReset();
   engine.emailOnlyRecovery = false;
+  engine.policy.mockImplementation(async () => ({
+    required: true,
+    emailOnlyRecovery: engine.emailOnlyRecovery,
+    callVerification: { enabled: true, countries: ['RU'] },
+  }));
   engine.loadLegal.mockImplementation(async (region, language) => ({
     region,
     language,
@@ -66,7 +69,7 @@ async function fillForm() {
     ['Login', 'anna'],
     ['Email', 'anna@example.org'],
     ['Password', 'three quiet words'],
-    ['Password again', 'three quiet words'],
+    ['Repeat password', 'three quiet words'],
   ] as const) {
     type(label, text);
   }
@@ -95,7 +98,7 @@ test('an account that was there already shows its own key, and is then entered w
 
 test.each([
   ['another password', () => Promise.reject(new ExistingAccountError('old-anna')), 'old-anna', /already exists/],
-  ['no recovery key', () => Promise.resolve(undefined), 'anna', /already had this account/],
+  ['no recovery key', () => Promise.resolve(undefined), 'anna', /already had an account/],
 ])('an account that was there already with %s leads to the sign-in', async (_, create, login, notice) => {
   engine.createAccount.mockImplementation(create);
   const view = await fillForm();
@@ -156,14 +159,43 @@ test('a confirmed call completes the form, and another language asks for consent
   view.unmount();
 });
 
+test('what keeps the buttons off is said at its field, once that is left', async () => {
+  applyLanguage('ru');
+  const view = render(<AccountPanel />);
+  await act(async () => {});
+  await press('Создать аккаунт');
+  const password = screen.getByLabelText('Пароль');
+  fireEvent.change(password, { target: { value: 'short' } });
+  expect(screen.queryByText('Придумайте пароль — не менее 12 символов.')).toBeNull();
+  fireEvent.blur(password);
+  await screen.findByText('Придумайте пароль — не менее 12 символов.');
+  fireEvent.change(password, { target: { value: 'three quiet words' } });
+  expect(screen.queryByText('Придумайте пароль — не менее 12 символов.')).toBeNull();
+  view.unmount();
+});
+
+test('one retry brings the documents and the conditions, and a missing code is named', async () => {
+  engine.loadLegal.mockRejectedValueOnce(new Error('Не удалось загрузить документы.'));
+  engine.policy.mockRejectedValueOnce(new Error('away'));
+  const view = render(<AccountPanel />);
+  await act(async () => {});
+  await press('Create account');
+  screen.getByText('Couldn’t load the documents.');
+  expect(screen.queryByRole('button', { name: 'Email me a code' })).toBeNull();
+  await press('Try again');
+  await press('Create account');
+  screen.getByText('Get a code by email, type it in and tap “Confirm code”.');
+  view.unmount();
+});
+
 test('on the phone nobody signs in', async () => {
   const view = render(
-    <Messenger.Provider value={{ hub: { active: 'f'.repeat(64) } } as MessengerContext}>
+    <MessengerProvider value={createMessengerSource({ hub: { active: 'f'.repeat(64) } as Messenger })}>
       <AccountPanel signedOut />
-    </Messenger.Provider>,
+    </MessengerProvider>,
   );
   await press('Sign in');
-  screen.getByText('Finish your call first.');
+  screen.getByText('End your call first.');
   expect(screen.getByRole('button', { name: 'Sign in' }).getAttribute('aria-disabled')).toBe('true');
   expect(screen.queryByRole('button', { name: 'I don’t have an account yet' })).toBeNull();
   view.unmount();

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -10,6 +11,7 @@ import type { AccountEntry } from './use-account-entry';
 
 /** Proves the address of the registration form by the code of a letter. */
 export function EmailCodeStep({ entry, compact }: { entry: AccountEntry; compact: boolean }) {
+  useLanguage();
   const { letter, isBusy, notice, issues } = entry;
   const { secondsLeft, isSent, token } = letter;
   const ask = isSent ? t('Отправить код повторно') : t('Получить код на e-mail');
@@ -19,12 +21,18 @@ export function EmailCodeStep({ entry, compact }: { entry: AccountEntry; compact
         {secondsLeft ? t('Повторить через {0} с', [secondsLeft]) : ask}
       </Button>
       <FieldIssue text={notice?.text} />
+      {!isSent && <FieldIssue text={issues.emailCode} />}
       {isSent && (
         <>
           <SectionText accessibilityLiveRegion="polite" style={g.small}>
             {t('Код отправлен на e-mail. Он действует 10 минут. Проверьте также папку «Спам».')}
           </SectionText>
-          <CodeField code={letter.code} onChange={letter.type} disabled={isBusy || token !== ''} />
+          <CodeField
+            code={letter.code}
+            onChange={letter.type}
+            disabled={isBusy || token !== ''}
+            autoFocus={secondsLeft > 0}
+          />
           <FieldIssue text={issues.emailCode} />
           <View style={styles.start}>
             <Button secondary compact disabled={isBusy || !letter.canAccept} onPress={entry.acceptCode}>

@@ -1,12 +1,11 @@
 import type { ComponentProps, ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { Icon } from '@/ui/kit/icons/icon';
+import { StyleSheet, View } from 'react-native';
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { FieldIssue } from '../look/notices';
+import { besideEye } from '../look/password-eye';
 import type { FormText } from './form-rules';
 import type { AccountEntry } from './use-account-entry';
 
@@ -32,27 +31,13 @@ export function RegistrationField({ entry, field, label, children, ...rest }: Re
         autoCorrect={false}
         value={entry.texts[field]}
         onChangeText={text => entry.edit(field, text)}
+        onBlur={() => entry.leaveField(field)}
         editable={!entry.isBusy && !isLocked}
-        style={[looks.input, isLocked && looks.lockedInput, !!children && styles.withButton]}
+        style={[looks.input, isLocked && looks.lockedInput, !!children && besideEye]}
       />
       {children}
       <FieldIssue text={entry.issues[field]} />
     </View>
-  );
-}
-
-/** Shows and hides what was typed, in both password fields. */
-export function PasswordEye({ entry }: { entry: AccountEntry }) {
-  const { isPasswordShown } = entry;
-  return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={t(isPasswordShown ? 'Скрыть пароль' : 'Показать пароль')}
-      onPress={entry.togglePassword}
-      style={styles.eye}
-    >
-      <Icon name="eye" size={20} color={isPasswordShown ? colors.blue : colors.muted} />
-    </Pressable>
   );
 }
 
@@ -63,14 +48,4 @@ const looks = themedStyles(() => {
 
 const styles = StyleSheet.create({
   field: { gap: uiSize(4) },
-  withButton: { paddingRight: 46 },
-  eye: {
-    position: 'absolute',
-    right: 0,
-    top: 0,
-    width: 44,
-    height: 44,
-    alignItems: 'center',
-    justifyContent: 'center',
-  },
 });

@@ -11,12 +11,13 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { emailWord } from '../look/email-word';
 import { FieldIssue } from '../look/notices';
+import { PasswordEye } from '../look/password-eye';
 import { RegistrationSection, RegistrationWave } from '../look/warm-entry';
 import { LegalAgreements } from '../profile/legal-agreements';
 import { RegistrationAvailability } from './availability';
 import { EmailCodeStep } from './email-code-step';
 import { RegistrationCall } from './phone-call';
-import { PasswordEye, RegistrationField } from './registration-field';
+import { RegistrationField } from './registration-field';
 import type { AccountEntry } from './use-account-entry';
 
 type RegistrationFormProps = { entry: AccountEntry; compact: boolean; hideBrandFooter: boolean };
@@ -52,7 +53,6 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
         autoCapitalize="none"
         autoComplete="username"
         maxLength={40}
-        onBlur={() => entry.leaveField('login')}
       >
         <RegistrationAvailability field="login" value={texts.login} disabled={isFixed} blur={entry.blurs.login} />
       </RegistrationField>
@@ -64,7 +64,6 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
         autoCapitalize="none"
         autoComplete="email"
         maxLength={254}
-        onBlur={() => entry.leaveField('email')}
       >
         <RegistrationAvailability field="email" value={texts.email} disabled={isFixed} blur={entry.blurs.email} />
       </RegistrationField>
@@ -82,7 +81,7 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
         maxLength={128}
         onSubmitEditing={() => entry.create()}
       >
-        <PasswordEye entry={entry} />
+        <PasswordEye isShown={entry.isPasswordShown} onPress={entry.togglePassword} />
       </RegistrationField>
       <RegistrationField
         entry={entry}
@@ -93,7 +92,7 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
         autoComplete="new-password"
         maxLength={128}
       >
-        <PasswordEye entry={entry} />
+        <PasswordEye isShown={entry.isPasswordShown} onPress={entry.togglePassword} />
       </RegistrationField>
       {texts.password !== '' &&
         texts.passwordAgain !== '' &&
@@ -103,7 +102,13 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
             {t('Пароли не совпадают. Повторите пароль.')}
           </TransientNotice>
         )}
-      <LegalAgreements registration compact disabled={isFixed} onChange={entry.changeConsent} />
+      <LegalAgreements
+        registration
+        compact
+        disabled={isFixed}
+        onChange={entry.changeConsent}
+        onRetry={entry.retryPolicy}
+      />
       <FieldIssue text={issues.legal} />
       <FieldIssue text={issues.policy} />
       {policy === undefined && (
@@ -143,6 +148,7 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
 }
 
 function PhoneField({ entry }: { entry: AccountEntry }) {
+  useLanguage();
   const hint = `${t('Введите номер с кодом страны')} (+7)`;
   return (
     <>

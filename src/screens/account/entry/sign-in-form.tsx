@@ -1,5 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
@@ -16,6 +17,7 @@ type SignInFormProps = {
 };
 
 export function SignInForm({ entry, compact, canRegister }: SignInFormProps) {
+  useLanguage();
   const { texts, issues, isBusy, isPasswordShown } = entry;
   return (
     <>

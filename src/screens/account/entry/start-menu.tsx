@@ -8,9 +8,9 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
-import { webApplicationLink } from '../look/invitation-texts';
 import { NoticeLine } from '../look/notices';
 import { failureText, useNotice } from '../use-task';
+import { WebApplicationButton } from './web-application-button';
 
 type AccountStartMenuProps = {
   compact?: boolean;
@@ -23,7 +23,10 @@ export function AccountStartMenu({ compact = false, onCreate, onLogin }: Account
   const language = useLanguage();
   const website = websiteAddress(RIVU_WEBSITE);
   const [notice, say] = useNotice();
-  const open = (address: string) => void openLink(address).catch(error => say(failureText(error)));
+  const open = (address: string) => {
+    say('');
+    openLink(address).catch(error => say(failureText(error)));
+  };
   return (
     <View style={styles.menu}>
       <SectionText accessibilityRole="header" style={g.title}>
@@ -36,9 +39,7 @@ export function AccountStartMenu({ compact = false, onCreate, onLogin }: Account
       <Button compact={compact} secondary onPress={onLogin}>
         {t('Войти')}
       </Button>
-      <Button compact={compact} secondary onPress={() => open(webApplicationLink())}>
-        {t('Вход в web-приложение')}
-      </Button>
+      <WebApplicationButton compact={compact} open={open} />
       <NoticeLine notice={notice} />
       {language === 'ru' && website && (
         <Pressable

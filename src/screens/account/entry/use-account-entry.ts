@@ -8,12 +8,18 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
 import { keyboard } from '@/platform/keyboard';
-import { useMessenger } from '@/screens/shell/messenger-context';
+import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useNotice, useTask } from '../use-task';
 import type { Blur } from './availability';
 import { takeFirstStep } from './first-step';
-import { type AccountFormValues, accountFormIssues, type FormScope, type FormText } from './form-rules';
+import {
+  type AccountFormIssues,
+  type AccountFormValues,
+  accountFormIssues,
+  type FormScope,
+  type FormText,
+} from './form-rules';
 import { formatRegistrationPhone, normalizedRegistrationPhone, usesRegistrationCall } from './phone-number';
 import { useCallVerification } from './use-call-verification';
 import { useEmailVerification } from './use-email-verification';
@@ -21,13 +27,15 @@ import { isRegistrationOpen, useRegistrationPolicy } from './use-registration-po
 
 export type EntryMode = 'choose' | 'create' | 'login' | 'forgot' | 'recovery-key';
 
+const AFTER_TAP_MS = 250;
+
 const CHECK_FIELDS = 'Проверьте отмеченные поля.';
 const NO_CONDITIONS = 'Не удалось проверить условия регистрации. Вернитесь назад и повторите.';
 
 /** The way in, from the first page to the signed-in profile. Nothing of it is stored before the account is. */
 export function useAccountEntry(signedOut: boolean) {
   const language = useLanguage();
-  const isOnCall = !!useMessenger().hub?.active;
+  const isOnCall = useHub(hub => hub?.active !== undefined);
   const [mode, setMode] = useState<EntryMode>(() => takeFirstStep() ?? 'choose');
   const [texts, setTexts] = useState<Record<FormText, string>>(() => ({
     displayName: '',
@@ -39,7 +47,7 @@ export function useAccountEntry(signedOut: boolean) {
   }));
   const [isPasswordShown, setPasswordShown] = useState(false);
   const [scope, setScope] = useState<FormScope>();
-  const [blurs, setBlurs] = useState<{ login?: Blur; email?: Blur }>({});
+  const [blurs, setBlurs] = useState<Partial<Record<FormText, Blur>>>({});
   const [legal, setLegal] = useState<{ isReady: boolean; consent?: LegalConsent | undefined }>({ isReady: false });
   const [recoveryKey, setRecoveryKey] = useState('');
   const [isKeySaved, setKeySaved] = useState(false);
@@ -50,7 +58,7 @@ export function useAccountEntry(signedOut: boolean) {
 
   const { login, email, phone, password } = texts;
   const isRussian = language === 'ru';
-  const policy = useRegistrationPolicy(mode === 'create', language, () => say(NO_CONDITIONS));
+  const { policy, retry: retryPolicy } = useRegistrationPolicy(mode === 'create', language, () => say(NO_CONDITIONS));
   const isOpen = isRegistrationOpen(policy, language);
   const binding = JSON.stringify([login.trim().toLowerCase(), phone, email, language, legal.consent ?? null]);
   const call = useCallVerification(binding);
@@ -68,8 +76,11 @@ export function useAccountEntry(signedOut: boolean) {
     phoneEligible: policy?.callVerification.enabled ? isCallable : undefined,
   };
 
-  const issues = scope ? accountFormIssues(form, scope) : {};
-  const hasIssues = Object.keys(issues).length > 0;
+  const scopeIssues = scope ? accountFormIssues(form, scope) : {};
+  const hasIssues = Object.keys(scopeIssues).length > 0;
+  const leftIssues =
+    mode === 'create' ? Object.entries(accountFormIssues(form, 'create')).filter(([field]) => field in blurs) : [];
+  const issues: AccountFormIssues = { ...Object.fromEntries(leftIssues), ...scopeIssues };
 
   const change = (part: Partial<typeof texts>) => setTexts(texts => ({ ...texts, ...part }));
   const release = useSteadyHandler(call.release);
@@ -197,12 +208,20 @@ export function useAccountEntry(signedOut: boolean) {
     isPasswordShown,
     togglePassword: () => setPasswordShown(!isPasswordShown),
     blurs,
-    leaveField: (field: 'login' | 'email') => setBlurs({ ...blurs, [field]: { value: texts[field] } }),
+    /** From then on the field says what is wrong with it. Not at once: a tap on a button below must still find it there. */
+    leaveField(field: FormText) {
+      const blur = { value: texts[field] };
+      setTimeout(() => setBlurs(blurs => ({ ...blurs, [field]: blur })), AFTER_TAP_MS);
+    },
     changeConsent(isReady: boolean, consent?: LegalConsent) {
       if (!call.isLockedNow()) setLegal({ isReady, consent });
     },
     consent: legal.consent,
     policy,
+    retryPolicy() {
+      say('');
+      retryPolicy();
+    },
     isOpen,
     binding,
     call,

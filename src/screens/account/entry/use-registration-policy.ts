@@ -11,9 +11,11 @@ export function useRegistrationPolicy(
   isFormOpen: boolean,
   language: Language,
   onFailure: () => void,
-): RegistrationPolicy | null | undefined {
+): { policy: RegistrationPolicy | null | undefined; retry: () => void } {
   const [policy, setPolicy] = useState<RegistrationPolicy | null>();
+  const [attempt, setAttempt] = useState(0);
   const fail = useSteadyHandler(onFailure);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks anew
   useEffect(() => {
     if (!isFormOpen) return;
     let isCurrent = true;
@@ -29,8 +31,8 @@ export function useRegistrationPolicy(
     return () => {
       isCurrent = false;
     };
-  }, [isFormOpen, language, fail]);
-  return policy;
+  }, [isFormOpen, language, fail, attempt]);
+  return { policy, retry: () => setAttempt(attempt + 1) };
 }
 
 /** Whether anybody can register in this language of the interface. */

@@ -1,4 +1,5 @@
 import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -11,6 +12,7 @@ type CodeFieldProps = { code: string; onChange: (code: string) => void; disabled
 
 /** Takes the code of a letter, also pasted with blanks and dashes in it. */
 export function CodeField({ code, onChange, disabled, autoFocus }: CodeFieldProps) {
+  useLanguage();
   return (
     <SectionTextInput
       accessibilityLabel={t('Код из письма')}

@@ -1,23 +1,44 @@
+import { useContext, useEffect, useRef } from 'react';
+import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { useLanguage } from '@/core/i18n/use-language';
+import { RevealPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { Notice } from '../use-task';
 
-/** What a screen has to say about the last attempt. */
+/** What a screen has to say about the last attempt. It stays until the next one: what stands below must not move under a finger. */
 export function NoticeLine({ notice }: { notice: Notice | undefined }) {
+  useLanguage();
   if (!notice) return null;
   return (
-    <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
+    <SectionText key={notice.id} accessibilityRole="alert" style={g.error}>
       {t(notice.text)}
-    </TransientNotice>
+    </SectionText>
+  );
+}
+
+/** The same below a long form, where it may appear out of sight. */
+export function RevealedNotice({ notice }: { notice: Notice | undefined }) {
+  const reveal = useContext(RevealPart);
+  const line = useRef<View>(null);
+  useEffect(() => {
+    if (notice && line.current) reveal(line.current);
+  }, [notice, reveal]);
+  return (
+    notice && (
+      <View ref={line}>
+        <NoticeLine notice={notice} />
+      </View>
+    )
   );
 }
 
 /** What is wrong with the field above. Stays until it is right. */
 export function FieldIssue({ text }: { text: string | undefined }) {
+  useLanguage();
   if (!text) return null;
   return (
     <SectionText matchIos accessibilityRole="alert" style={looks.issue}>

@@ -4,7 +4,7 @@ import { signOutAccount } from '@/account/session/sign-out';
 import type { AccountRecord } from '@/account/vault/account-record';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useMessenger } from '@/screens/shell/messenger-context';
+import { useHub } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -20,12 +20,13 @@ type AccountCardProps = { account: AccountRecord; compact?: boolean };
 /** The signed-in account: its password, signing out, deletion. */
 export function AccountCard({ account, compact = false }: AccountCardProps) {
   useLanguage();
-  const isOnCall = !!useMessenger().hub?.active;
+  const isOnCall = useHub(hub => hub?.active !== undefined);
   const [isChangingPassword, setChangingPassword] = useState(false);
   useBackRequest(isChangingPassword, () => setChangingPassword(false));
   const [isLeaving, setLeaving] = useState(false);
   const [notice, say] = useNotice();
   const { isBusy, run } = useTask();
+  useBackRequest(isLeaving, () => isBusy || setLeaving(false));
 
   if (isChangingPassword) {
     return (

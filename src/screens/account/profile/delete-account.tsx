@@ -7,6 +7,7 @@ import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { colors } from '@/ui/theme/themed-styles';
 import { NoticeLine } from '../look/notices';
 import { type RunTask, useNotice } from '../use-task';
@@ -41,6 +42,7 @@ export function DeleteAccount({ run, disabled = false }: DeleteAccountProps) {
     setPassword('');
     say('');
   };
+  useBackRequest(step !== 'closed', () => isDeleting || cancel());
 
   if (step === 'closed') {
     return (

@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
 import { keyboard } from '@/platform/keyboard';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -23,6 +23,8 @@ type LegalAgreementsProps = {
   existingAccount?: boolean;
   /** Told whether nothing is left to agree to, and what was agreed to. */
   onChange?: ConsentReport;
+  /** Called when the documents are loaded once more: what else failed with them can be, too. */
+  onRetry?: () => void;
   disabled?: boolean;
   compact?: boolean;
 };
@@ -40,7 +42,8 @@ const consents: Readonly<Record<LegalDocument['id'], string>> = {
 
 /** The legal documents, to read and to agree to. */
 export function LegalAgreements(props: LegalAgreementsProps) {
-  const { registration = false, existingAccount = false, onChange, disabled = false, compact = false } = props;
+  useLanguage();
+  const { registration = false, existingAccount = false, onChange, onRetry, disabled = false, compact = false } = props;
   useContactEntryTheme();
   const legal = useLegalAgreements(registration, onChange);
   const { region, documents, failure } = legal;
@@ -90,10 +93,17 @@ export function LegalAgreements(props: LegalAgreementsProps) {
       )}
       {failure ? (
         <>
-          <TransientNotice accessibilityRole="alert" style={g.error}>
+          <SectionText accessibilityRole="alert" style={g.error}>
             {t(failure)}
-          </TransientNotice>
-          <Button compact secondary onPress={legal.retry}>
+          </SectionText>
+          <Button
+            compact
+            secondary
+            onPress={() => {
+              legal.retry();
+              onRetry?.();
+            }}
+          >
             {t('Попробовать снова')}
           </Button>
         </>

@@ -1,3 +1,4 @@
+import { type ComponentProps, useState } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -8,7 +9,8 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
 import { CodeField } from '../look/code-field';
 import { emailWord } from '../look/email-word';
-import { NoticeLine } from '../look/notices';
+import { NoticeLine, RevealedNotice } from '../look/notices';
+import { besideEye, PasswordEye } from '../look/password-eye';
 import { usePasswordRecovery } from './use-password-recovery';
 
 /** A new password for somebody who forgot theirs or wants another one. */
@@ -38,8 +40,7 @@ export function PasswordRecovery({ disabled = false }: { disabled?: boolean }) {
       <Button secondary disabled={!recovery.canSend} onPress={recovery.send}>
         {secondsLeft ? t('Повторить через {0} с', [secondsLeft]) : t('Получить код на e-mail')}
       </Button>
-      {recovery.isCodeSent && <AfterLetter recovery={recovery} />}
-      <NoticeLine notice={recovery.notice} />
+      {recovery.isCodeSent ? <AfterLetter recovery={recovery} /> : <NoticeLine notice={recovery.notice} />}
       <SectionText style={g.small}>
         {t(
           'Для старых аккаунтов без подтверждённой почты и ключа восстановления этот способ пока недоступен. Сохраните открытый профиль или используйте свою резервную копию.',
@@ -50,6 +51,7 @@ export function PasswordRecovery({ disabled = false }: { disabled?: boolean }) {
 }
 
 function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordRecovery> }) {
+  useLanguage();
   const { verified, isBusy } = recovery;
   return (
     <>
@@ -58,7 +60,7 @@ function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordReco
           'Если для этого e-mail настроено восстановление, письмо придёт в течение нескольких минут. Проверьте папку «Спам».',
         )}
       </SectionText>
-      <CodeField code={recovery.code} onChange={recovery.changeCode} disabled={isBusy || !!verified} />
+      <CodeField code={recovery.code} onChange={recovery.changeCode} disabled={isBusy || !!verified} autoFocus />
       <Button compact secondary disabled={!recovery.canAccept} onPress={recovery.accept}>
         {t(verified ? 'Код принят' : 'Принять код')}
       </Button>
@@ -69,25 +71,21 @@ function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordReco
         </SectionText>
       )}
       <RecoveryKeyField recovery={recovery} />
-      <SectionTextInput
-        accessibilityLabel={t('Новый пароль')}
+      <SecretField
+        label={t('Новый пароль')}
         placeholder={t('Пароль: не меньше 12 символов')}
-        placeholderTextColor={colors.muted}
         value={recovery.password}
-        onChangeText={recovery.setPassword}
-        editable={!isBusy}
-        secureTextEntry
+        onChange={recovery.setPassword}
+        disabled={isBusy}
         autoComplete="new-password"
-        autoCapitalize="none"
-        autoCorrect={false}
         maxLength={128}
-        style={g.input}
       />
       <SectionText style={g.small}>
         {t(
           'На других устройствах потребуется войти с новым паролем. Переписка, которой нет на этом устройстве или в вашей копии, не восстановится.',
         )}
       </SectionText>
+      <RevealedNotice notice={recovery.notice} />
       <Button disabled={!recovery.canSave} onPress={recovery.save}>
         {t(isBusy ? 'Подождите…' : 'Сохранить новый пароль')}
       </Button>
@@ -97,6 +95,7 @@ function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordReco
 
 /** Asked for only when neither the server nor this device holds the key. */
 function RecoveryKeyField({ recovery }: { recovery: ReturnType<typeof usePasswordRecovery> }) {
+  useLanguage();
   const { verified, hasDeviceKey } = recovery;
   if (verified?.emailRecoveryRoot) {
     return (
@@ -115,18 +114,14 @@ function RecoveryKeyField({ recovery }: { recovery: ReturnType<typeof usePasswor
   if (!verified) return null;
   return (
     <>
-      <SectionTextInput
-        accessibilityLabel={t('Ключ восстановления')}
+      <SecretField
+        label={t('Ключ восстановления')}
         placeholder="RIVU-…"
-        placeholderTextColor={colors.muted}
         value={recovery.recoveryKey}
-        onChangeText={recovery.setRecoveryKey}
-        editable={!recovery.isBusy}
-        secureTextEntry
-        autoCapitalize="none"
-        autoCorrect={false}
+        onChange={recovery.setRecoveryKey}
+        disabled={recovery.isBusy}
         maxLength={120}
-        style={g.input}
+        autoFocus
       />
       <SectionText style={g.small}>
         {t(
@@ -134,5 +129,30 @@ function RecoveryKeyField({ recovery }: { recovery: ReturnType<typeof usePasswor
         )}
       </SectionText>
     </>
+  );
+}
+
+type SecretFieldProps = Pick<
+  ComponentProps<typeof SectionTextInput>,
+  'placeholder' | 'value' | 'autoComplete' | 'maxLength' | 'autoFocus'
+> & { label: string; onChange: (text: string) => void; disabled: boolean };
+
+function SecretField({ label, onChange, disabled, ...rest }: SecretFieldProps) {
+  const [isShown, setShown] = useState(false);
+  return (
+    <View>
+      <SectionTextInput
+        {...rest}
+        accessibilityLabel={label}
+        placeholderTextColor={colors.muted}
+        onChangeText={onChange}
+        editable={!disabled}
+        secureTextEntry={!isShown}
+        autoCapitalize="none"
+        autoCorrect={false}
+        style={[g.input, besideEye]}
+      />
+      <PasswordEye isShown={isShown} onPress={() => setShown(!isShown)} />
+    </View>
   );
 }

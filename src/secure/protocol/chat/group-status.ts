@@ -1,13 +1,12 @@
 import { isIdentifier } from '@/basics/record-checks';
-import { sameKeys } from '@/core/crypto/identity';
-import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
-import { requireSignedIn } from '@/net/api/access/session';
 import type { SecureLifecycleStatus } from '../records/public-state';
 import { readEngineStatus } from './active-rule';
 import { chatFailure } from './target';
 
 const MOST_GROUPS = 10_000;
+const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
 
 /** How far a secure group's leaving or closing has come; nothing for an ordinary group. */
 export async function secureGroupLifecycleStatus(
@@ -37,16 +36,7 @@ export async function hasSecureGroupChats(owner: string): Promise<boolean> {
 }
 
 async function readStatusOfOpenProfile(owner: string): Promise<SecureMessagingStatus | null> {
-  const identity = async () => {
-    requireSignedIn();
-    const current = await getIdentity();
-    requireSignedIn();
-    if (current.publicKey !== owner) throw new Error('Профиль изменился. Откройте чат снова.');
-    return current;
-  };
-  const before = await identity();
-  const status = await readEngineStatus(owner);
-  const now = await identity();
-  if (!sameKeys(now, before)) throw new Error('Ключи профиля изменились. Откройте чат снова.');
-  return status;
+  const profile = leaseProfile(PROFILE_CHANGED);
+  if ((await profile.identity()).publicKey !== owner) throw new Error(PROFILE_CHANGED);
+  return profile.wait(readEngineStatus(owner));
 }

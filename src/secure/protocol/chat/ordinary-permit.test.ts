@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { makeIdentity } from '@/core/crypto/identity';
-import { randomBytes } from '@/platform/random';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { createOrdinaryChatRecovery } from './ordinary-permit';
 
 const origin = 'https://rivu.test';
-const identity = makeIdentity(randomBytes);
-const owner = identity.publicKey;
+resetDevice();
+await nativeProfile.initialize();
+const { publicKey: owner } = await nativeProfile.getIdentity();
 const status = {
   owner,
   instance: '9'.repeat(32),
@@ -21,8 +22,6 @@ const permit = { v: 1, owner, ordinaryAllowed: true };
 
 /** What the check meets: each test changes one thing of it, some of them while the server is asked. */
 const world = {
-  generation: 0,
-  identity,
   status: status as object,
   origin,
   answer: permit as unknown,
@@ -32,8 +31,6 @@ const opened = vi.fn();
 const closed = vi.fn();
 const asked = vi.fn();
 const allow = createOrdinaryChatRecovery({
-  generation: () => world.generation,
-  identity: async () => world.identity,
   status: async () => world.status,
   currentOrigin: async () => world.origin,
   async access() {
@@ -42,7 +39,7 @@ const allow = createOrdinaryChatRecovery({
       origin: world.origin,
       async check() {
         asked();
-        await Promise.resolve();
+        await new Promise(resolve => setTimeout(resolve));
         world.during();
         return world.answer;
       },
@@ -52,15 +49,12 @@ const allow = createOrdinaryChatRecovery({
 });
 
 beforeEach(() => {
-  Object.assign(world, { generation: 0, identity, status, origin, answer: permit, during: () => {} });
+  Object.assign(world, { status, origin, answer: permit, during: () => {} });
   vi.clearAllMocks();
 });
 
-test('an untouched placeholder is released by its server, whatever its timing does', async () => {
-  const span = () => {
-    throw new Error('no clock');
-  };
-  expect(await allow(owner, status, origin, { span })).toBe(true);
+test('an untouched placeholder is released by its server', async () => {
+  expect(await allow(owner, status, origin)).toBe(true);
   expect(await allow(owner, { ...status, instance: '', cursors: [] })).toBe(false);
   world.status = { ...status, instance: '' };
   expect(await allow(owner, world.status as typeof status)).toBe(true);
@@ -97,7 +91,7 @@ test.each<[string, Partial<typeof world>]>([
 });
 
 test('a change of the profile and a failed request end the check', async () => {
-  world.during = () => Object.assign(world, { generation: 1 });
+  world.during = () => nativeProfile.changed();
   await expect(allow(owner, status)).rejects.toThrow('Профиль изменился');
   world.during = () => {
     throw new Error('offline');

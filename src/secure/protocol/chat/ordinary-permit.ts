@@ -1,10 +1,7 @@
 import { isExactRecord } from '@/basics/record-checks';
-import { type Identity, sameKeys } from '@/core/crypto/identity';
-import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { existingAccessClient, loadAccess } from '@/net/api/access/access-client';
 import { serverOrigin } from '@/net/api/access/server-access';
-import { requireSignedIn, watchSession } from '@/net/api/access/session';
-import { type AuthTrace, measureMediaAuth } from '@/net/api/fence/auth-timing';
 import { type ChatRecovery, isUnusedChatRecovery } from '@/net/api/fence/unused-recovery';
 import { secureMessaging } from '../engine/bridge';
 
@@ -17,9 +14,6 @@ export type OrdinaryChatRecoveryAccess = {
 };
 
 export type OrdinaryChatRecoveryServices = {
-  /** Changes with the signed-in profile. */
-  generation(): number;
-  identity(): Promise<Identity>;
   status(owner: string): Promise<unknown>;
   /** The server of the stored access; nothing without one. */
   currentOrigin(): Promise<string | undefined>;
@@ -27,6 +21,7 @@ export type OrdinaryChatRecoveryServices = {
 };
 
 const MOST_SHARED_REQUESTS = 32;
+const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
 
 /**
  * Decides whether a profile that is blocked by an untouched placeholder may write to ordinary chats: when its server says so,
@@ -46,39 +41,25 @@ export function createOrdinaryChatRecovery(services: OrdinaryChatRecoveryService
     return request;
   }
 
-  return async (owner, status, expectedOrigin, trace?: AuthTrace) => {
+  return async (owner, status, expectedOrigin) => {
     if (!isUnusedChatRecovery(owner, status)) return false;
     const { instance, revision } = status;
-    const generation = services.generation();
-    const readIdentity = () => measureMediaAuth(trace, 'auth-access', services.identity);
-    const { secretKey, historyKey } = await readIdentity();
-    const recheck = async () => {
-      const now = await readIdentity();
-      if (services.generation() !== generation || !sameKeys(now, { publicKey: owner, secretKey, historyKey })) {
-        throw new Error('Профиль изменился. Откройте чат снова.');
-      }
-    };
-    await recheck();
+    const profile = leaseProfile(PROFILE_CHANGED);
+    if ((await profile.identity()).publicKey !== owner) throw new Error(PROFILE_CHANGED);
 
-    const access = await measureMediaAuth(trace, 'auth-access', services.access);
+    const access = await profile.wait(services.access());
     if (!access) return false;
     try {
       const { origin } = access;
-      const isSameServer = async () =>
-        (await measureMediaAuth(trace, 'auth-access', services.currentOrigin)) === origin;
+      const isSameServer = async () => (await profile.wait(services.currentOrigin())) === origin;
       if (expectedOrigin !== undefined && expectedOrigin !== origin) return false;
 
-      await recheck();
-      const question = JSON.stringify([owner, origin, generation, instance, revision, secretKey, historyKey]);
-      const permit = await measureMediaAuth(trace, 'auth-remote', () => ask(question, access));
-      await recheck();
+      const question = JSON.stringify([owner, origin, instance, revision]);
+      const permit = await profile.wait(ask(question, access));
       if (!isPermit(permit, owner) || !(await isSameServer())) return false;
 
-      await recheck();
-      const latest = await measureMediaAuth(trace, 'auth-local', () => services.status(owner));
-      await recheck();
+      const latest = await profile.wait(services.status(owner));
       if (!(await isSameServer())) return false;
-      await recheck();
       return isUnusedChatRecovery(owner, latest) && latest.instance === instance && latest.revision === revision;
     } finally {
       access.close();
@@ -95,11 +76,6 @@ function isPermit(answer: unknown, owner: string): boolean {
   );
 }
 
-let sessions = 0;
-watchSession(() => {
-  sessions += 1;
-});
-
 export async function readOrdinaryChatRecoveryOrigin(): Promise<string | undefined> {
   const access = await loadAccess();
   return access && serverOrigin(access.url);
@@ -107,13 +83,6 @@ export async function readOrdinaryChatRecoveryOrigin(): Promise<string | undefin
 
 /** The check of the app, by the stored access of the signed-in profile. */
 export const allowUnusedChatRecovery: ChatRecovery['allow'] = createOrdinaryChatRecovery({
-  generation: () => sessions,
-  async identity() {
-    requireSignedIn();
-    const identity = await getIdentity();
-    requireSignedIn();
-    return identity;
-  },
   status: secureMessaging.status,
   currentOrigin: readOrdinaryChatRecoveryOrigin,
   async access() {

@@ -8,6 +8,7 @@ import { useThemePreference } from '../../theme/theme-preference';
 import { uiSize } from '../text/ui-scale';
 import { useAppVisible } from '../windows/chat-cover';
 import { goToAppHome } from './app-home';
+import { brandName } from './brand-name';
 import { FlowingLetters } from './flowing-letters';
 import { type Brand, rivuBrandArtwork, rivuBrandOrange, rivuBrandSolid } from './wordmark-artwork';
 
@@ -30,7 +31,7 @@ type BrandTextProps = {
 export const BrandText = memo(function BrandText(props: BrandTextProps) {
   const { size = 36, interactive = true, enlargeAndroid = true, matchIos = false, locale } = props;
   const language = useLanguage();
-  const brand = (locale ?? language) === 'ru' ? 'Rivu' : 'Vodudi';
+  const brand = brandName(locale ?? language);
   const factor = matchIos ? 1 : enlargeAndroid ? 1.13 : 1.05;
   const wordmark = <ReferenceRivu size={size * factor} brand={brand} />;
   if (!interactive) return wordmark;

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { createContext, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -6,16 +6,30 @@ import { useThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
 import { useComposerViewport } from '../keyboard/composer-viewport';
 import { useDragDismissal } from '../keyboard/drag-dismissal';
+import { serviceKeyboardOffset } from '../keyboard/service-scroll-view';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { LowButtons } from './button';
 import { g } from './page-styles';
+import { useSteadyHandler } from './steady-handler';
+
+/** Scrolls the page to a part of it that has just appeared, unless it is in sight. */
+export const RevealPart = createContext<(part: View) => void>(() => {});
 
 /** A scrolling page. `screen` names what it shows: a change leads back to the top, and some screens have a layout of their own. */
 export function Page({ screen, children }: { screen: string; children?: ReactNode }) {
   useThemePreference();
   const scroll = useRef<ScrollView>(null);
   const dismissal = useDragDismissal();
+  const offset = useRef(0);
+  const reveal = useSteadyHandler((part: View) => {
+    scroll.current?.getNativeScrollRef()?.measureInWindow((_x, top, _width, shown) =>
+      part.measureInWindow((_left, y, _wide, height) => {
+        const next = serviceKeyboardOffset({ top: y - top + offset.current, height }, offset.current, shown);
+        if (next !== undefined) scroll.current?.scrollTo({ y: next, animated: true });
+      }),
+    );
+  });
   const isEntry = screen === 'account-entry' || screen === 'signed-out';
   const isConnection = /^connect[-:]/.test(screen);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is the new screen that begins at its top
@@ -24,11 +38,15 @@ export function Page({ screen, children }: { screen: string; children?: ReactNod
     <ScrollView
       ref={scroll}
       {...dismissal}
+      onScroll={event => {
+        offset.current = event.nativeEvent.contentOffset.y;
+        dismissal.onScroll?.(event);
+      }}
       style={g.flex}
       contentContainerStyle={[g.page, isEntry && styles.entry, isConnection && styles.connection]}
       keyboardShouldPersistTaps="handled"
     >
-      {children}
+      <RevealPart.Provider value={reveal}>{children}</RevealPart.Provider>
     </ScrollView>
   );
   if (!isEntry && !isConnection) return area;

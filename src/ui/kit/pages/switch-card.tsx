@@ -6,6 +6,7 @@ import { useThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
 import { SectionText } from '../text/section-text';
 import { g } from './page-styles';
+import { SwitchReach } from './switch-reach';
 
 export const SETTING_NOT_SAVED = 'Не удалось сохранить настройку. Попробуйте ещё раз.';
 
@@ -39,14 +40,16 @@ export function SwitchCard({ title, note, isOn, save }: SwitchCardProps): ReactN
     <View style={g.card}>
       <View style={g.row}>
         <SectionText style={[g.heading, styles.title]}>{title}</SectionText>
-        <Switch
-          accessibilityLabel={title}
-          value={isOn}
-          disabled={isSaving}
-          onValueChange={on => void change(on)}
-          trackColor={{ true: colors.blue, false: colors.line }}
-          thumbColor={colors.white}
-        />
+        <SwitchReach>
+          <Switch
+            accessibilityLabel={title}
+            value={isOn}
+            disabled={isSaving}
+            onValueChange={on => void change(on)}
+            trackColor={{ true: colors.blue, false: colors.line }}
+            thumbColor={colors.white}
+          />
+        </SwitchReach>
       </View>
       <SectionText style={g.small}>{note}</SectionText>
       {error !== '' && (

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { focusInto } from '../keyboard/focus';
@@ -22,6 +23,7 @@ type AvatarMenuProps = Pick<
 
 /** The window in which a person's photo is looked at and changed. It stays open until a change has worked. */
 export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose, ...person }: AvatarMenuProps) {
+  useLanguage();
   useThemePreference();
   const [busy, setBusy] = useState(false);
   const [picking, setPicking] = useState(false);

@@ -1,4 +1,11 @@
-import { type ComponentProps, createContext, memo, type ReactNode, useContext } from 'react';
+import {
+  type ComponentProps,
+  type ComponentPropsWithRef,
+  createContext,
+  memo,
+  type ReactNode,
+  useContext,
+} from 'react';
 import { type StyleProp, StyleSheet, type TextStyle } from 'react-native';
 import { AppText, AppTextInput } from './app-text';
 import { uiSize } from './ui-scale';
@@ -41,7 +48,7 @@ export function SectionTextInput({
   style,
   matchIos = false,
   ...rest
-}: ComponentProps<typeof AppTextInput> & { matchIos?: boolean }) {
+}: ComponentPropsWithRef<typeof AppTextInput> & { matchIos?: boolean }) {
   const scale = useSectionFontScale();
   const pinned = matchIos ? { allowFontScaling: false } : undefined;
   return <AppTextInput {...rest} {...pinned} style={sectionStyle(style, scale, matchIos, false)} />;

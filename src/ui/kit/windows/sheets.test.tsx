@@ -65,6 +65,17 @@ test('what lies below an overlay is out of reach', () => {
   expect(screen.getByText('Above').closest('[inert]')).toBeNull();
 });
 
+test('a tool that is open from the start is seen', () => {
+  draw(
+    <TogetherToolsPortal>
+      <TogetherToolModal onRequestClose={() => {}}>
+        <Text>Tool</Text>
+      </TogetherToolModal>
+    </TogetherToolsPortal>,
+  );
+  screen.getByText('Tool');
+});
+
 function Tool({ name, children }: { name: string; children?: ReactNode }) {
   const [isOpen, setIsOpen] = useState(false);
   const close = () => setIsOpen(false);

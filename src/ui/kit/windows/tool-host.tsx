@@ -26,19 +26,11 @@ export const ToolHostContext = createContext<ToolHost | undefined>(undefined);
 /** Keeps the open tools of one window, the lowest first. */
 export function useToolHost(): { tools: readonly ToolLayer[]; tool: ToolLayer | undefined; host: ToolHost } {
   const [tools, setTools] = useState<readonly ToolLayer[]>([]);
-  const isMounted = useRef(false);
-  useLayoutEffect(() => {
-    isMounted.current = true;
-    return () => {
-      isMounted.current = false;
-    };
-  }, []);
   // The same pair for good: a new one would make every tool register again, which draws the host again, and so on.
   const [host] = useState(() => {
     let lastId = 0;
     return {
       show(layer: OfferedLayer) {
-        if (!isMounted.current) return;
         const id = ++lastId;
         setTools(known =>
           known.some(({ token }) => token === layer.token)
@@ -47,7 +39,7 @@ export function useToolHost(): { tools: readonly ToolLayer[]; tool: ToolLayer | 
         );
       },
       hide(token: object) {
-        if (isMounted.current) setTools(known => known.filter(each => each.token !== token));
+        setTools(known => known.filter(each => each.token !== token));
       },
     };
   });

@@ -1,7 +1,7 @@
 import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
-import { getIdentity, loadedIdentity } from '@/core/crypto/profile/native-profile';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
-import { requireSignedIn } from '../../access/session';
+import { PROFILE_CHANGED } from '../../access/client-owner';
 import type { RequestBody } from '../../client/request';
 import type { ServerClient } from '../../client/server-client';
 import { assertLegacyWrite } from '../../fence/legacy-write-fence';
@@ -41,15 +41,12 @@ export const mediaV2AudienceOperations = {
     const audience = given ?? audienceOf(this, path, body);
     if (!isIdentifier(audience?.peer, 64)) throw new Error('Неверный адрес потоковой передачи видео.');
 
-    requireSignedIn();
-    const identity = loadedIdentity() ?? (await getIdentity());
-    const { publicKey: owner } = identity;
+    const profile = leaseProfile(PROFILE_CHANGED);
+    const { publicKey: owner } = await profile.identity();
     this.bindOutboundOwner(owner);
     const { peer, epoch = pairEpoch(owner, peer) } = audience!;
     assertPairWritable(owner, peer, epoch);
-    await assertLegacyWrite(owner, { kind: 'peer', peer }, this.base);
-    requireSignedIn();
-    if (loadedIdentity() !== identity) throw new Error('Профиль изменился. Откройте чат снова.');
+    await profile.wait(assertLegacyWrite(owner, { kind: 'peer', peer }, this.base));
     assertPairWritable(owner, peer, epoch);
     if (path === START && isRecord(body)) this.rememberMediaV2Upload(body.id as string, peer, epoch);
   },

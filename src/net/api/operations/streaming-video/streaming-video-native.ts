@@ -1,5 +1,6 @@
 import { isExactRecord, isIdentifier, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
-import { getIdentity, loadedIdentity } from '@/core/crypto/profile/native-profile';
+import { loadedIdentity } from '@/core/crypto/profile/native-profile';
+import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
 import {
   serverServiceIdentityHeaders,
@@ -7,7 +8,7 @@ import {
   serverTransportURL,
   serverVerifiedServiceOrigin,
 } from '@/net/route/server-route';
-import { requireSignedIn } from '../../access/session';
+import { requireOwner } from '../../access/client-owner';
 import { clientHeaders } from '../../client/client-headers';
 import type { TransferOptions, UploadTrace } from '../../client/request';
 import type { ServerClient } from '../../client/server-client';
@@ -36,7 +37,6 @@ import { checkedSecureMediaV2Path } from './secure-media-path';
 import { isTransfer } from './streaming-video';
 
 const SEGMENTS = '/api/media-v2/segments';
-const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
 
 /**
  * Streamed video whose bytes stay on the native side: the caller brings the function that does the exchange, and the client says
@@ -171,15 +171,16 @@ export const nativeStreamingVideoOperations = {
   ): AsyncGenerator<Item, void> {
     if (!isIdentifier(peer, 64) || this.pairScope?.peer !== peer) throw new Error('Неверный адрес потокового видео.');
     const { epoch } = this.pairScope;
-    const noted = loadedIdentity();
+    const changed = 'Контакт или профиль изменился.';
+    const profile = leaseProfile(changed);
     const audience = { peer, ...(epoch && { epoch }) };
     const path = `/api/media-v2/download?${new URLSearchParams({ sender: peer, id, from: String(from) })}`;
     const check = () => {
-      requireSignedIn();
-      const identity = loadedIdentity();
+      profile.check();
+      const owner = loadedIdentity()?.publicKey;
       const isSameChat = this.pairScope?.peer === peer && this.pairScope.epoch === epoch;
-      if (!identity || (noted && identity !== noted) || !isSameChat) throw new Error('Контакт или профиль изменился.');
-      assertPairWritable(identity.publicKey, peer, epoch ?? pairEpoch(identity.publicKey, peer));
+      if (!owner || !isSameChat) throw new Error(changed);
+      assertPairWritable(owner, peer, epoch ?? pairEpoch(owner, peer));
     };
     const guard = () => this.guardMediaV2Dispatch(SEGMENTS, undefined, audience);
     return readMediaV2Download(this, { path, transferId: id, from, end }, reader, guard, check, options);
@@ -197,30 +198,17 @@ export const nativeStreamingVideoOperations = {
     options: DownloadOptions = {},
   ): AsyncGenerator<Item, void> {
     const checkedPath = checkedSecureMediaV2Path(path, transferId, { kind: 'download', from });
-    const owner = this.outboundOwner;
-    const check = () => {
-      requireSignedIn();
-      if (!owner || loadedIdentity()?.publicKey !== owner || this.outboundOwner !== owner) {
-        throw new Error(PROFILE_CHANGED);
-      }
-    };
+    const check = () => requireOwner(this);
     return readMediaV2Download(this, { path: checkedPath, transferId, from, end }, reader, authorize, check, options);
   },
 };
 
-/** The client must stay bound to the owner that it has now. */
 function secureCheck(client: ServerClient, authorize: Authorize, signal: AbortSignal | undefined) {
-  const owner = client.outboundOwner;
-  const requireOwner = async () => {
-    requireSignedIn();
-    const { publicKey } = loadedIdentity() ?? (await getIdentity());
-    if (!owner || publicKey !== owner) throw new Error(PROFILE_CHANGED);
-  };
   return async () => {
     throwIfStopped(client, signal);
-    await requireOwner();
+    requireOwner(client);
     await authorize();
-    await requireOwner();
+    requireOwner(client);
     throwIfStopped(client, signal);
   };
 }

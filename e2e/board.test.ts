@@ -1,0 +1,81 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { fingerOf, type Point } from './finger';
+
+const FRIENDS = ['Boris', 'Clara', 'Dora'];
+
+const contact = (page: Page, name: string) => page.getByRole('button', { name: `Открыть диалог: ${name}` }).last();
+const favorites = (page: Page) => page.getByTestId('favorite-contacts');
+
+async function middle(page: Page, name: string): Promise<Point> {
+  const { x, y, width, height } = (await contact(page, name).boundingBox())!;
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+/** The favourites, in the order in which they stand. */
+async function order(page: Page): Promise<string> {
+  const names = await favorites(page).getByText(/^(Boris|Clara|Dora)$/).allTextContents();
+  return names.map(name => name[0]).join('');
+}
+
+browserTest('favourites are ordered by finger, mouse and keys, and stay so', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: FRIENDS });
+  const finger = await fingerOf(anna);
+  for (const name of FRIENDS) {
+    const start = await middle(anna, name);
+    await finger.swipe(start, { x: start.x + 120, y: start.y });
+    await anna.getByRole('button', { name: 'Добавить в избранное' }).click();
+    await favorites(anna).getByText(name, { exact: true }).waitFor();
+  }
+  await expect.poll(() => order(anna)).toBe('BCD');
+
+  await finger.press(await middle(anna, 'Dora'));
+  await anna.getByRole('slider', { name: 'Переместить: Dora' }).waitFor();
+  await finger.move(await middle(anna, 'Boris'));
+  await finger.lift();
+  await expect.poll(() => order(anna)).toBe('DBC');
+
+  const [from, to] = [await middle(anna, 'Dora'), await middle(anna, 'Clara')];
+  await anna.mouse.move(from.x, from.y);
+  await anna.mouse.down();
+  await anna.mouse.move(to.x, to.y, { steps: 5 });
+  await anna.waitForTimeout(200);
+  await anna.mouse.up();
+  await expect.poll(() => order(anna)).toBe('BCD');
+
+  await anna.getByRole('slider', { name: 'Переместить: Clara' }).press('ArrowUp');
+  await expect.poll(() => order(anna)).toBe('CBD');
+  await anna.reload();
+  await favorites(anna).waitFor();
+  expect(await order(anna)).toBe('CBD');
+});
+
+browserTest('a contact leaves the favourites and stays, or is deleted on both sides after a question', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
+  const finger = await fingerOf(anna);
+  const start = await middle(anna, 'Boris');
+  await finger.swipe(start, { x: start.x + 120, y: start.y });
+  await anna.getByRole('button', { name: 'Добавить в избранное' }).click();
+  await favorites(anna).waitFor();
+
+  await finger.press(await middle(anna, 'Boris'));
+  await anna.getByRole('button', { name: 'Убрать из избранного: Boris' }).waitFor();
+  await finger.lift();
+  await anna.getByRole('button', { name: 'Убрать из избранного: Boris' }).click();
+  await anna.getByRole('button', { name: 'Убрать из избранного', exact: true }).click();
+  await favorites(anna).waitFor({ state: 'detached' });
+
+  const row = await middle(anna, 'Boris');
+  await finger.swipe(row, { x: row.x - 80, y: row.y });
+  await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).click();
+  await anna.getByText('Контакт будет удалён у вас обоих').waitFor();
+  await anna.getByRole('button', { name: 'Отмена' }).click();
+  await contact(boris, 'Anna').waitFor();
+  await finger.swipe(row, { x: row.x - 80, y: row.y });
+  await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).click();
+  await anna.getByRole('button', { name: 'Удалить контакт', exact: true }).click();
+  await contact(anna, 'Boris').waitFor({ state: 'detached' });
+  await contact(boris, 'Anna').waitFor({ state: 'detached' });
+});

@@ -1,0 +1,51 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+
+const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение' });
+const message = (page: Page, text: string) =>
+  page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
+
+async function write(page: Page, text: string): Promise<void> {
+  await field(page).fill(text);
+  await page.getByRole('button', { name: 'Отправить' }).click();
+}
+
+browserTest('two people talk', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
+  await anna.getByRole('button', { name: 'Boris' }).click();
+  await boris.getByRole('button', { name: 'Anna' }).click();
+
+  await write(anna, 'Will you come on Saturday?');
+  await message(boris, 'Saturday').waitFor();
+  await message(anna, 'Saturday').getByRole('img', { name: 'Прочитано' }).waitFor();
+
+  await message(boris, 'Saturday').click({ button: 'right' });
+  await boris.screenshot({ path: '/tmp/menu.png' });
+  await boris.getByRole('button', { name: 'Ответить' }).click();
+  await boris.screenshot({ path: '/tmp/reply.png' });
+  await write(boris, 'Yes, with cake');
+  await message(anna, 'with cake').getByText('Will you come').waitFor();
+
+  await message(anna, 'with cake').click({ button: 'right' });
+  await anna.getByRole('button', { name: 'Реакция ❤️' }).click();
+  await message(boris, 'with cake').getByLabel('❤️: собеседник').waitFor();
+
+  await field(anna).fill('Half a th');
+  await boris.getByText('пишет сообщение').waitFor();
+  await anna.screenshot({ path: '/tmp/anna.png' });
+  await boris.screenshot({ path: '/tmp/boris.png' });
+
+  await message(boris, 'Yes, with cake').click({ button: 'right' });
+  await boris.getByRole('button', { name: 'Удалить' }).click();
+  await boris.screenshot({ path: '/tmp/delete.png' });
+  await boris.getByRole('button', { name: 'Удалить у всех' }).click();
+  await message(anna, 'with cake').waitFor({ state: 'detached' });
+
+  await anna.reload();
+  await anna.getByRole('button', { name: 'Boris' }).click();
+  await message(anna, 'Saturday').waitFor();
+  expect(await message(anna, 'with cake').count()).toBe(0);
+  expect(await field(anna).inputValue()).toBe('Half a th');
+});

@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { BARE_PAGE, loadModules } from './page-modules';
+
+type Chat = import('@/chat/personal/messenger/dialog').Dialog;
+declare const app: {
+  nativeProfile: typeof import('@/core/crypto/profile/native-profile').nativeProfile;
+  provideProfileServices: typeof import('@/core/crypto/profile/native-profile').provideProfileServices;
+  provideMessengerSounds: typeof import('@/chat/personal/messenger/call-sounds').provideMessengerSounds;
+  attachMessengerRuntime: typeof import('@/chat/personal/messenger/messenger-runtime').attachMessengerRuntime;
+  digestFile: typeof import('@/core/crypto/codecs').digestFile;
+};
+declare let chat: Chat | undefined;
+
+/** The engine of the only chat, without the app around it. */
+async function openChat(page: Page): Promise<void> {
+  await loadModules(
+    page,
+    'app',
+    `export { nativeProfile, provideProfileServices } from '@/core/crypto/profile/native-profile';
+     export { provideMessengerSounds } from '@/chat/personal/messenger/call-sounds';
+     export { attachMessengerRuntime } from '@/chat/personal/messenger/messenger-runtime';
+     export { digestFile } from '@/core/crypto/codecs';`,
+  );
+  await page.evaluate(async () => {
+    app.provideProfileServices({ lifecycle: {}, clearPreparedMediaOwner: async () => {} });
+    app.provideMessengerSounds({ message() {}, ring() {}, stopRinging() {}, stopMuted() {} });
+    await app.nativeProfile.initialize();
+    app.attachMessengerRuntime(({ hub }) => {
+      Object.assign(globalThis, { chat: [...(hub?.dialogs.values() ?? [])].find(({ initialized }) => initialized) });
+    });
+  });
+  await page.waitForFunction(() => chat?.conversation.server);
+}
+
+browserTest('a file arrives whole, also when its sender reloads the page in the middle', async ({ open }) => {
+  const anna = await open('Anna', { ...BARE_PAGE, account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { ...BARE_PAGE, account: true });
+  await Promise.all([openChat(anna), openChat(boris)]);
+  const digest = await anna.evaluate(async () => {
+    const bytes = new Uint8Array(4 * 2 ** 20).map((_, at) => at * 31 + (at >> 7));
+    const digest = await app.digestFile(bytes);
+    const meta = { name: 'a.bin', mime: 'text/plain', kind: 'file' as const, bytes: bytes.length, parts: 16, digest };
+    await new Promise<void>(resolve => {
+      chat!.conversation.sendAttachment({ ...meta, delivery: { v: 1 } }, bytes, {}, () => resolve()).catch(() => {});
+    });
+    return digest;
+  });
+  await boris.waitForFunction(() => chat!.messages.length > 0);
+  await anna.reload();
+  await openChat(anna);
+  await boris.waitForFunction(() => !chat!.messages[0]!.mediaDownload, null, { timeout: 60_000 });
+  const received = await boris.evaluate(async () => {
+    const { bytes } = await chat!.conversation.attachmentData(chat!.messages[0]!);
+    return app.digestFile(bytes);
+  });
+  expect(received).toBe(digest);
+  await anna.waitForFunction(() => chat!.messages[0]!.status === 'delivered');
+});

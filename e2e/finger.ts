@@ -1,0 +1,42 @@
+import type { Page } from 'playwright-core';
+
+export type Point = { x: number; y: number };
+
+export type Finger = {
+  press(at: Point): Promise<void>;
+  /** Goes there in small steps, and rests a moment. */
+  move(to: Point): Promise<void>;
+  lift(): Promise<void>;
+  swipe(from: Point, to: Point): Promise<void>;
+};
+
+/** A finger that presses, holds and drags as a person's does. */
+export async function fingerOf(page: Page): Promise<Finger> {
+  const device = await page.context().newCDPSession(page);
+  let place: Point = { x: 0, y: 0 };
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: Point[]) =>
+    device.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const finger: Finger = {
+    async press(at) {
+      place = at;
+      await touch('touchStart', [at]);
+    },
+    async move({ x, y }) {
+      const from = place;
+      for (let step = 0.1; step <= 1.01; step += 0.1) {
+        place = { x: from.x + (x - from.x) * step, y: from.y + (y - from.y) * step };
+        await touch('touchMove', [place]);
+      }
+      await page.waitForTimeout(200);
+    },
+    async lift() {
+      await touch('touchEnd', []);
+    },
+    async swipe(from, to) {
+      await finger.press(from);
+      await finger.move(to);
+      await finger.lift();
+    },
+  };
+  return finger;
+}

@@ -1,0 +1,55 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { browserTest } from './browser-test';
+
+const HOUR = 3_600_000;
+const words = 'we could go to the lake on Sunday if it does not rain and take the old boat'.split(' ');
+
+/** A chat of `count` messages, one an hour, up to an hour ago. */
+function talk(count: number): ChatMessage[] {
+  const now = Date.now();
+  return Array.from({ length: count }, (_, index) => ({
+    id: (index + 1).toString(16).padStart(32, '0'),
+    from: index % 3 ? 'me' : 'peer',
+    text: `No. ${index + 1}: ${words.slice(0, 1 + (index % words.length)).join(' ')}`,
+    time: now - (count - index) * HOUR,
+    status: 'delivered',
+    readAt: now,
+    readReceiptSent: true,
+  }));
+}
+
+const message = (page: Page, text: string) =>
+  page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
+
+browserTest('a chat of 5,000 messages is searched, and stands still while others write', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'], histories: { Boris: talk(5000) } });
+  const boris = await open('Boris', { account: true });
+  await anna.getByRole('button', { name: 'Boris' }).click();
+  await message(anna, 'No. 5000:').waitFor();
+
+  await anna.getByRole('button', { name: 'Поиск в переписке' }).click();
+  await anna.getByRole('textbox', { name: 'Поиск в переписке' }).fill('no. 77');
+  await anna.getByText('11 из 11').waitFor();
+  await message(anna, 'No. 779:').waitFor();
+  await anna.getByRole('button', { name: 'Предыдущее совпадение' }).click();
+  await message(anna, 'No. 778:').waitFor();
+  await anna.screenshot({ path: '/tmp/search.png' });
+  await anna.getByRole('button', { name: 'Закрыть поиск' }).click();
+
+  await boris.getByRole('button', { name: 'Anna' }).click();
+  const place = () => message(anna, 'No. 778:').boundingBox();
+  await anna.waitForTimeout(500);
+  const before = await place();
+  for (let count = 1; count <= 10; count++) {
+    await boris.getByRole('textbox', { name: 'Сообщение' }).fill(`news ${count}`);
+    await boris.getByRole('button', { name: 'Отправить' }).click();
+  }
+  await boris.waitForTimeout(3000);
+  expect(await place()).toEqual(before);
+  await anna.screenshot({ path: '/tmp/still.png' });
+  await anna.getByRole('button', { name: 'В конец чата' }).click();
+  await message(anna, 'news 10').waitFor();
+  await anna.screenshot({ path: '/tmp/end.png' });
+});

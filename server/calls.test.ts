@@ -1,0 +1,65 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { type RunningServer, startServer } from './start';
+import { connect, randomHex, registeredPerson, type TestPerson } from './testing/test-person';
+
+let time = Date.now();
+let server: RunningServer;
+beforeAll(async () => {
+  server = await startServer({ development: true, now: () => time, log: () => {} });
+});
+afterAll(() => server.close());
+
+let people: TestPerson[];
+let epochs: string[];
+let session: string;
+beforeEach(async () => {
+  people = await Promise.all(['anna', 'boris', 'vera'].map(name => registeredPerson(name, server)));
+  const [anna, boris, vera] = people as [TestPerson, TestPerson, TestPerson];
+  epochs = [await connect(anna, boris), await connect(vera, boris)];
+  session = randomHex(32);
+});
+
+const claim = async (who: TestPerson, peer: TestPerson, pairEpoch: string, changes = {}) =>
+  (await who.post('/api/calls/claim', { peer: peer.key, session, instance: who.instance, pairEpoch, ...changes })).body;
+
+it('rings for all devices of a person, and one of them takes the call', async () => {
+  const [anna, boris, vera] = people as [TestPerson, TestPerson, TestPerson];
+  const call = { session, peer: anna.key, instance: boris.instance };
+  const isActive = async () => (await boris.post('/api/native/calls/status', call)).body;
+  expect(await isActive()).toEqual({ active: false });
+  expect(await claim(anna, boris, epochs[0]!)).toEqual({ ok: true });
+  expect(await claim(anna, boris, epochs[0]!)).toEqual({ ok: true });
+  expect(await isActive()).toEqual({ active: true });
+
+  expect((await boris.post('/api/native/calls/reserve', call)).body).toEqual({ allowed: true });
+  expect(await claim(boris, anna, epochs[0]!)).toEqual({ ok: true });
+  const other = { instance: randomHex(32) };
+  expect(await claim(boris, anna, epochs[0]!, other)).toEqual({ ok: false, busy: true, party: 'self' });
+  await boris.post('/api/calls/release', { session, ...other });
+  const another = { session: randomHex(32) };
+  expect(await claim(vera, boris, epochs[1]!, another)).toEqual({ ok: false, busy: true, party: 'peer' });
+
+  const end = { ...call, reason: 'declined' };
+  expect((await boris.post('/api/native/calls/end', end)).body).toEqual({ allowed: true, reason: 'declined' });
+  expect(await isActive()).toEqual({ active: false, reason: 'declined' });
+  expect(await claim(boris, anna, epochs[0]!)).toMatchObject({ ok: false, busy: false });
+  expect(await claim(vera, boris, epochs[1]!, another)).toEqual({ ok: true });
+});
+
+it('is over when nobody answers, and when a device has lost it', async () => {
+  const [anna, boris, vera] = people as [TestPerson, TestPerson, TestPerson];
+  const report = (who: TestPerson) =>
+    who.post('/api/presence', { visible: true, busy: true, callSession: session, instance: who.instance, peers: [] });
+  await claim(anna, boris, epochs[0]!);
+  for (const silence of [15_000, 15_000, 15_000]) {
+    await report(anna);
+    time += silence;
+  }
+  expect(await claim(boris, anna, epochs[0]!)).toEqual({ ok: true });
+  time += 19_000;
+  const another = { session: randomHex(32) };
+  // Anna's device has said nothing for too long.
+  expect(await claim(vera, boris, epochs[1]!, another)).toEqual({ ok: true });
+  time += 75_000;
+  expect(await claim(boris, vera, epochs[1]!, another)).toMatchObject({ ok: false, busy: false });
+});

@@ -1,0 +1,137 @@
+import { createListeners } from '@/basics/listeners';
+import { hasSameMembers } from '@/basics/same-members';
+import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { accessClient, loadAccess } from '@/net/api/access/access-client';
+import { ServerRequestError } from '@/net/api/client/request-errors';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { type ContactCodeItem, readContactCodes } from './contact-code';
+import { processAccountInvitations } from './invitation-progress';
+
+const PAUSE_MS = 5000;
+/** The status of a profile that has no account. */
+const ACCOUNT_REQUIRED = 428;
+
+export type CodeList = {
+  readonly items: readonly ContactCodeItem[];
+  /** Unknown until the server has answered. */
+  readonly hasAccount: boolean | undefined;
+  /** Why the last question failed, as a text for the user; otherwise empty. */
+  readonly failure: string;
+};
+
+type Poll = {
+  client(): Promise<ServerClient>;
+  refresh(): Promise<void>;
+  end(): void;
+};
+
+const unasked: CodeList = { items: [], hasAccount: undefined, failure: '' };
+const listeners = createListeners();
+let list = unasked;
+let poll: Poll | undefined;
+
+/**
+ * The contact codes of the open profile, for all who show them. While anybody watches, the server is asked again and again,
+ * and whoever has accepted a code becomes a contact.
+ */
+export const codeList = {
+  snapshot: (): CodeList => list,
+  watch(listener: () => void): () => void {
+    const remove = listeners.add(listener);
+    poll ??= startPoll();
+    return () => {
+      remove();
+      if (listeners.size > 0) return;
+      poll?.end();
+      poll = undefined;
+      list = unasked;
+    };
+  },
+  /** Resolves when the list holds everything that was done before the call. Never fails: the list says what went wrong. */
+  refresh: (): Promise<void> => poll?.refresh() ?? Promise.resolve(),
+  /** Speaks for the profile, as long as anybody watches. */
+  client: async (): Promise<ServerClient> => poll!.client(),
+};
+
+function startPoll(): Poll {
+  let isOver = false;
+  let isAsking = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let opening: Promise<ServerClient> | undefined;
+  let running = Promise.resolve();
+  let next: Promise<void> | undefined;
+
+  const client = () => {
+    opening ??= openClient().catch(failure => {
+      opening = undefined;
+      throw failure;
+    });
+    return opening;
+  };
+  const ask = async () => {
+    next = undefined;
+    if (isOver) return;
+    clearTimeout(timer);
+    isAsking = true;
+    const news = await readList(client);
+    isAsking = false;
+    if (isOver) return;
+    timer = setTimeout(() => void refresh(), PAUSE_MS);
+    show(news);
+  };
+  const refresh = () => {
+    if (!next) {
+      next = running.then(ask);
+      running = next;
+    }
+    return next;
+  };
+  // What is saved in the course of a question is no reason for another one.
+  const endChanges = watchAccountChanges(() => isAsking || void refresh());
+
+  void refresh();
+  return {
+    client,
+    refresh,
+    end() {
+      isOver = true;
+      clearTimeout(timer);
+      endChanges();
+      opening?.then(
+        client => client.close(),
+        () => {},
+      );
+    },
+  };
+}
+
+async function openClient(): Promise<ServerClient> {
+  const access = await loadAccess();
+  if (!access) {
+    throw new ServerRequestError('Для приглашения создайте аккаунт или войдите в существующий.', ACCOUNT_REQUIRED);
+  }
+  return accessClient(access.url, 'vps-relay');
+}
+
+async function readList(client: () => Promise<ServerClient>): Promise<Partial<CodeList>> {
+  try {
+    const identity = await getIdentity();
+    const items = readContactCodes(await (await client()).contactCodes());
+    const failure = await processAccountInvitations(items, { identity }).then(() => '', textOf);
+    return { items, hasAccount: true, failure };
+  } catch (error) {
+    const isRequired = error instanceof ServerRequestError && error.status === ACCOUNT_REQUIRED;
+    return { failure: textOf(error), ...(isRequired && { hasAccount: false }) };
+  }
+}
+
+const textOf = (failure: unknown) => (failure as Error).message;
+
+function show(news: Partial<CodeList>): void {
+  const next = { ...list, ...news };
+  if (JSON.stringify(next.items) === JSON.stringify(list.items)) next.items = list.items;
+  if (hasSameMembers(next, list)) return;
+  list = next;
+  listeners.notify();
+}

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { makeIdentity } from '@/core/crypto/identity';
+import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { listContacts } from '@/model/contacts/contact-list';
+import { parseInvitation } from '@/net/api/access/invitation';
+import { randomBytes } from '@/platform/random';
+import { accountServerBeforeEach, register, takePhone } from '../account.fixture';
+import { nativeServerOrigin } from '../service/origin';
+import { join, linkInvitation, watchAnswer } from './link-invitation';
+import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
+
+const server = accountServerBeforeEach();
+const FOXES = '🦊'.repeat(40);
+
+test('whoever follows the link is named to its sender, and knows them', async () => {
+  const url = nativeServerOrigin();
+  await register(server);
+  const anna = await getIdentity();
+  const sent = await linkInvitation(url, 'Анна');
+  expect(await linkInvitation(url, 'Анна')).toEqual(sent);
+  const annasPhone = await takePhone();
+
+  await register(server);
+  const boris = await getIdentity();
+  const invitation = parseInvitation(sent.code);
+  expect(await join(invitation.access!, invitation, FOXES)).toMatchObject({ publicKey: anna.publicKey, name: 'Анна' });
+  expect(await listContacts()).toMatchObject([{ publicKey: anna.publicKey }]);
+
+  await takePhone(annasPhone);
+  const peer = await new Promise<PairingReceipt>((joined, failed) => {
+    watchAnswer(sent, { joined, failed, waiting: () => failed(new Error('Nobody has joined')) });
+  });
+  expect(peer).toMatchObject({ publicKey: boris.publicKey, name: FOXES.slice(0, 40) });
+});
+
+test('only a receipt for this very invitation counts', () => {
+  const [key, id] = ['a'.repeat(64), 'b'.repeat(64)];
+  const { publicKey } = makeIdentity(randomBytes);
+  const receipt: PairingReceipt = { publicKey, name: 'Борис', mode: 'vps-relay', invitationId: id };
+  const seal = (changes: object) => sealPairing({ ...receipt, ...changes }, key, randomBytes);
+  const open = (text: string, pairingKey = key) => openPairing(text, pairingKey, id, 'vps-relay');
+
+  expect(open(seal({ publicKey: ` ${publicKey.toUpperCase()} ` }))).toEqual(receipt);
+  for (const [text, failure] of [
+    [seal({}).slice(0, 79), 'Не удалось проверить ответ на приглашение.'],
+    [seal({}).replace(/.$/, 'A'), 'Не удалось проверить ответ на приглашение.'],
+    [seal({ invitationId: key }), 'Ответ не соответствует этому приглашению.'],
+    [seal({ name: 'Б\n' }), 'Ответ не соответствует этому приглашению.'],
+  ] as const) {
+    expect(() => open(text)).toThrow(failure);
+  }
+  expect(() => open(seal({}), id)).toThrow('Ответ на приглашение не прошёл проверку подлинности.');
+});

@@ -1,0 +1,139 @@
+import { isHex, isRecord, isTime } from '@/basics/record-checks';
+import { hex } from '@/core/crypto/codecs';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { saveContact } from '@/model/contacts/contact-list';
+import type { Contact } from '@/model/contacts/contact-record';
+import { accessClient, pendingInvitation, prepareAccess } from '@/net/api/access/access-client';
+import { type ContactInvitation, makeInvitation, parseInvitation } from '@/net/api/access/invitation';
+import { clearLaunch, webOrigin } from '@/net/api/access/launch-link';
+import type { ServerAccess } from '@/net/api/access/server-access';
+import { invalidReply } from './contact-code';
+import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
+
+const MODE = 'vps-relay';
+const LONGEST_NAME = 40;
+const PAUSE_MS = 3000;
+
+/** A link that the user has shared, and the key that opens the answer to it. */
+export type PendingLinkInvitation = {
+  id: string;
+  expires: number;
+  /** The server that knows the invitation. */
+  url: string;
+  pairingKey: string;
+  /** The link itself. */
+  code: string;
+};
+
+/** The link that was shared last, as long as it can be answered. */
+export async function pendingLinkInvitation(): Promise<PendingLinkInvitation | undefined> {
+  const stored = await pendingInvitation(MODE);
+  return isPending(stored) && stored.expires > Date.now() ? stored : undefined;
+}
+
+export function forgetLinkInvitation(): Promise<unknown> {
+  return pendingInvitation(MODE, null);
+}
+
+/** A link for one person: the one shared last, where that is still good. */
+export async function linkInvitation(url: string, displayName: string): Promise<PendingLinkInvitation> {
+  const origin = webOrigin() ?? url;
+  const held = await pendingLinkInvitation();
+  if (held?.url === url) {
+    const code = makeInvitation(parseInvitation(held.code), origin);
+    if (code !== held.code) await pendingInvitation(MODE, { ...held, code });
+    return { ...held, code };
+  }
+  const { id, expires, token } = await createInvitation(url);
+  const pairing = { id, key: hex(random(32)) };
+  const { publicKey } = await getIdentity();
+  const access = { url, enrollment: token };
+  const code = makeInvitation({ v: 1, name: linkName(displayName), publicKey, mode: MODE, access, pairing }, origin);
+  const invitation = { id, expires, url, pairingKey: pairing.key, code };
+  await pendingInvitation(MODE, invitation);
+  return invitation;
+}
+
+/** Asks who has joined by the link, again and again until somebody has. Gives back the function that ends it. */
+export function watchAnswer(
+  { id, url, pairingKey }: PendingLinkInvitation,
+  tell: { joined: (peer: PairingReceipt) => void; failed: (failure: unknown) => void; waiting: () => void },
+): () => void {
+  let isOver = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const opening = accessClient(url, MODE);
+  const ask = async () => {
+    try {
+      const status = await (await opening).invitationStatus(id);
+      if (isOver) return;
+      if (isRecord(status) && status.receipt) return tell.joined(openPairing(status.receipt, pairingKey, id, MODE));
+      tell.waiting();
+    } catch (failure) {
+      if (isOver) return;
+      tell.failed(failure);
+    }
+    timer = setTimeout(ask, PAUSE_MS);
+  };
+  void ask();
+  return () => {
+    isOver = true;
+    clearTimeout(timer);
+    opening.then(
+      client => client.close(),
+      () => {},
+    );
+  };
+}
+
+/** Joins the server of a link. Whoever sent an invitation becomes a contact, and learns the own name. */
+export async function join(
+  access: ServerAccess,
+  invitation: ContactInvitation | undefined,
+  displayName: string,
+): Promise<Contact | undefined> {
+  const name = linkName(displayName);
+  const { publicKey } = await getIdentity();
+  const pairing = invitation?.pairing;
+  const receipt =
+    pairing && sealPairing({ publicKey, name, mode: MODE, invitationId: pairing.id }, pairing.key, random);
+  await prepareAccess(access, MODE, name, invitation?.publicKey, receipt);
+  clearLaunch();
+  if (!invitation) return undefined;
+  const contact: Contact = { publicKey: invitation.publicKey, name: invitation.name, mode: MODE };
+  await saveContact(contact);
+  return contact;
+}
+
+async function createInvitation(url: string): Promise<{ id: string; expires: number; token: string }> {
+  const client = await accessClient(url, MODE);
+  try {
+    const reply = await client.createInvitation();
+    if (!isRecord(reply)) throw invalidReply();
+    const { id, expires, token } = reply;
+    if (!isHex(id, 64) || !isHex(token, 64) || !isTime(expires)) throw invalidReply();
+    return { id, expires, token };
+  } finally {
+    client.close();
+  }
+}
+
+function isPending(value: unknown): value is PendingLinkInvitation {
+  return (
+    isRecord(value) &&
+    isHex(value.id, 64) &&
+    isHex(value.pairingKey, 64) &&
+    typeof value.expires === 'number' &&
+    typeof value.url === 'string' &&
+    typeof value.code === 'string'
+  );
+}
+
+/** The own name counts characters, links count code units: one full of emoji would make a link that nobody can read. */
+function linkName(name: string): string {
+  let fitting = '';
+  for (const character of name) {
+    if (fitting.length + character.length > LONGEST_NAME) break;
+    fitting += character;
+  }
+  return fitting.trim();
+}

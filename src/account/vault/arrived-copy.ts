@@ -1,0 +1,52 @@
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { keptSettingsKey } from '@/core/crypto/profile/stored-keys';
+import { parseSettings } from '@/core/formats/account-settings';
+import { changeContacts } from '@/model/contacts/contact-list';
+import { type Contact, checkContacts } from '@/model/contacts/contact-record';
+import { joinContacts } from '@/model/contacts/joined-contacts';
+import { joinSettings } from '@/model/contacts/own-profile/settings';
+import { keyValueStore } from '@/platform/key-value-store';
+import { readAccount, storeAccount } from './account-record';
+
+/**
+ * Joins what the last sign-in brought with what this device holds: both may have changed since they were the same. It can be
+ * repeated when it was interrupted, and does nothing once it is done.
+ */
+export async function joinArrivedCopy(): Promise<void> {
+  const account = await readAccount();
+  if (!account?.arrived) return;
+  const identity = await getIdentity();
+  const { arrived, ...record } = account;
+  const copies = await readCommonCopies(identity);
+  await changeContacts(identity, contacts => {
+    const joined = joinContacts(contacts, arrived.contacts, copies);
+    return JSON.stringify(joined) === JSON.stringify(contacts) ? contacts : joined;
+  });
+
+  const key = keptSettingsKey(identity.publicKey);
+  const kept = await keyValueStore.getItem(key);
+  await joinSettings([...(kept === null ? [] : [parseSettings(kept)]), arrived.settings]);
+  await keyValueStore.removeItem(key);
+
+  await storeCommonCopies([arrived.contacts], identity);
+  await storeAccount(record, identity);
+}
+
+/**
+ * The contact lists that this device and the server had in common, the oldest first. The last one may be an upload whose
+ * answer was lost. They outlive a sign-out: by them the next sign-in tells what is new on either side.
+ */
+export async function readCommonCopies({ publicKey, ...identity }: Identity): Promise<Contact[][]> {
+  const stored = await keyValueStore.getItem(copiesKey(publicKey));
+  const copies = stored === null ? [] : decryptLocal(stored, { publicKey, ...identity });
+  return Array.isArray(copies) ? copies.map(checkContacts) : [];
+}
+
+export async function storeCommonCopies(copies: readonly (readonly Contact[])[], identity: Identity): Promise<void> {
+  const bare = copies.map(contacts => contacts.map(({ profilePhoto: _, ...contact }) => contact));
+  await keyValueStore.setItem(copiesKey(identity.publicKey), encryptLocal(bare, identity, random));
+}
+
+const copiesKey = (publicKey: string) => `roda.account-copies.v1:${publicKey}`;

@@ -1,0 +1,51 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { systemNotice, t } from '@/core/i18n/language';
+import { isConnectionNotice, visibleError } from '@/core/i18n/readable-errors';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useNoticeVisible } from '@/core/i18n/use-notice-visible';
+import { useHub } from '@/screens/shell/messenger-context';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+
+const TOAST_MS = 30_000;
+
+/** What the messenger has to say, above all screens. That the connection is lost is told by the line of the server. */
+export function RuntimeNotices({ error }: { error: string }) {
+  useLanguage();
+  const notice = visibleError(error);
+  return (
+    <View style={styles.notices}>
+      <Toast />
+      {notice !== '' && !isConnectionNotice(notice, t) && (
+        <TransientNotice accessibilityRole="alert" style={g.error}>
+          {t(notice)}
+        </TransientNotice>
+      )}
+    </View>
+  );
+}
+
+function Toast() {
+  useLanguage();
+  const { text, revision, hub } = useHub(hub => ({
+    // That a message came is shown where the chats are listed.
+    text: hub?.messageToastPeer === undefined ? hub?.toast : '',
+    revision: hub?.toastRevision,
+    hub,
+  }));
+  const shown = text && !isConnectionNotice(text, t) ? systemNotice(text) : '';
+  const isFresh = useNoticeVisible(shown && `${revision}:${shown}`, TOAST_MS);
+  if (!shown || !isFresh) return null;
+  return (
+    <Pressable accessibilityRole="button" onPress={() => hub?.dismissToast()} style={g.card}>
+      <SectionText accessibilityLiveRegion="polite" style={g.body}>
+        {shown} <SectionText style={g.small}>{t('· Скрыть')}</SectionText>
+      </SectionText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  notices: { position: 'absolute', top: 0, left: 0, right: 0, zIndex: 1000, pointerEvents: 'box-none' },
+});

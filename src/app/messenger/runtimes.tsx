@@ -1,0 +1,18 @@
+import { AccountBackup } from '@/account/vault/account-backup';
+import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
+import { DialogContacts } from './dialog-contacts';
+import { MessageToastTimer } from './message-toast-timer';
+import { MutedSounds } from './muted-sounds';
+
+/** What works beside the screens while a session is open, a line for each. `enabled` says whether the profile has a name. */
+export function Runtimes({ enabled }: { enabled: boolean }) {
+  return (
+    <>
+      <AccountBackup enabled={enabled} />
+      <DialogContacts />
+      {enabled && <InvitationRuntime />}
+      <MessageToastTimer />
+      <MutedSounds />
+    </>
+  );
+}

@@ -1,0 +1,10 @@
+import type { MessengerSounds } from '@/chat/personal/messenger/call-sounds';
+import { messageSound, stopMutedSounds } from '@/ui/sounds/alerts';
+import { ring, stopRinging } from '@/ui/sounds/ringing';
+
+export const messengerSounds: MessengerSounds = {
+  message: messageSound,
+  ring,
+  stopRinging,
+  stopMuted: stopMutedSounds,
+};

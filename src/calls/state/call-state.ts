@@ -1,0 +1,86 @@
+import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
+
+export type CallPhase = 'idle' | 'preparing' | 'calling' | 'ringing' | 'incoming' | 'connecting' | 'active' | 'ended';
+export type MicrophoneState = 'ready' | 'muted' | 'interrupted' | 'recovering';
+export type CameraState = 'off' | 'starting' | 'on' | 'interrupted';
+export type CallEndReason = 'busy' | 'declined' | 'cancelled';
+
+/** The call part of a chat. Every change replaces the whole record. */
+export type CallState = {
+  phase: CallPhase;
+  /** 32 hex characters; empty before the first call. */
+  session: string;
+  /** False for a session without sound, which only a peer's offer opens. */
+  voice: boolean;
+  video?: boolean;
+  /** The peer placed the call. */
+  incoming?: boolean;
+  /** The envelope from which the call was placed. */
+  togetherEnvelope?: TogetherEnvelopeRef;
+  /** When the call was first connected; it stays for the rest of the session. */
+  startedAt?: number;
+  /** Why the call ended, as a Russian text. */
+  reason?: string;
+  endReason?: CallEndReason;
+  localMuted?: boolean;
+  microphone?: MicrophoneState;
+  peerMicrophone?: MicrophoneState;
+  background?: boolean;
+  peerBackground?: boolean;
+  screenAwake?: boolean;
+  camera?: CameraState;
+  cameraFacing?: 'user' | 'environment';
+  peerCamera?: CameraState;
+  videoAdaptation?: { mode: 'video' | 'audio' | 'recovering' };
+  quality?: { mode: string; target: number; applied?: number; error?: string };
+  route?: 'unknown' | 'turn' | 'direct';
+};
+
+export const emptyCall: Readonly<CallState> = { phase: 'idle', session: '', voice: false };
+
+export function liveCall({ phase }: Pick<CallState, 'phase'>): boolean {
+  return phase !== 'idle' && phase !== 'ended';
+}
+
+/** An own call that the contact hasn't answered yet. */
+export function isCalling({ phase }: Pick<CallState, 'phase'>): boolean {
+  return phase === 'preparing' || phase === 'calling' || phase === 'ringing';
+}
+
+/** Whether a call ended unanswered, so that it can be placed anew from the screen that stays open for that. */
+export function busyCall({ phase, voice, incoming, endReason }: CallState): boolean {
+  if (phase !== 'ended' || !voice) return false;
+  return endReason === 'busy' ? !incoming : endReason !== undefined;
+}
+
+/** Whether a text tells that a call could not be placed. */
+export function isStartCallFailure(text = ''): boolean {
+  return /^Не удалось начать звонок([.!]|$)/.test(text);
+}
+
+/** How the contact's hang-up is told here. `reason` is what they sent. */
+export function remoteCallEnd(call: CallState, reason: unknown): { reason: string; endReason?: CallEndReason } {
+  const isIncoming = call.phase === 'incoming';
+  if (call.startedAt === undefined && (isIncoming || isCalling(call))) {
+    if (reason === 'busy' && !isIncoming) return { reason: 'Абонент разговаривает', endReason: 'busy' };
+    if (reason === 'declined') return { reason: 'Звонок отклонён', endReason: 'declined' };
+    if (reason === 'ended') return { reason: 'Собеседник отменил звонок', endReason: 'cancelled' };
+  }
+  if (reason === 'declined') return { reason: 'Звонок отклонён' };
+  return { reason: isIncoming ? 'Пропущенный звонок' : 'Собеседник завершил звонок' };
+}
+
+/**
+ * What to do with a contact's offer. When two call each other at the same moment both sides must keep the same call: it is
+ * that of the smaller key.
+ */
+export function incomingDecision(
+  call: CallState,
+  session: string,
+  ownKey: string,
+  peerKey: string,
+): 'take' | 'duplicate' | 'replace-outgoing' | 'busy' {
+  if (!liveCall(call)) return 'take';
+  if (call.session === session) return 'duplicate';
+  return isCalling(call) && ownKey > peerKey ? 'replace-outgoing' : 'busy';
+}

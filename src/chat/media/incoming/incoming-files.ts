@@ -1,0 +1,226 @@
+import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import type { Attachment } from '@/core/formats/attachment';
+import type { MediaDownload } from '@/core/formats/progressive-preview';
+import { readableStorageError, STORAGE_FULL_NOTICE } from '@/core/i18n/readable-errors';
+import { loadAttachment, removeAttachment } from '@/core/storage/media/attachment-store';
+import { promoteContact } from '@/model/contacts/contact-order';
+import { sameRecord } from '@/model/messages/history-lists';
+import { findMessage } from '@/model/messages/history-merge';
+import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
+import { ServerRequestError } from '@/net/api/client/request-errors';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import type { Conversation } from '../../personal/conversation/conversation';
+import { guardTransfer } from '../transfer/transfer-guard';
+import { withMediaTransfer } from '../transfer/transfer-slots';
+import { type FileStatus, isStalled, parseFileStatus, withProgressiveFileRead } from './progressive-read';
+
+type MessageId = Pick<ChatMessage, 'id'>;
+
+/** Downloads of one chat at a time. */
+const MOST_DOWNLOADS = 2;
+const RETRY_MS = 15_000;
+/** Until a file whose parts can't be read before is looked for again. */
+const UPLOADING_MS = 2000;
+
+/** A file is shown while it is on its way: its record has room for what is known of that. */
+export function pendingAttachmentMeta(attachment: Attachment): Attachment {
+  return attachment.delivery ? attachment : { ...attachment, delivery: { v: 1 } };
+}
+
+export const incomingFilesOperations = {
+  /**
+   * Shows a file of the peer at once and fetches it. True when nothing is left to do for its packet. Otherwise that stays at
+   * the server until the file is here.
+   */
+  async receiveProgressiveAttachment(
+    this: Conversation,
+    packet: PeerPacket,
+    attachment: Attachment,
+    fields: { text: string } & MessageOptions,
+  ): Promise<boolean> {
+    const { id, time } = packet;
+    const card: ChatMessage = {
+      id,
+      from: 'peer',
+      ...fields,
+      attachment,
+      mediaDownload: 'pending',
+      time,
+      receivedAt: Date.now(),
+      status: 'delivered',
+    };
+    const isNew = await this.serialize(async () => {
+      const held = findMessage(this.messages, card);
+      if (held) {
+        assertSameFile(held, card);
+        return false;
+      }
+      await this.commit([card]);
+      return !findMessage(this.messages, card)?.deleted;
+    });
+    if (isNew) {
+      promoteContact(this.peer, this.identity.publicKey).catch(() => {});
+      await this.hooks.processed(eventKeyOf(this, id));
+    }
+    const shown = findMessage(this.messages, card);
+    if (shown && !shown.deleted && shown.mediaDownload) {
+      this.startIncomingAttachment(packet, attachment);
+      return false;
+    }
+    await this.receivedReceipt(id, shown?.readAt !== undefined, false);
+    return true;
+  },
+
+  /** Fetches a file that the chat shows, unless it is being fetched, has to wait, or others are before it. */
+  startIncomingAttachment(this: Conversation, { id }: MessageId, attachment: Attachment): void {
+    const { progressiveReceives, progressiveRetryAt } = this;
+    if (!mayReceive(this) || progressiveReceives.has(id) || progressiveReceives.size >= MOST_DOWNLOADS) return;
+    if ((progressiveRetryAt.get(id) ?? 0) > performance.now()) return;
+    progressiveReceives.add(id);
+    void this.finishProgressiveAttachment({ id }, attachment).then(() => {
+      progressiveReceives.delete(id);
+      this.resumePendingAttachments();
+    });
+  },
+
+  /** Goes on with the files that the chat still waits for. */
+  resumePendingAttachments(this: Conversation): void {
+    if (!mayReceive(this)) return;
+    for (const card of this.pendingWork().downloads) this.startIncomingAttachment(card, card.attachment!);
+  },
+
+  /** One attempt to fetch a file. Then its sender and the server hear of it. It never fails: the message shows how it ended. */
+  async finishProgressiveAttachment(this: Conversation, { id }: MessageId, attachment: Attachment): Promise<void> {
+    const { server, identity, peer } = this;
+    if (!server) return;
+    const check = guardTransfer(this, 'Подключение изменилось.');
+    try {
+      const isHere = await loadAttachment(identity, peer, 'peer', id, attachment, this.historySignal()).then(
+        () => true,
+        () => false,
+      );
+      check();
+      if (!isHere && !(await fetchFile(this, server, id, attachment, check))) return;
+      await markDownload(this, id, undefined);
+      this.progressiveRetryAt.delete(id);
+      const card = findMessage(this.messages, { id, from: 'peer' });
+      if (!card || card.deleted || !mayReceive(this)) return;
+      await this.receivedReceipt(id, card.readAt !== undefined, false);
+      await this.hooks.processed(eventKeyOf(this, id));
+      if (mayReceive(this)) await server.ack(peer, id);
+    } catch (error) {
+      if (!this.closed) await noteFailure(this, id, error).catch(() => {});
+    }
+  },
+
+  /** The user wants a file that couldn't be fetched. */
+  async retryIncomingAttachment(this: Conversation, id: string): Promise<void> {
+    this.assertOpen();
+    const card = findMessage(this.messages, { id, from: 'peer' });
+    if (card?.secureMedia && !card.deleted) return this.finishSecureAttachment(card);
+    if (!card || !this.pendingWork().downloads.includes(card)) return;
+    this.progressiveRetryAt.delete(id);
+    await markDownload(this, id, 'pending');
+    this.startIncomingAttachment(card, card.attachment!);
+  },
+};
+
+function mayReceive({ closed, server, hooks }: Conversation): boolean {
+  return !closed && server !== undefined && hooks.canReceiveMessage();
+}
+
+const eventKeyOf = ({ peer }: Conversation, id: string) => `p:${peer}:${id}`;
+
+function assertSameFile(held: ChatMessage, card: ChatMessage): void {
+  if (held.deleted) return;
+  const attachment = held.attachment && pendingAttachmentMeta(held.attachment);
+  if (held.time !== card.time || !sameRecord(attachment, card.attachment)) {
+    throw new Error('Описание файла не совпадает.');
+  }
+}
+
+/** Without a value the file is here. */
+async function markDownload(chat: Conversation, id: string, mediaDownload: MediaDownload | undefined): Promise<void> {
+  await chat.serialize(async () => {
+    const card = findMessage(chat.messages, { id, from: 'peer' });
+    if (!card?.mediaDownload || card.deleted || card.mediaDownload === mediaDownload) return;
+    const { mediaDownload: _, ...complete } = card;
+    await chat.commit([mediaDownload ? { ...card, mediaDownload } : complete]);
+  });
+}
+
+/** False when the file can't be had yet. */
+async function fetchFile(
+  chat: Conversation,
+  server: ServerClient,
+  id: string,
+  attachment: Attachment,
+  check: () => void,
+): Promise<boolean> {
+  const { identity, peer, hooks } = chat;
+  const signal = chat.historySignal();
+  const ask = async (askSignal: AbortSignal) => {
+    const reply = await server.fileStatus(peer, id, { signal: askSignal, includeParts: true });
+    check();
+    return parseFileStatus(reply, attachment.parts);
+  };
+  await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer }, server.origin);
+  const status = await orWhenUnknown(ask(signal));
+  if (status?.ready === false) {
+    await orWhenUnknown(server.acknowledgeFileHeader(peer, id, signal));
+    check();
+    if (!status.isProgressive) {
+      chat.progressiveRetryAt.set(id, performance.now() + UPLOADING_MS);
+      return false;
+    }
+  }
+  if (!hooks.canReceiveMessage()) return false;
+  await markDownload(chat, id, 'pending');
+  await withMediaTransfer('receive', signal, async () => {
+    check();
+    if (!hooks.canReceiveMessage()) throw new Error('Откройте чат для сохранения сообщения.');
+    await download(chat, id, attachment, status, ask);
+  });
+  check();
+  return true;
+}
+
+function download(
+  chat: Conversation,
+  id: string,
+  attachment: Attachment,
+  status: FileStatus | undefined,
+  ask: (signal: AbortSignal) => Promise<FileStatus>,
+): Promise<void> {
+  const { ready = false, takesBatches = false } = status ?? {};
+  if (!status || ready) return chat.receiveFile({ id }, attachment, { ready, takesBatches });
+  return withProgressiveFileRead(chat.historySignal(), status, ask, progressive =>
+    chat.receiveFile({ id }, attachment, { progressive, takesBatches }),
+  );
+}
+
+/** An older server knows nothing of the state of an upload. */
+async function orWhenUnknown<Reply>(request: Promise<Reply>): Promise<Reply | undefined> {
+  try {
+    return await request;
+  } catch (error) {
+    if (error instanceof ServerRequestError && error.status === 404) return undefined;
+    throw error;
+  }
+}
+
+/** When it is tried again, and what the message shows until then. */
+async function noteFailure(chat: Conversation, id: string, error: unknown): Promise<void> {
+  const isRefused = error instanceof ServerRequestError && (error.status === 403 || error.status === 410);
+  const { message } = error as Error;
+  const isDiskFull = readableStorageError(message) === STORAGE_FULL_NOTICE;
+  const pause = isRefused || isDiskFull ? Number.POSITIVE_INFINITY : RETRY_MS;
+  chat.progressiveRetryAt.set(id, performance.now() + pause);
+  if (isStalled(error)) return;
+  if (isDiskFull) {
+    chat.hooks.error(message);
+    await removeAttachment(chat.identity, chat.peer, 'peer', id).catch(() => {});
+  }
+  await markDownload(chat, id, 'failed');
+}

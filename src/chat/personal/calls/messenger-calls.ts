@@ -1,0 +1,200 @@
+import { followWithin, raceAbort } from '@/basics/abort';
+import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { type CallState, liveCall } from '@/calls/state/call-state';
+import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
+import type { Dialog } from '../messenger/dialog';
+import type { Messenger } from '../messenger/messenger';
+import { changeCall } from '../polling/call-events';
+import { traced } from '../polling/traced-step';
+import { newCallSession } from './conversation-calls';
+
+const ENDED = 'Звонок завершён';
+const DECLINED = 'Вы отклонили звонок';
+const OVER = 'Звонок уже завершён';
+const ELSEWHERE = 'Звонок уже открыт на другом экране';
+const NOT_STARTED = 'Не удалось начать звонок';
+const UPGRADING = 'Готовим голосовой звонок…';
+
+/** Whoever declines a call doesn't want to hear it any longer than this, however slow the server is. */
+const DECLINING_MS = 2000;
+
+/** A call that is to be placed. */
+type Wish = Required<Pick<CallState, 'session' | 'voice' | 'video'>> & Pick<CallState, 'togetherEnvelope'>;
+
+export const messengerCallsOperations = {
+  /**
+   * Calls a contact. Resolves when the call is on its way, or can't be placed now: the user has been told then. Fails with a
+   * text for the user.
+   */
+  async call(
+    this: Messenger,
+    peer: string,
+    voice = true,
+    video = false,
+    togetherEnvelope?: TogetherEnvelopeRef,
+  ): Promise<void> {
+    if (this.blocked.has(peer)) throw new Error('Контакт в чёрном списке.');
+    if (video && !voice) throw new Error('Видеозвонок требует голосового соединения.');
+    if (this.upgrading) return;
+    const dialog = this.dialogs.get(peer);
+    if (this.active !== undefined) {
+      const isWritten = dialog?.call.phase === 'active' && !dialog.call.voice;
+      if (voice && isWritten && this.active === peer) return upgradeToVoice(this, dialog, video, togetherEnvelope);
+      this.toast = this.active === peer ? 'Этот звонок уже открыт' : 'Сначала завершите текущий звонок';
+      return this.emit();
+    }
+    if (this.server !== 'online') {
+      throw new Error('Нет связи с сервером. Звонок станет доступен после подключения.');
+    }
+    if (!dialog?.initialized) throw new Error('Подключаем собеседника. Попробуйте через несколько секунд.');
+    await placeCall(this, dialog, { session: newCallSession(), voice, video, togetherEnvelope });
+  },
+
+  /** Answers the call of a contact, unless another device of the user has. */
+  async accept(this: Messenger, peer: string): Promise<void> {
+    const dialog = this.dialogs.get(peer);
+    const offer = dialog?.offer;
+    if (!dialog || !offer) return;
+    const { session } = offer;
+    const isRinging = () =>
+      isCallOf(this, dialog, session) &&
+      this.active === peer &&
+      dialog.call.phase === 'incoming' &&
+      dialog.offer === offer;
+    if (!isRinging()) return;
+    const reply = await traced('answer-reserve', () => this.api!.nativeCallReserve(session, peer));
+    if (!isRinging()) return;
+    if (isAllowed(reply)) await dialog.conversation.accept(offer);
+    else dialog.conversation.dismiss(ELSEWHERE);
+  },
+
+  /** Ends or declines the call with a contact. It has ended here even when that fails. */
+  async hangup(this: Messenger, peer: string): Promise<void> {
+    const dialog = this.dialogs.get(peer);
+    if (this.closed || !dialog) return;
+    this.attempt++;
+    const { conversation, call } = dialog;
+    const { session } = call;
+    if (!liveCall(call)) return;
+    if (conversation.call.session !== session) {
+      // The server is still being asked for it.
+      return changeCall(this, dialog, { ...call, phase: 'ended', reason: ENDED, endReason: 'cancelled' });
+    }
+
+    const isRinging = call.phase === 'incoming';
+    const decline =
+      isRinging && call.voice ? this.api!.nativeCallEnd(session, peer, 'declined', this.instance) : undefined;
+    const isOver = decline && (await isRefused(decline));
+    if (!isCallOf(this, dialog, session) || !liveCall(dialog.call)) return;
+    if (isOver) return conversation.dismiss(OVER);
+    try {
+      await conversation.hangup(isRinging ? DECLINED : ENDED);
+      await decline;
+    } finally {
+      if (isCallOf(this, dialog, session)) {
+        dialog.call = { ...dialog.call, reason: ENDED };
+        this.emit();
+      }
+    }
+  },
+
+  /** Takes the call that has just ended unanswered off the screen. */
+  dismissBusy(this: Messenger): void {
+    this.busyFeedback = undefined;
+    this.emit();
+  },
+};
+
+/** Whether the chat is still that of the contact, and its call still the one of this session. */
+function isCallOf(hub: Messenger, dialog: Dialog, session: string): boolean {
+  return !hub.closed && hub.dialogs.get(dialog.contact.publicKey) === dialog && dialog.call.session === session;
+}
+
+const isAllowed = (reply: unknown): boolean => isRecord(reply) && reply.allowed === true;
+
+/** Whether the server says that there is nothing left to decline. Without an answer there is. */
+async function isRefused(decline: Promise<unknown>): Promise<boolean> {
+  const within = followWithin(DECLINING_MS);
+  try {
+    return !isAllowed(await raceAbort(decline, within.controller.signal, OVER));
+  } catch {
+    return false;
+  } finally {
+    within.close();
+  }
+}
+
+async function placeCall(hub: Messenger, dialog: Dialog, wish: Wish): Promise<void> {
+  const { publicKey: peer, name } = dialog.contact;
+  const { session, voice, video, togetherEnvelope } = wish;
+  const api = hub.api!;
+  const attempt = ++hub.attempt;
+  hub.busyFeedback = undefined;
+  hub.active = peer;
+  dialog.call = { phase: 'preparing', ...wish };
+  hub.emit();
+  const isCurrent = () => hub.attempt === attempt && isCallOf(hub, dialog, session);
+  const release = () => void api.releaseCall(session, hub.instance).catch(() => {});
+  try {
+    const claim = await api.claimCall(peer, session, hub.instance, togetherEnvelope);
+    if (!isCurrent()) return release();
+    if (!isRecord(claim) || claim.ok !== true) return refuseCall(hub, dialog, isRecord(claim) ? claim : {});
+    if (voice) await hub.system?.begin(session, peer, name, video);
+    if (!isCurrent()) return release();
+    await dialog.conversation.start(voice, session, video, togetherEnvelope);
+  } catch (failure) {
+    if (isCurrent()) {
+      const reason = (video && (failure as Error).message) || NOT_STARTED;
+      dialog.call = { ...dialog.call, phase: 'ended', reason };
+      const dismissedAt = hub.dismissedCallFailures.get(peer) ?? 0;
+      dialog.failureTime = Math.max(dialog.failureTime ?? 0, Date.now(), dismissedAt + 1);
+    }
+    release();
+    throw failure;
+  } finally {
+    if (hub.active === peer && !liveCall(dialog.call)) hub.active = undefined;
+    hub.emit();
+  }
+}
+
+/** The server has said no: one of the two is in a call already. */
+function refuseCall(hub: Messenger, dialog: Dialog, { busy, party }: UnknownRecord): void {
+  const { publicKey: peer, name } = dialog.contact;
+  const { session, voice, video = false } = dialog.call;
+  const isBusy = busy === true && party === 'peer';
+  const reason = isBusy ? 'Абонент разговаривает' : party === 'self' ? ELSEWHERE : NOT_STARTED;
+  dialog.call = { ...dialog.call, phase: 'ended', reason, ...(isBusy && { endReason: 'busy' }) };
+  if (!isBusy || !voice) {
+    hub.toast = reason;
+    return;
+  }
+  hub.busyFeedback = { peer, session };
+  hub.recordCallLog({ id: session, peer, name, time: Date.now(), incoming: false, video, reason, duration: 0 });
+  hub.saveLocal().catch(() => {});
+}
+
+/** Ends the session in which the two write to each other, and calls. */
+async function upgradeToVoice(
+  hub: Messenger,
+  dialog: Dialog,
+  video: boolean,
+  togetherEnvelope?: TogetherEnvelopeRef,
+): Promise<void> {
+  const peer = dialog.contact.publicKey;
+  const { session } = dialog.call;
+  const attempt = ++hub.attempt;
+  hub.upgrading = { peer, attempt };
+  hub.toast = UPGRADING;
+  hub.emit();
+  try {
+    await dialog.conversation.hangup('Переходим к голосовому звонку');
+    await hub.api!.releaseCall(session, hub.instance);
+    if (hub.closed || hub.attempt !== attempt || hub.active !== undefined) return;
+    hub.upgrading = undefined;
+    await hub.call(peer, true, video, togetherEnvelope);
+  } finally {
+    if (hub.upgrading?.attempt === attempt) hub.upgrading = undefined;
+    if (hub.toast === UPGRADING) hub.toast = '';
+    hub.emit();
+  }
+}

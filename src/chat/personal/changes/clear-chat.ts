@@ -1,0 +1,28 @@
+import { clearLocalChat } from '@/model/messages/local/clear-chat';
+import type { Conversation } from '../conversation/conversation';
+import { stopRunningLocations } from './delete-messages';
+
+export const clearChatOperations = {
+  /** Clears the chat on this device; the peer keeps its copy. Gives the time of the clear. */
+  async clearChat(this: Conversation): Promise<number> {
+    this.assertOpen();
+    this.composerText.clear();
+    this.publishMessages();
+    await this.composerRecoveryChange(() => {
+      this.assertOpen();
+      return null;
+    });
+    const clearedAt = await this.serialize(async () => {
+      await stopRunningLocations(this, this.messages);
+      try {
+        return await clearLocalChat(this.peer, this.identity);
+      } finally {
+        // What is marked as deleted by now stays deleted, also when the rest has failed.
+        await this.commit([]);
+      }
+    });
+    this.flushOutbox();
+    this.flushLocations().catch(() => {});
+    return clearedAt;
+  },
+};

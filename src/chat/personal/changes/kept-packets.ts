@@ -1,0 +1,35 @@
+import { hex } from '@/core/crypto/codecs';
+import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
+import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { randomBytes } from '@/platform/random';
+import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
+import type { Conversation } from '../conversation/conversation';
+
+/** A packet that is stored until it is sent, and is the same at every attempt: sealed already, except in a secure chat. */
+export type KeptPacket = { packetId: string } & (
+  | { envelope: SealedBox; securePacket?: undefined }
+  | { securePacket: PeerPacket; envelope?: undefined }
+);
+
+export type Road = 'secure' | 'ordinary';
+
+/** How a packet of this chat travels now. Fails when nothing may be written to the peer. */
+export async function chooseRoad({ identity, peer, secureTarget }: Conversation): Promise<Road> {
+  if (await isSecureChatActive(identity.publicKey, secureTarget)) return 'secure';
+  await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer });
+  return 'ordinary';
+}
+
+/** Makes the packet that asks the peer for a deletion. */
+export function keepDeletion(chat: Conversation, road: Road, deletion: PeerPacket['data']): KeptPacket {
+  const packetId = hex(randomBytes(16));
+  const packet = chat.packet('receipt', { messageId: packetId, ...deletion }, packetId);
+  return road === 'secure'
+    ? { packetId, securePacket: packet }
+    : { packetId, envelope: seal(packet, chat.identity, randomBytes) };
+}
+
+export async function sendKept(chat: Conversation, { packetId, securePacket, envelope }: KeptPacket): Promise<void> {
+  if (securePacket) await chat.transmit(securePacket);
+  else await chat.server!.send(chat.peer, packetId, 'message', envelope);
+}

@@ -1,0 +1,90 @@
+import { beforeEach, expect, test } from 'vitest';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import { createSharedLocation, type GeoPoint, locationStop } from '@/model/messages/live-location';
+import { idOf, newFriend } from '../conversation/conversation.fixture';
+import { cutAtEachWrite, newServer, type Started, startChat } from './peer-server.fixture';
+
+const HOUR = 3_600_000;
+const here = (): GeoPoint => ({ latitude: 55, longitude: 37, accuracy: 10, updatedAt: Date.now() });
+const changesFor = ({ received }: Started) => received().filter(({ type }) => type === 'location');
+
+beforeEach(async () => {
+  resetDevice();
+  await nativeProfile.initialize();
+});
+
+test.each(['killed', 'one failure'] as const)('who stops a location has stopped it: %s at each write', async kind => {
+  const friend = newFriend();
+  const first = await startChat(newServer(friend));
+  const id = await first.chat.startLocation(here(), HOUR, '');
+  await first.chat.updateLocation(id, here());
+  expect(changesFor(first).map(({ data }) => data.location)).toMatchObject([{ sequence: 1 }]);
+  first.chat.close();
+
+  let [isPromised, isTold] = [false, false];
+  const stoppedInTheEnd = await cutAtEachWrite(
+    kind,
+    friend,
+    async started => {
+      const { chat } = started;
+      [isPromised, isTold] = [false, false];
+      // The phone is offline, and a position still waits.
+      const { server } = chat;
+      delete chat.server;
+      await chat.updateLocation(id, here()).catch(() => {});
+      await chat.stopLocation(id).catch(() => chat.stopLocation(id));
+      isPromised = true;
+      chat.server = server!;
+      for (let poll = 0; poll < 3; poll++) await chat.flushLocations().catch(() => {});
+      isTold = changesFor(started).length > 0;
+    },
+    async started => {
+      await started.chat.flushLocations();
+      const { stoppedAt } = started.shown.messages[0]!.location!;
+      if (isPromised) expect(stoppedAt).toBeDefined();
+      // A running app needs no restart for it.
+      if (kind === 'one failure') expect(isTold).toBe(true);
+      const changes = changesFor(started).map(({ data }) => Object.keys(data)[1]);
+      expect(changes.filter(change => change === 'stop')).toHaveLength(stoppedAt ? 1 : 0);
+      if (stoppedAt) expect(changes).toEqual(['stop']);
+      return stoppedAt;
+    },
+  );
+  expect(stoppedInTheEnd).toBeDefined();
+});
+
+test('a location of the friend ends with their stop, in whatever order and how often it comes', async () => {
+  const server = newServer();
+  const { friend } = server;
+  const startedAt = Date.now() - 1000;
+  const location = createSharedLocation({ ...here(), updatedAt: startedAt }, HOUR, startedAt);
+  const [text, position, stop] = [
+    ['text', { text: 'Здесь', location }, idOf(1)],
+    ['location', { messageId: idOf(1), location: { ...location, sequence: 1 } }, idOf(2)],
+    ['location', { messageId: idOf(1), stop: locationStop({ ...location, sequence: 1 }) }, idOf(3)],
+  ] as const;
+  for (const order of [
+    [text, position, stop],
+    [stop, position, text],
+    [text, stop, position, stop, text],
+    [stop, text, text, position],
+  ]) {
+    resetDevice();
+    await nativeProfile.initialize();
+    const { chat, shown, identity } = await startChat(server);
+    let inbox: PeerPacket[] = order.map(([type, data, id]) => friend.packet(identity.publicKey, type, data, id));
+    for (let poll = 0; inbox.length && poll < 3; poll++) {
+      const left: PeerPacket[] = [];
+      for (const packet of inbox) if (!(await chat.receive(packet))) left.push(packet);
+      inbox = left;
+    }
+    expect(inbox).toEqual([]);
+    expect(shown.messages[0]!.location).toMatchObject({ stoppedAt: expect.any(Number) });
+    // What an import brings of before doesn't start it again.
+    await chat.serialize(() => chat.commit([{ ...shown.messages[0]!, location }]));
+    expect(shown.messages[0]!.location).toMatchObject({ stoppedAt: expect.any(Number) });
+    chat.close();
+  }
+});

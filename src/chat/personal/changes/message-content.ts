@@ -1,0 +1,43 @@
+import { removeAttachment } from '@/core/storage/media/attachment-store';
+import { removeVoice } from '@/core/storage/media/voice-store';
+import { listSocialLettersFor } from '@/model/envelopes/letter-store';
+import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
+import { keyValueStore } from '@/platform/key-value-store';
+import type { Conversation } from '../conversation/conversation';
+import { tryAll } from './try-all';
+
+/** What may be stored of a message beside the history. */
+export type MessageContent = HistoryRef &
+  Pick<ChatMessage, 'reactions' | 'locationPending'> & { attachment?: unknown; voice?: unknown };
+
+/**
+ * Deletes the media of messages, and what waited to be sent of them. Before the history forgets what there was: after a cut
+ * the next start finds them in `DeletedMessages`.
+ */
+export async function removeContent(chat: Conversation, messages: readonly MessageContent[]): Promise<void> {
+  const { identity, peer } = chat;
+  const packets = messages.flatMap(({ from, id, reactions, locationPending }) => [
+    ...(from === 'me' ? [id] : []),
+    ...(reactions?.me ? [reactions.me.id] : []),
+    // The peer must still hear of a stop.
+    ...(locationPending?.location ? [locationPending.id] : []),
+  ]);
+  await removeStableEnvelopes(chat, packets);
+
+  const withMedia = messages.filter(({ attachment, voice }) => attachment || voice);
+  // An envelope that came with a message shares its media.
+  const letters = withMedia.length ? await listSocialLettersFor(identity) : [];
+  const shared = new Set(letters.filter(letter => letter.peer === peer).map(nameOf));
+  await tryAll(withMedia, async message => {
+    const { from, id, attachment, voice } = message;
+    if (shared.has(nameOf(message))) return;
+    if (attachment) await removeAttachment(identity, peer, from, id);
+    if (voice) await removeVoice(identity, peer, from, id);
+  });
+  chat.deletedMessages.forget(messages);
+}
+
+/** Packets that nobody sends again need not be kept as they were sealed. */
+export function removeStableEnvelopes({ historyKey }: Conversation, packets: readonly string[]): Promise<void> {
+  return keyValueStore.multiRemove(packets.map(id => `${historyKey}:outbox:${id}`));
+}

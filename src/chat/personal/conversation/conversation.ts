@@ -1,0 +1,259 @@
+import { addOperations, type Joined } from '@/basics/class-operations';
+import { createSerialQueue } from '@/basics/serial-queue';
+import { createSingleFlight } from '@/basics/single-flight';
+import type { PeerSession } from '@/calls/session/peer-session';
+import { type CallState, emptyCall } from '@/calls/state/call-state';
+import type { Identity } from '@/core/crypto/identity';
+import type { ConnectionMode } from '@/core/formats/connection-mode';
+import { pairEpoch } from '@/core/storage/history/pair-state';
+import type { SessionDescription } from '@/model/calls/session-description';
+import { PendingComposerText } from '@/model/contacts/composer/pending-messages';
+import { compareChatMessages } from '@/model/messages/history-merge';
+import type { LocationStop } from '@/model/messages/live-location';
+import { ChatHistory } from '@/model/messages/local/chat-history';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { PendingReactions } from '@/model/messages/reactions';
+import { assertActionAllowed } from '@/net/api/access/allowed-actions';
+import type { ServerClient } from '@/net/api/client/server-client';
+import type { SecureChatTarget } from '@/secure/protocol/chat/target';
+import { fileDownloadOperations } from '../../media/incoming/file-download';
+import { incomingFilesOperations } from '../../media/incoming/incoming-files';
+import { fileUploadOperations } from '../../media/outgoing/file-upload';
+import { localMediaOperations } from '../../media/outgoing/local-media';
+import { sendAttachmentOperations } from '../../media/outgoing/send-attachment';
+import { shareImportOperations } from '../../media/outgoing/share-import';
+import { callControlsOperations } from '../calls/call-controls';
+import { callSessionOperations } from '../calls/call-session';
+import { callSignalsOperations } from '../calls/call-signals';
+import { conversationCallsOperations } from '../calls/conversation-calls';
+import { clearChatOperations } from '../changes/clear-chat';
+import { deleteForAllOperations } from '../changes/delete-for-all';
+import { deleteMessagesOperations } from '../changes/delete-messages';
+import { DeletedMessages } from '../changes/deleted-messages';
+import { flushDeletionsOperations } from '../changes/flush-deletions';
+import { flushLocationsOperations } from '../changes/flush-locations';
+import { importedHistoryOperations } from '../changes/imported-history';
+import { liveLocationOperations } from '../changes/live-location';
+import { locationStopMarks } from '../changes/location-stop-marks';
+import { locationStopsOperations } from '../changes/location-stops';
+import { publicationsOperations } from '../changes/publications';
+import { reactionsOperations } from '../changes/reactions';
+import { readReceiptsOperations } from '../changes/read-receipts';
+import { storyDeletionMarks } from '../changes/story-deletion-marks';
+import { storyDeletionsOperations } from '../changes/story-deletions';
+import { UnfinishedDeletions } from '../changes/unfinished-deletions';
+import { deliveryReceiptsOperations } from '../reception/delivery-receipts';
+import { ownSecureCopiesOperations } from '../reception/own-secure-copies';
+import { receiveChangesOperations } from '../reception/receive-changes';
+import { receiveEnvelopeOperations } from '../reception/receive-envelope';
+import { receiveMessageOperations } from '../reception/receive-message';
+import { receivePacketOperations } from '../reception/receive-packet';
+import { receiveReceiptOperations } from '../reception/receive-receipt';
+import { receiveSecureOperations } from '../reception/receive-secure';
+import { secureFilesOperations } from '../reception/secure-files';
+import { stagedActionsOperations } from '../reception/staged-actions';
+import { acceptMessageOperations } from '../sending/accept-message';
+import { composerRecoveryOperations } from '../sending/composer-recovery';
+import { MessageSendQueue } from '../sending/message-send-queue';
+import { outboxOperations } from '../sending/outbox';
+import { sendEnvelopeOperations } from '../sending/send-envelope';
+import { sendTextOperations } from '../sending/send-text';
+import { sendVoiceOperations } from '../sending/send-voice';
+import { deliverOperations } from '../transport/deliver';
+import { profileAnnouncementOperations, type SentProfile } from '../transport/profile-announcement';
+import { serverLinkOperations } from '../transport/server-link';
+import { stableEnvelopeOperations } from '../transport/stable-envelope';
+import { transmitOperations } from '../transport/transmit';
+import { callDeadlineOperations } from './call-deadline';
+import { closingOperations } from './closing';
+import { composerOverlayOperations, type VisibleMessages } from './composer-overlay';
+import { historyCommitOperations } from './history-commit';
+import { historyLoadOperations } from './history-load';
+import type { ConversationHooks } from './hooks';
+import { mediaRecordsOperations } from './media-records';
+import { operationChainOperations } from './operation-chain';
+import type { OutgoingIntent, OutgoingPlace } from './outgoing-places';
+import { outgoingPlacesOperations } from './outgoing-places';
+import { secureCallbacksOperations } from './secure-callbacks';
+import type { ConversationWorkIndex } from './work-index';
+import { workIndexOperations } from './work-index';
+
+/** Every operation of a chat, by area: each file holds its methods, written with `this: Conversation`. */
+const areas = [
+  workIndexOperations,
+  outgoingPlacesOperations,
+  callDeadlineOperations,
+  historyLoadOperations,
+  historyCommitOperations,
+  secureCallbacksOperations,
+  operationChainOperations,
+  composerOverlayOperations,
+  mediaRecordsOperations,
+  closingOperations,
+  transmitOperations,
+  stableEnvelopeOperations,
+  serverLinkOperations,
+  deliverOperations,
+  profileAnnouncementOperations,
+  acceptMessageOperations,
+  sendTextOperations,
+  sendVoiceOperations,
+  composerRecoveryOperations,
+  outboxOperations,
+  sendEnvelopeOperations,
+  receivePacketOperations,
+  receiveMessageOperations,
+  receiveEnvelopeOperations,
+  receiveReceiptOperations,
+  receiveChangesOperations,
+  receiveSecureOperations,
+  ownSecureCopiesOperations,
+  stagedActionsOperations,
+  deliveryReceiptsOperations,
+  secureFilesOperations,
+  readReceiptsOperations,
+  reactionsOperations,
+  publicationsOperations,
+  storyDeletionsOperations,
+  liveLocationOperations,
+  locationStopsOperations,
+  flushLocationsOperations,
+  deleteMessagesOperations,
+  deleteForAllOperations,
+  flushDeletionsOperations,
+  clearChatOperations,
+  importedHistoryOperations,
+  callSignalsOperations,
+  conversationCallsOperations,
+  callSessionOperations,
+  callControlsOperations,
+  sendAttachmentOperations,
+  fileUploadOperations,
+  localMediaOperations,
+  shareImportOperations,
+  incomingFilesOperations,
+  fileDownloadOperations,
+] as const;
+
+export interface Conversation extends Joined<typeof areas> {}
+
+/** The engine of one personal chat: one open profile and one contact. Screens and the `Messenger` call it; it knows neither. */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
+export class Conversation {
+  /** Where the history lies; what belongs to it has keys that begin with this one. */
+  readonly historyKey: string;
+  readonly historyIdentityKey: string;
+  /** The pairing in which the chat was opened. It never changes: after a new pairing a new conversation serves the chat. */
+  readonly pairGeneration: string | undefined;
+  /** How the chat names itself to the secure protocol. */
+  readonly secureTarget: SecureChatTarget;
+  /** Where texts lie that aren't in the history yet. */
+  readonly composerRecoveryKey: string;
+
+  /** Always replaced, never changed in place. */
+  messages: readonly ChatMessage[] = [];
+  visible: VisibleMessages = { source: [], rows: [] };
+  /** What is stored; every change goes through `commit`. */
+  readonly history: ChatHistory;
+  workIndex?: ConversationWorkIndex;
+  /** Texts that the history doesn't hold yet. */
+  readonly composerText = new PendingComposerText<ChatMessage>(() => this.publishMessages(), compareChatMessages);
+  readonly reactionPreview = new PendingReactions<ChatMessage>(
+    ({ from, id }) => `${from}:${id}`,
+    (message, me) => ({ ...message, reactions: { ...message.reactions, me } }),
+  );
+
+  /** Set while the chat is connected. */
+  server?: ServerClient;
+  timer?: ReturnType<typeof setTimeout>;
+  closed = false;
+  /** On it the history changes, one change after the other. */
+  readonly operations = createSerialQueue();
+  /** Fires when the chat closes. */
+  readonly historyAbort = new AbortController();
+  /** Ends the registration for messages of the secure protocol. */
+  secureEndpointStop?: (() => void) | undefined;
+  /** The files of secure messages that are being fetched, and the sending of their receipts. */
+  readonly secureRuns = createSingleFlight<void>();
+
+  readonly messageSendQueue = new MessageSendQueue();
+  readonly outgoingIntents = new WeakMap<OutgoingIntent, OutgoingPlace>();
+  /** When the last place was taken: of two messages the later one has the greater time. */
+  outgoingTime = 0;
+  /** The sends that are running, by message. */
+  readonly messageRetries = new Map<string, Promise<void>>();
+  /** When a message may be sent again by itself. */
+  readonly outboxRetryAt = new Map<string, number>();
+  readonly outgoingErrors = new Map<string, string>();
+  /** Own files whose upload the server refused for good: only the user tries again. */
+  readonly pausedUploads = new Set<string>();
+  /** The files that are being fetched. */
+  readonly progressiveReceives = new Set<string>();
+  /** When a file may be fetched again by itself, by the steady clock. */
+  readonly progressiveRetryAt = new Map<string, number>();
+  readonly socialErrors = new Map<string, string>();
+  readonly socialRetries = createSingleFlight<void>();
+
+  specialRetryAt = 0;
+  /** On it statuses and covers leave one at a time. */
+  specialWire: Promise<unknown> = Promise.resolve();
+  legacyStoryNotice = false;
+  /** Own locations that were stopped just now: they count before the history knows of it. */
+  readonly immediateLocationStops = new Map<string, LocationStop>();
+  /** The keys of stops whose marks are known to be stored. */
+  readonly persistedLocationStops = new Set<string>();
+  /** What is being sent of reads, reactions, locations and deletions: one run of each kind. */
+  readonly changeRuns = createSingleFlight<void>();
+  readonly messageDeletions: UnfinishedDeletions;
+  readonly storyDeletions: UnfinishedDeletions;
+  readonly deletedMessages = new DeletedMessages();
+  /** Nothing is left on the disk of what was deleted before this start. */
+  isWiped = false;
+  profileSent?: SentProfile;
+  profileWire?: Promise<void> | undefined;
+  /** Envelopes of which the server is still to hear, while the user reads them already. */
+  readonly foregroundDeliveryAcks = new Set<string>();
+
+  call: CallState = { ...emptyCall };
+  /** Rises with every end and beginning of a call; work that began before drops its result. */
+  epoch = 0;
+  /** Ids of received call signals. */
+  readonly seen = new Set<string>();
+  recoveringIce = false;
+  mediaSequence = 0;
+  receivedMediaSequence = -1;
+  deadline?: ReturnType<typeof setTimeout> | undefined;
+  /** The push that woke the other phone for a call. */
+  wakeId?: string | undefined;
+  peerSession?: PeerSession | undefined;
+  pendingOffer?: SessionDescription | undefined;
+  cleanupQuality?: (() => void) | undefined;
+  togetherAdaptiveSession?: string | undefined;
+
+  constructor(
+    readonly identity: Identity,
+    readonly peer: string,
+    readonly mode: ConnectionMode,
+    readonly hooks: ConversationHooks,
+  ) {
+    assertActionAllowed(mode, 'server-queue');
+    this.historyKey = `roda.history.v1:${identity.publicKey}:${peer}:${mode}`;
+    this.historyIdentityKey = identity.historyKey;
+    this.messageDeletions = new UnfinishedDeletions(
+      ['withdraw', 'delete-all'].map(kind => `${this.historyKey}:${kind}:`),
+    );
+    this.storyDeletions = new UnfinishedDeletions([`${this.historyKey}:story-deleted:`]);
+    this.pairGeneration = pairEpoch(identity.publicKey, peer);
+    const { pairGeneration: epoch } = this;
+    this.secureTarget = { kind: 'peer', peer, ...(epoch && { epoch }) };
+    const marks = [
+      storyDeletionMarks(this.historyKey),
+      locationStopMarks(this.historyKey, identity),
+      this.deletedMessages,
+    ];
+    this.history = new ChatHistory(this.historyKey, identity, marks, this.historyAbort.signal);
+    this.composerRecoveryKey = `roda.composer-draft.v1:${identity.publicKey}:personal:${peer}:pending`;
+  }
+}
+
+addOperations(Conversation, areas);

@@ -1,0 +1,80 @@
+import { readLocalHistoryAsync } from '@/core/storage/history/history-envelope';
+import { decryptLocalAsync } from '@/core/storage/history/large-history-crypto';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { saveHistoryDeletions } from '@/model/messages/deletion-marks';
+import { findMessage, mergeHistories } from '@/model/messages/history-merge';
+import { personalHistoryKeys } from '@/model/messages/local/chat-loaders';
+import { type ChatMessage, historyKey as nameOf } from '@/model/messages/message-records';
+import { keyValueStore } from '@/platform/key-value-store';
+import { randomBytes } from '@/platform/random';
+import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
+import type { Conversation } from './conversation';
+
+export const historyLoadOperations = {
+  /** Loads and shows the history, and takes the chat's secure messages from then on. After a failure it may be tried again. */
+  async initialize(this: Conversation): Promise<void> {
+    await this.serialize(() => loadMessages(this));
+    const staged = await socialLetterStorage.get(this.composerRecoveryKey);
+    if (staged !== null) await this.restoreComposerText(staged, await readDeletedNames(this));
+    this.assertOpen();
+    this.publishMessages();
+
+    this.secureEndpointStop?.();
+    this.secureEndpointStop = registerSecureChatEndpoint(this.identity.publicKey, this.secureTarget, {
+      receive: message => this.receiveSecure(message),
+      published: (id, _sequence, guard) => this.publishedSecure(id, guard),
+      failed: (failure, guard) => this.failedSecure(failure, guard),
+    });
+    this.flushSecureReceipts().catch(() => {});
+    for (const message of this.messages) {
+      if (message.secureMedia && message.mediaDownload === 'pending') {
+        this.finishSecureAttachment(message).catch(() => {});
+      }
+    }
+  },
+};
+
+async function loadMessages(conversation: Conversation): Promise<void> {
+  conversation.messages = conversation.overlayImmediateStops(await conversation.history.read());
+  conversation.assertOpen();
+  await conversation.persistLocationStops(conversation.messages);
+  const missing = [...(await readOlderMessages(conversation)), ...(await conversation.lostLocationStops())];
+  if (missing.length) await conversation.commit(missing);
+  await markTombstones(conversation);
+}
+
+/** What was deleted stays deleted, also when another copy of it comes. */
+async function markTombstones(conversation: Conversation): Promise<void> {
+  const tombstones = conversation.messages.filter(({ deleted }) => deleted);
+  if (!tombstones.length) return;
+  const { historyKey, identity } = conversation;
+  const marked = await readDeletedNames(conversation);
+  const unmarked = tombstones.filter(message => !marked.has(nameOf(message)));
+  if (unmarked.length) await saveHistoryDeletions(keyValueStore, historyKey, identity, unmarked, randomBytes);
+  conversation.assertOpen();
+}
+
+/** Every message that was deleted here or for both sides, by side and id. */
+async function readDeletedNames({ historyKey }: Conversation): Promise<Set<string>> {
+  const [marks, commands] = [`${historyKey}:deleted:`, `${historyKey}:delete-all:`];
+  const [marked, commanded] = await Promise.all([keyValueStore.getKeys(marks), keyValueStore.getKeys(commands)]);
+  return new Set([...marked.map(key => key.slice(marks.length)), ...commanded.map(key => key.slice(commands.length))]);
+}
+
+/** Messages of the two older kinds of connection that this history hasn't taken over yet. */
+async function readOlderMessages(conversation: Conversation): Promise<ChatMessage[]> {
+  const { identity, peer, messages } = conversation;
+  const [offline, direct] = personalHistoryKeys(identity.publicKey, peer);
+  const histories: unknown[] = [];
+  for (const key of [offline, direct]) {
+    const text = await socialLetterStorage.get(key);
+    conversation.assertOpen();
+    if (text === null) continue;
+    histories.push(await readLocalHistoryAsync(key, text, identity, decryptLocalAsync, conversation.historySignal()));
+    conversation.assertOpen();
+  }
+  return mergeHistories(histories, []).filter(older => {
+    const held = findMessage(messages, older);
+    return !held || (older.deleted && !held.deleted);
+  });
+}

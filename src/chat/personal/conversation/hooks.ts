@@ -1,0 +1,29 @@
+import type { CallState } from '@/calls/state/call-state';
+import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
+import type { SessionDescription } from '@/model/calls/session-description';
+import type { SocialLetter } from '@/model/envelopes/social-letter';
+import type { ChatMessage } from '@/model/messages/message-records';
+
+/** What a chat tells its owner, and asks of it. */
+export type ConversationHooks = {
+  /** The messages to show, after every change of the list. */
+  messages(messages: readonly ChatMessage[]): void;
+  status(text: string): void;
+  /** A failure of work that nobody awaits. */
+  error(text: string): void;
+  call(state: CallState): void;
+  offer(offer?: SessionDescription): void;
+  audioBlocked(isBlocked: boolean): void;
+  missed(session: string, time: number, video?: boolean): void;
+  /** Takes an incoming call for this device. */
+  reserveIncoming(offer: SessionDescription): Promise<'ok' | 'busy' | 'elsewhere'>;
+  socialReceived(letter: SocialLetter): void;
+  /** Whether texts that come in are read at once: their chat is on screen. */
+  canReadIncomingText(): boolean;
+  /** False holds messages back; signals still pass. */
+  canReceiveMessage(): boolean;
+  /** An envelope has been dealt with; awaited before the server hears of it. */
+  processed(eventKey: string): Promise<void> | void;
+  mediaSeal(packet: PeerPacket, signal?: AbortSignal): Promise<SealedBox>;
+  mediaOpen(envelope: SealedBox, signal?: AbortSignal): Promise<PeerPacket>;
+};

@@ -1,0 +1,99 @@
+import { hex } from '@/core/crypto/codecs';
+import { promoteContact } from '@/model/contacts/contact-order';
+import { findMessage } from '@/model/messages/history-merge';
+import { randomBytes } from '@/platform/random';
+import type { MessageSendQueue, SendLane } from '../sending/message-send-queue';
+import { laneOf } from '../sending/outbox';
+import type { Conversation } from './conversation';
+import { awaitsOrdinarySending } from './work-index';
+
+/** The place of a message that is still being written to the history. */
+export type OutgoingIntent = {
+  readonly id: string;
+  readonly time: number;
+  /** Gives the place up. */
+  cancel(): void;
+  /** What is to be sent can't be prepared now: others may pass. */
+  deferPreparationFailure(): void;
+};
+
+export type OutgoingPlace = {
+  phase: 'reserved' | 'saving' | 'committed' | 'cancelled';
+  /** `cancel` came while the message was being stored. */
+  cancelRequested: boolean;
+};
+
+/** How far the time of a message may run ahead of the clock, so that it comes after the one before. */
+const LEAD_MS = 1000;
+
+export const outgoingPlacesOperations = {
+  /** The chat's queue, brought in line with what waits to be sent now. */
+  outgoingQueue(this: Conversation): MessageSendQueue {
+    const { outbox, settled } = this.pendingWork();
+    const queue = this.messageSendQueue;
+    queue.cancelSettled(settled);
+    for (const message of outbox) queue.reserve(message.id, laneOf(message));
+    return queue;
+  },
+
+  /** Takes the place of a new message. `preset` is for a send that has its id and time already. */
+  reserveOutgoingLane(
+    this: Conversation,
+    lane: SendLane,
+    preset?: { readonly id: string; readonly time: number },
+  ): OutgoingIntent {
+    this.assertOpen();
+    const queue = this.outgoingQueue();
+    const id = preset?.id ?? hex(randomBytes(16));
+    const time = preset?.time ?? timeAfter(this.outgoingTime);
+    this.outgoingTime = preset ? Math.max(this.outgoingTime, time) : time;
+
+    const place: OutgoingPlace = { phase: 'reserved', cancelRequested: false };
+    const intent: OutgoingIntent = {
+      id,
+      time,
+      cancel: () => {
+        if (place.phase === 'saving') place.cancelRequested = true;
+        if (place.phase !== 'reserved') return;
+        place.phase = 'cancelled';
+        queue.cancelPending(id);
+        this.flushOutbox();
+      },
+      deferPreparationFailure: () => {
+        if (place.phase === 'reserved' && queue.deferPending(id)) this.flushOutbox();
+      },
+    };
+    this.outgoingIntents.set(intent, place);
+    queue.reserve(id, lane);
+    return intent;
+  },
+
+  /** Why an own message didn't leave; nothing while it is being sent. */
+  outgoingError(this: Conversation, id: string): string | undefined {
+    const staged = this.composerText.error(id);
+    if (staged !== undefined || this.outgoingSending(id)) return staged;
+    const message = findMessage(this.messages, { id, from: 'me' });
+    return message && awaitsOrdinarySending(message) ? this.outgoingErrors.get(id) : undefined;
+  },
+
+  /** Whether a message is being saved or sent at this moment. */
+  outgoingSending(this: Conversation, id: string): boolean {
+    return this.messageRetries.has(id) || this.composerText.sending(id);
+  },
+
+  /** Why an own envelope didn't leave. */
+  socialSendError(this: Conversation, id: string): string | undefined {
+    return this.socialErrors.get(id);
+  },
+
+  /** What was written to the contact brings them to the front of the contact list. */
+  async promoteOutgoingContact(this: Conversation): Promise<void> {
+    if (!this.closed) await promoteContact(this.peer, this.identity.publicKey).catch(() => {});
+  },
+};
+
+/** Of two messages of one moment the later one has the greater time. When the clock went back, it holds again. */
+function timeAfter(last: number): number {
+  const now = Date.now();
+  return last >= now && last < now + LEAD_MS ? last + 1 : now;
+}

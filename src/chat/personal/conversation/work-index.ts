@@ -1,0 +1,122 @@
+import { compareTexts } from '@/basics/text-order';
+import { compareProfileCovers } from '@/core/formats/special-content';
+import { compareChatMessages, findMessage } from '@/model/messages/history-merge';
+import { changedMessages } from '@/model/messages/local/chat-history';
+import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
+import type { Conversation } from './conversation';
+
+/** What still has to be done for the messages of a history. */
+export type ConversationWorkIndex = {
+  readonly source: readonly ChatMessage[];
+  /** All messages that anything below holds of. */
+  readonly open: readonly ChatMessage[];
+  /** Read messages whose sender hasn't heard of it yet. */
+  readonly reads: readonly ChatMessage[];
+  /** Messages with an own reaction that is still to be sent. */
+  readonly reactions: readonly ChatMessage[];
+  /** Own messages that wait to be sent, the oldest first. */
+  readonly outbox: readonly ChatMessage[];
+  /** Messages of the peer whose file is still to be fetched. */
+  readonly downloads: readonly ChatMessage[];
+  /** Own statuses and covers that wait to be sent. */
+  readonly publications: readonly ChatMessage[];
+  /** Own locations with a change that is still to be sent. */
+  readonly locations: readonly ChatMessage[];
+  readonly storiesAndCovers: readonly ChatMessage[];
+  /** The newest cover of each side. */
+  readonly latestCover: { readonly [side in HistoryRef['from']]: ChatMessage | undefined };
+  /** When the first status ends; infinity without one. */
+  readonly firstExpiry: number;
+  /** One side has more than one cover. */
+  readonly hasSupersededCover: boolean;
+  /** The ids of own messages that need no sending any more: asked, not listed, for they are nearly all of a long chat. */
+  readonly settled: Pick<ReadonlySet<string>, 'has'>;
+};
+
+export const workIndexOperations = {
+  pendingWork(this: Conversation): ConversationWorkIndex {
+    if (this.workIndex?.source !== this.messages) {
+      this.workIndex = indexConversationWork(this.messages, this.workIndex);
+    }
+    return this.workIndex;
+  },
+
+  /** Own messages that wait to be sent, the oldest first. */
+  ordinaryOutbox(this: Conversation): readonly ChatMessage[] {
+    return this.pendingWork().outbox;
+  },
+};
+
+const work = {
+  reads: ({ from, readAt, readReceiptSent }: ChatMessage) => from === 'peer' && !!readAt && !readReceiptSent,
+  reactions: ({ deleted, reactions }: ChatMessage) => !deleted && !!reactions?.me?.pending,
+  outbox: (message: ChatMessage) => awaitsOrdinarySending(message) && !message.mediaV2,
+  downloads: ({ from, deleted, mediaDownload, attachment, secureMedia, mediaV2, mediaV2NativeOnly }: ChatMessage) =>
+    from === 'peer' && !deleted && !!mediaDownload && !!attachment && !secureMedia && !mediaV2 && !mediaV2NativeOnly,
+  publications: (message: ChatMessage) => isPending(message) && isPublication(message),
+  // Of a deleted location the peer must still hear that it was stopped.
+  locations: ({ from, deleted, locationPending }: ChatMessage) =>
+    from === 'me' && !!locationPending && (!deleted || !!locationPending.stop),
+  storiesAndCovers: (message: ChatMessage) => !message.deleted && isPublication(message),
+};
+const allWork = Object.values(work);
+
+/** With the index of an earlier state, it looks only at what has changed since. */
+export function indexConversationWork(
+  messages: readonly ChatMessage[],
+  earlier?: ConversationWorkIndex,
+): ConversationWorkIndex {
+  const candidates = earlier
+    ? [
+        ...earlier.open.filter(message => findMessage(messages, message) === message),
+        ...changedMessages(earlier.source, messages),
+      ]
+    : messages;
+  const open = candidates.filter(message => allWork.some(isDue => isDue(message))).sort(compareChatMessages);
+
+  const storiesAndCovers = open.filter(work.storiesAndCovers);
+  const covers = storiesAndCovers.filter(({ profileCover }) => profileCover).sort(compareCovers);
+  const latestCover = {
+    me: covers.findLast(({ from }) => from === 'me'),
+    peer: covers.findLast(({ from }) => from === 'peer'),
+  };
+  return {
+    source: messages,
+    open,
+    reads: open.filter(work.reads),
+    reactions: open.filter(work.reactions),
+    outbox: open.filter(work.outbox),
+    downloads: open.filter(work.downloads),
+    publications: open.filter(work.publications),
+    locations: open.filter(work.locations),
+    storiesAndCovers,
+    latestCover,
+    firstExpiry: Math.min(
+      ...storiesAndCovers.map(({ statusStory }) => statusStory?.expiresAt ?? Number.POSITIVE_INFINITY),
+    ),
+    hasSupersededCover: covers.some(cover => cover !== latestCover[cover.from]),
+    settled: {
+      has(id) {
+        const own = findMessage(messages, { id, from: 'me' });
+        return own !== undefined && !isPending(own);
+      },
+    },
+  };
+}
+
+/** An own message that the ordinary road still has to take. */
+export function awaitsOrdinarySending(message: ChatMessage): boolean {
+  return isPending(message) && !isPublication(message) && !message.securePending && !message.secureFailure;
+}
+
+function compareCovers(one: ChatMessage, other: ChatMessage): number {
+  return compareProfileCovers(one.profileCover!, other.profileCover!) || compareTexts(one.id, other.id);
+}
+
+function isPending({ from, deleted, status }: ChatMessage): boolean {
+  return from === 'me' && !deleted && status === 'pending';
+}
+
+function isPublication({ statusStory, profileCover }: ChatMessage): boolean {
+  return statusStory !== undefined || profileCover !== undefined;
+}

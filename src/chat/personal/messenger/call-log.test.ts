@@ -1,0 +1,56 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { keyValueStore } from '@/platform/key-value-store.memory';
+import { startedHub } from './messenger.fixture';
+
+const call = (id: number, more: Partial<CallLogEntry> = {}): CallLogEntry => ({
+  id: String(id),
+  peer: 'a'.repeat(64),
+  name: 'Anna',
+  time: id,
+  incoming: true,
+  video: false,
+  reason: 'Звонок завершён',
+  duration: 0,
+  ...more,
+});
+
+const idsOf = ({ logs }: { logs: readonly CallLogEntry[] }) => logs.map(({ id }) => id).join(' ');
+
+beforeEach(() => {
+  resetDevice();
+  keyValueStore.beforeWrite = () => {};
+});
+
+test('a call has one entry, a declined one stays declined, and the oldest of many leaves', async () => {
+  const hub = await startedHub();
+  hub.recordCallLog(call(1, { reason: 'Вы отклонили звонок', name: '' }));
+  hub.recordCallLog(call(2));
+  hub.recordCallLog(call(1, { video: true, time: 9, reason: 'Пропущенный звонок' }));
+  expect(hub.logs).toEqual([call(1, { reason: 'Вы отклонили звонок', video: true }), call(2)]);
+
+  for (let id = 3; id <= 101; id++) hub.recordCallLog(call(id));
+  expect(hub.logs).toHaveLength(100);
+  expect(hub.logs.at(-1)).toMatchObject({ id: '1' });
+});
+
+test('deleted calls are gone for good, and come back in their place when that fails', async () => {
+  const hub = await startedHub();
+  for (const id of [1, 2, 3, 4]) hub.recordCallLog(call(id));
+  await hub.deleteCallLog(call(4, { time: 5 }));
+  expect(idsOf(hub)).toBe('4 3 2 1');
+
+  keyValueStore.beforeWrite = () => {
+    throw new Error('The disk is full');
+  };
+  const deletion = hub.deleteCallLogs([call(2), call(4)]);
+  expect(idsOf(hub)).toBe('3 1');
+  hub.recordCallLog(call(5));
+  await expect(deletion).rejects.toThrow('The disk is full');
+  expect(idsOf(hub)).toBe('5 4 3 2 1');
+
+  keyValueStore.beforeWrite = () => {};
+  await hub.deleteCallLogs([call(2), call(4)]);
+  expect(idsOf(await startedHub())).toBe('5 3 1');
+});

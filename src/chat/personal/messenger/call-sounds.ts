@@ -1,0 +1,70 @@
+import { busyCall, type CallState } from '@/calls/state/call-state';
+import type { AudioRoute } from '@/native/android-runtime';
+import type { Dialog } from './dialog';
+import type { Messenger } from './messenger';
+
+/** "incoming" rings; the others are the tones that a caller hears. */
+export type CallTone = 'incoming' | 'outgoing' | 'connecting' | 'busy';
+
+/** Gives the contact's own switch for sounds, and is asked anew each time it matters. */
+type ContactSound = () => boolean | undefined;
+
+export type MessengerSounds = {
+  message(kind: 'message' | 'sent' | 'missed', contactSound: ContactSound): void;
+  /** Rings until it is called with another tone, or with an empty one. */
+  ring(tone: CallTone | '', contactSound: ContactSound, preferred: AudioRoute): void;
+  stopRinging(): void;
+  /** Ends what the user has silenced meanwhile. */
+  stopMuted(): void;
+};
+
+let provided: MessengerSounds = { message() {}, ring() {}, stopRinging() {}, stopMuted() {} };
+
+/** The app hands these in at its start. */
+export function provideMessengerSounds(sounds: MessengerSounds): void {
+  provided = sounds;
+}
+
+export const messengerSounds = (): MessengerSounds => provided;
+
+const tones: { readonly [phase in CallState['phase']]?: CallTone } = {
+  incoming: 'incoming',
+  ringing: 'outgoing',
+  connecting: 'connecting',
+};
+
+/** Rings and plays for the hub's current call. To be called after every change of the hub: it acts on what is new. */
+export function createCallSounds(hub: Messenger): () => void {
+  let rung = '';
+  let announced = '';
+  return () => {
+    const dialog = ringingDialog(hub);
+    const call = dialog?.call;
+    const tone = call ? toneOf(call) : '';
+    const contactSound = () => dialog?.contact.notificationSound;
+    const ring = call && tone ? [tone, call.session, call.video, tone === 'incoming' && contactSound()].join(':') : '';
+    if (ring !== rung) {
+      rung = ring;
+      const isWatched = call?.video || call?.togetherEnvelope;
+      provided.ring(tone, tone === 'incoming' ? contactSound : () => undefined, isWatched ? 'speaker' : 'receiver');
+    }
+    // A request to write to each other live comes like a message.
+    const request = call?.phase === 'incoming' && !call.voice ? call.session : '';
+    if (request !== announced) {
+      announced = request;
+      if (request) provided.message('message', contactSound);
+    }
+    provided.stopMuted();
+  };
+}
+
+function ringingDialog({ active, busyFeedback, dialogs }: Messenger): Dialog | undefined {
+  if (active !== undefined) return dialogs.get(active);
+  const dialog = busyFeedback && dialogs.get(busyFeedback.peer);
+  return dialog?.call.session === busyFeedback?.session ? dialog : undefined;
+}
+
+function toneOf(call: CallState): CallTone | '' {
+  if (!call.voice) return '';
+  return busyCall(call) ? 'busy' : (tones[call.phase] ?? '');
+}

@@ -1,0 +1,85 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
+import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { setPairState } from '@/core/storage/history/pair-state';
+import { listContacts } from '@/model/contacts/contact-list';
+import { storeContacts } from '@/model/contacts/contacts.fixture';
+import { addDialog, startedHub } from './messenger.fixture';
+
+const epoch = 'e'.repeat(32);
+
+beforeEach(() => resetDevice());
+
+test('a contact whose pairing has ended leaves nothing in the hub', async () => {
+  const hub = await startedHub();
+  const [removed, other] = [addDialog(hub, 'a'), addDialog(hub, 'b')];
+  for (const { peer } of [removed, other]) {
+    hub.reads.set(peer, 1);
+    hub.homeMessageAlerts.set(peer, { text: 1, voice: 0 });
+    hub.presence.set(peer, { state: 'online' });
+    hub.pendingIncomingPeers.add(peer);
+  }
+  Object.assign(hub, {
+    active: removed.peer,
+    visiblePeer: removed.peer,
+    upgrading: { peer: removed.peer, attempt: 1 },
+  });
+  const { attempt } = hub;
+
+  await setPairState(hub.publicKey!, removed.peer, { epoch, active: false, cleaned: false });
+  await setPairState(hub.publicKey!, removed.peer, { epoch, active: false, cleaned: true });
+  await vi.waitFor(() => expect(hub.dropped.size).toBe(0));
+  expect(removed.closeAndWait).toHaveBeenCalledOnce();
+  expect(hub).toMatchObject({ active: undefined, visiblePeer: undefined, upgrading: undefined, attempt: attempt + 1 });
+  for (const held of [hub.dialogs, hub.reads, hub.homeMessageAlerts, hub.presence, hub.pendingIncomingPeers]) {
+    expect([...held.keys()]).toEqual([other.peer]);
+  }
+});
+
+test('a deletion that failed is the same deletion when it is tried again', async () => {
+  const hub = await startedHub();
+  const { dialog, peer } = addDialog(hub, 'a');
+  await expect(hub.deleteContact(dialog.contact)).rejects.toThrow('подключитесь к серверу');
+
+  const removeContact = vi.fn(async (removed: string, _id: string) => ({
+    peer: removed,
+    epoch,
+    active: false,
+    revision: 1,
+    removedAt: 1,
+  }));
+  removeContact.mockRejectedValueOnce(new Error('No network'));
+  Object.assign(hub, { api: { removeContact } });
+  await storeContacts(await getIdentity(), [dialog.contact]);
+  await expect(hub.deleteContact(dialog.contact)).rejects.toThrow('No network');
+  expect(hub.dialogs.has(peer)).toBe(true);
+  await hub.deleteContact(dialog.contact);
+  const [[, first], [, second]] = removeContact.mock.calls as [[string, string], [string, string]];
+  expect(second).toBe(first);
+  expect(hub.dialogs.has(peer)).toBe(false);
+  expect(await listContacts()).toEqual([]);
+});
+
+test('a test contact is deleted without a server, and nobody during a call', async () => {
+  const hub = await startedHub();
+  const { dialog, peer } = addDialog(hub, 'a');
+  dialog.contact.testSlot = 0;
+  await storeContacts(await getIdentity(), [dialog.contact]);
+  hub.active = peer;
+  await expect(hub.deleteContact(dialog.contact)).rejects.toThrow('Сначала завершите текущий звонок.');
+  expect(() => hub.removePeerState(peer)).toThrow('Сначала завершите текущий звонок.');
+  hub.active = undefined;
+  await hub.deleteContact(dialog.contact);
+  expect(await listContacts()).toEqual([]);
+  expect([...device.disk.keys()].filter(key => key.includes(peer))).toEqual([]);
+});
+
+test('closing the chat of a contact who stays keeps what is recorded of them', async () => {
+  const hub = await startedHub();
+  const { close, peer } = addDialog(hub, 'a');
+  hub.reads.set(peer, 1);
+  expect(hub.removePeerState(peer)).toBe(true);
+  expect(hub.removePeerState(peer)).toBe(false);
+  expect(close).toHaveBeenCalled();
+  expect(hub.reads.get(peer)).toBe(1);
+});

@@ -1,0 +1,99 @@
+import { hex } from '@/core/crypto/codecs';
+import { assertPairWritable } from '@/core/storage/history/pair-state';
+import type { Contact } from '@/model/contacts/contact-record';
+import { reconcileContactRemovals, removeContact } from '@/model/contacts/contact-removal';
+import { randomBytes } from '@/platform/random';
+import type { Conversation } from '../conversation/conversation';
+import type { Messenger } from './messenger';
+
+const CALL_FIRST = 'Сначала завершите текущий звонок.';
+
+export const contactRemovalOperations = {
+  /**
+   * Lets go at once of all that the hub holds of a removed contact. Resolves when the chat's running work has ended too,
+   * so that none of it writes once the contact's data is being deleted.
+   */
+  dropRemovedPeer(this: Messenger, peer: string): Promise<void> {
+    const running = this.dropped.get(peer);
+    if (running) return running;
+    const conversation = this.dialogs.get(peer)?.conversation;
+    if (this.active === peer) this.active = undefined;
+    forgetPeer(this, peer);
+    this.logs = this.logs.filter(call => call.peer !== peer);
+    for (const marks of [this.reads, this.dismissedCallFailures, this.homePeerSeenAt, this.homeVoiceSeenAt]) {
+      marks.delete(peer);
+    }
+    if (this.homeMessageAlerts.delete(peer)) this.homeAlertsRevision++;
+    this.toast = '';
+    this.heartbeatAt = 0;
+    const rest = finishDrop(this, conversation).finally(() => this.dropped.delete(peer));
+    this.dropped.set(peer, rest);
+    this.emit();
+    return rest;
+  },
+
+  /** Drops the chats whose contact was removed, or paired anew, since they were opened. */
+  dropEndedPairs(this: Messenger): void {
+    const owner = this.identity!.publicKey;
+    for (const { contact } of [...this.dialogs.values()]) {
+      try {
+        assertPairWritable(owner, contact.publicKey, contact.pairEpoch);
+      } catch {
+        this.dropRemovedPeer(contact.publicKey).catch(() => {});
+      }
+    }
+    this.wake();
+  },
+
+  /** Deletes the contact for both sides. A repeated attempt is the same deletion for the server. */
+  async deleteContact(this: Messenger, { publicKey: peer, testSlot, accountId }: Contact): Promise<void> {
+    if (this.active === peer || this.upgrading?.peer === peer) throw new Error(CALL_FIRST);
+    if (testSlot !== undefined && accountId === undefined) {
+      // Nobody else knows of a test contact.
+      await this.dropRemovedPeer(peer);
+      return removeContact(peer);
+    }
+    if (!this.api) throw new Error('Для удаления у обоих участников подключитесь к серверу.');
+    const request = this.deletionRequests.get(peer) ?? hex(randomBytes(16));
+    this.deletionRequests.set(peer, request);
+    const removal = await this.api.removeContact(peer, request);
+    await reconcileContactRemovals([removal], removed => this.dropRemovedPeer(removed));
+    this.deletionRequests.delete(peer);
+    this.wake();
+  },
+
+  /** Closes the chat of a contact who stays, with the marks and calls that are recorded. Whether there was anything. */
+  removePeerState(this: Messenger, peer: string): boolean {
+    if (this.active === peer) throw new Error(CALL_FIRST);
+    return forgetPeer(this, peer);
+  },
+};
+
+async function finishDrop(hub: Messenger, conversation: Conversation | undefined): Promise<void> {
+  await conversation?.closeAndWait();
+  await hub.saveLocal();
+}
+
+/** Whether the hub held anything of the contact but marks and calls. */
+function forgetPeer(hub: Messenger, peer: string): boolean {
+  const dialog = hub.dialogs.get(peer);
+  const isUpgrading = hub.upgrading?.peer === peer;
+  const isShown = hub.visiblePeer === peer || hub.chatHistoryRequest?.peer === peer || hub.busyFeedback?.peer === peer;
+  const isHeld = hub.pendingIncomingPeers.has(peer) || hub.presence.has(peer) || dialog !== undefined;
+
+  hub.pendingIncomingPeers.delete(peer);
+  hub.presence.delete(peer);
+  if (dialog) {
+    dialog.conversation.close();
+    hub.historyFailures.delete(dialog);
+    hub.dialogs.delete(peer);
+  }
+  if (hub.visiblePeer === peer) hub.visiblePeer = undefined;
+  if (hub.chatHistoryRequest?.peer === peer) hub.chatHistoryRequest = undefined;
+  if (hub.busyFeedback?.peer === peer) hub.busyFeedback = undefined;
+  if (isUpgrading) {
+    hub.upgrading = undefined;
+    hub.attempt++;
+  }
+  return isHeld || isShown || isUpgrading;
+}

@@ -1,0 +1,169 @@
+import { canReceiveForegroundMessages, messagePresenceVisible } from '@/android/reception/reception-state';
+import { liveCall } from '@/calls/state/call-state';
+import { assertPairWritable } from '@/core/storage/history/pair-state';
+import type { Dialog } from './dialog';
+import type { Messenger } from './messenger';
+import { latestReceipt } from './read-marks';
+
+const RETRY_MS = 7000;
+const READY_CHECK_MS = 250;
+const READY_CHECKS = 40;
+
+export const historyHydrationOperations = {
+  /** Loads the chat's history and connects the chat. Fails with the load's failure, which the dialog then shows. */
+  initializeDialog(this: Messenger, dialog: Dialog): Promise<void> {
+    if (dialog.initialized) return Promise.resolve();
+    const running = this.historyStarts.get(dialog);
+    if (running) return running;
+    const start = initialize(this, dialog).finally(() => this.historyStarts.delete(dialog));
+    this.historyStarts.set(dialog, start);
+    return start;
+  },
+
+  /** Loads the histories that are still missing, one after the other, the most urgent first. Nothing when none is due. */
+  hydrateDialogs(this: Messenger): Promise<void> | undefined {
+    if (this.closed || this.server !== 'online') return undefined;
+    this.startForegroundHistory();
+    if (this.historyWork) return this.historyWork;
+    const next = dialogsByUrgency(this);
+    const first = next();
+    if (!first) return undefined;
+    this.historyWork = loadAll(this, first, next).finally(() => {
+      this.historyWork = undefined;
+    });
+    return this.historyWork;
+  },
+
+  /** A screen opens this chat: its history comes first, until the returned function is called. */
+  prioritizeChatHistory(this: Messenger, peer: string): () => void {
+    const isNew = this.chatHistoryRequest?.peer !== peer;
+    const request = { peer };
+    this.chatHistoryRequest = request;
+    this.startForegroundHistory();
+    if (isNew) this.refreshOpenedNativeChat(peer);
+    return () => {
+      if (this.chatHistoryRequest === request) this.chatHistoryRequest = undefined;
+    };
+  },
+
+  startForegroundHistory(this: Messenger): void {
+    if (this.foregroundHistory || this.closed || this.server !== 'online') return;
+    if (!this.chatHistoryRequest || !messagePresenceVisible() || this.active || this.upgrading) return;
+    const dialog = this.dialogs.get(this.chatHistoryRequest.peer);
+    if (!dialog || !mayLoad(this, dialog) || this.historyStarts.has(dialog)) return;
+    this.foregroundHistory = this.initializeDialog(dialog)
+      .catch(() => {})
+      .finally(() => {
+        this.foregroundHistory = undefined;
+        this.startForegroundHistory();
+      });
+  },
+
+  /** Asks for the secure messages of a chat that was just opened. */
+  refreshOpenedNativeChat(this: Messenger, peer: string): void {
+    if (this.closed || !this.identity || !messagePresenceVisible() || !canReceiveForegroundMessages()) return;
+    if (this.active || this.upgrading || this.blocked.has(peer)) return;
+    this.secureInboxWake = true;
+    this.requestWake(false, true);
+  },
+
+  async readyDialog(this: Messenger, peer: string): Promise<Dialog> {
+    this.wake();
+    for (let check = 0; !this.closed && !this.blocked.has(peer); check++) {
+      const dialog = this.dialogs.get(peer);
+      if (dialog?.initialized) return dialog;
+      if (check === READY_CHECKS) throw new Error('Переписка ещё подключается. Попробуйте снова.');
+      await new Promise(resolve => setTimeout(resolve, READY_CHECK_MS));
+    }
+    throw new Error('Контакт недоступен.');
+  },
+};
+
+/** A history that failed to load is left alone for a while. */
+export function mayLoad(hub: Messenger, dialog: Dialog): boolean {
+  const failure = hub.historyFailures.get(dialog) ?? Number.NEGATIVE_INFINITY;
+  return !dialog.initialized && !hub.blocked.has(dialog.contact.publicKey) && Date.now() - failure >= RETRY_MS;
+}
+
+async function initialize(hub: Messenger, dialog: Dialog): Promise<void> {
+  const { identity } = hub;
+  const { conversation } = dialog;
+  const { publicKey: peer, pairEpoch } = dialog.contact;
+  const isCurrent = () =>
+    !hub.closed && hub.identity === identity && hub.dialogs.get(peer) === dialog && !hub.blocked.has(peer);
+  const assertPaired = () => assertPairWritable(identity!.publicKey, peer, pairEpoch);
+  try {
+    await conversation.initialize();
+    if (!isCurrent()) return conversation.close();
+    assertPaired();
+    if (!hub.reads.has(peer)) {
+      // What is loaded for the first time, with nothing announced as unread, was read before such marks were kept.
+      hub.reads.set(peer, hub.homeMessageAlerts.get(peer)?.text ? 0 : latestReceipt(dialog.messages));
+      // At once: otherwise the next start would take for read what comes now, right before the app is killed.
+      hub.saveLocal().catch(() => {});
+    }
+    await conversation.connectServer(hub.url, undefined, true, hub.instance);
+    if (!isCurrent()) return conversation.close();
+    assertPaired();
+    dialog.initialized = true;
+    hub.historyFailures.delete(dialog);
+    if (hub.visiblePeer === peer) hub.markRead(peer);
+    if (hub.rememberHomeMessageAlerts(peer)) hub.saveLocal().catch(() => {});
+    hub.emit();
+  } catch (failure) {
+    if (isCurrent()) {
+      hub.historyFailures.set(dialog, Date.now());
+      dialog.error = textOf(failure as Error);
+      hub.emit();
+    }
+    throw failure;
+  }
+}
+
+/** A damaged record fails in the parser, whose words are for developers. */
+function textOf(failure: Error): string {
+  const isForPeople = failure.message && !(failure instanceof SyntaxError);
+  return isForPeople ? failure.message : 'Не удалось открыть сохранённую переписку.';
+}
+
+/** Gives the next dialog to load each time it is called: what is urgent can change with every history that was loaded. */
+function dialogsByUrgency(hub: Messenger): () => Dialog | undefined {
+  const tried = new Set<Dialog>();
+  const rest = hub.dialogs.values();
+  const take = (dialog: Dialog | undefined) => {
+    if (!dialog || tried.has(dialog) || !mayLoad(hub, dialog)) return undefined;
+    tried.add(dialog);
+    return dialog;
+  };
+  return () => {
+    if (hub.server !== 'online') return undefined;
+    for (const peer of hub.pendingIncomingPeers) {
+      const waiting = take(hub.dialogs.get(peer));
+      if (waiting) return waiting;
+    }
+    if (isCallBeingSetUp(hub)) return undefined;
+    const visible = hub.visiblePeer === undefined ? undefined : take(hub.dialogs.get(hub.visiblePeer));
+    if (visible) return visible;
+    for (let next = rest.next(); !next.done; next = rest.next()) {
+      const other = take(next.value);
+      if (other) return other;
+    }
+    return undefined;
+  };
+}
+
+function isCallBeingSetUp({ active, dialogs }: Messenger): boolean {
+  const call = active === undefined ? undefined : dialogs.get(active)?.call;
+  return call !== undefined && liveCall(call) && call.phase !== 'active';
+}
+
+async function loadAll(hub: Messenger, first: Dialog, next: () => Dialog | undefined): Promise<void> {
+  for (let dialog: Dialog | undefined = first; dialog && !hub.closed; dialog = next()) {
+    // The dialog shows why it failed, and its chat alone is without a history.
+    await hub.initializeDialog(dialog).catch(() => {});
+    const { publicKey: peer } = dialog.contact;
+    const isReady = !hub.closed && dialog.initialized && hub.dialogs.get(peer) === dialog;
+    // Its messages wait at the server.
+    if (isReady && hub.pendingIncomingPeers.delete(peer)) hub.wakeInbox();
+  }
+}

@@ -1,0 +1,248 @@
+import { addOperations, type Joined } from '@/basics/class-operations';
+import { createSingleFlight } from '@/basics/single-flight';
+import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import type { SystemCalls } from '@/calls/state/system-calls';
+import type { PeerPresence, ServerState } from '@/chat/presence-labels';
+import { hex } from '@/core/crypto/codecs';
+import type { Identity } from '@/core/crypto/identity';
+import type { Contact } from '@/model/contacts/contact-record';
+import type { ContactProfile } from '@/model/contacts/published-profile';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { randomBytes } from '@/platform/random';
+import { messengerCallsOperations } from '../calls/messenger-calls';
+import { nativeCallEndOperations } from '../calls/native-call-end';
+import { androidMetadataOperations } from '../polling/android-metadata';
+import { contactProfilesOperations } from '../polling/contact-profiles';
+import { IncomingDeliveryQueue } from '../polling/delivery-queue';
+import { inboxDeliveryOperations } from '../polling/inbox-delivery';
+import { type BackgroundMessageNotice, type BackgroundMessageWake, nativeWakeOperations } from '../polling/native-wake';
+import { pacedCalls } from '../polling/paced-calls';
+import { presenceOperations } from '../polling/presence';
+import type { PrivacyMarks } from '../polling/privacy-lists';
+import { profileAnnouncementsOperations } from '../polling/profile-announcements';
+import { receptionLoopOperations } from '../polling/reception-loop';
+import { type ReceptionSnapshot, receptionSnapshotOperations } from '../polling/reception-snapshot';
+import { refreshOperations } from '../polling/refresh';
+import { wakeRequestsOperations } from '../polling/wake-requests';
+import { blockedContactsOperations } from './blocked-contacts';
+import { callLogOperations } from './call-log';
+import { contactRemovalOperations } from './contact-removal';
+import type { Dialog } from './dialog';
+import { historyHydrationOperations } from './history-hydration';
+import { homeAlertsOperations } from './home-alerts';
+import { hubLifeOperations } from './hub-life';
+import { localRecordOperations, type RecordSnapshot } from './local-record';
+import type { HomeMessageAlert, Times } from './local-record-format';
+import { messageNoticeOperations } from './message-notice';
+import { offlineAlertsOperations } from './offline-alerts';
+import { readMarksOperations } from './read-marks';
+import { screenRequestsOperations } from './screen-requests';
+
+/** So often screens are drawn while many messages come in. */
+const REDRAW_MS = 100;
+
+/** Every operation of the hub, by area: each file holds its methods, written with `this: Messenger`. */
+const areas = [
+  hubLifeOperations,
+  historyHydrationOperations,
+  readMarksOperations,
+  callLogOperations,
+  localRecordOperations,
+  contactRemovalOperations,
+  blockedContactsOperations,
+  homeAlertsOperations,
+  offlineAlertsOperations,
+  messageNoticeOperations,
+  screenRequestsOperations,
+  wakeRequestsOperations,
+  receptionSnapshotOperations,
+  receptionLoopOperations,
+  inboxDeliveryOperations,
+  refreshOperations,
+  presenceOperations,
+  contactProfilesOperations,
+  profileAnnouncementsOperations,
+  androidMetadataOperations,
+  nativeWakeOperations,
+  messengerCallsOperations,
+  nativeCallEndOperations,
+] as const;
+
+export interface Messenger extends Joined<typeof areas> {}
+
+/** The personal chats of the open profile. There is one for each profile scope; a closed one is never opened again. */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
+export class Messenger {
+  readonly dialogs = new Map<string, Dialog>();
+  readonly presence = new Map<string, PeerPresence>();
+  server: ServerState = 'checking';
+  /** Always replaced, never changed in place. */
+  blocked: ReadonlySet<string> = new Set();
+  /** Newest first, at most 100. Always replaced, never changed in place. */
+  logs: readonly CallLogEntry[] = [];
+  closed = false;
+  /** Set once the hub has read what it knew at the last start. */
+  identity?: Identity;
+  api?: ServerClient;
+  /** The origin of the server behind `api`. */
+  url = '';
+  /** What the server knows this run of the device by. */
+  readonly instance = hex(randomBytes(16));
+
+  toastText = '';
+  /** Rises with every text, also with one that is the same. */
+  toastRevision = 0;
+  /** The contact whose new message the toast announces. */
+  messageToastPeer?: string | undefined;
+
+  /** When a message was last heard. */
+  soundedAt = 0;
+
+  /** The contact whose chat is on screen. */
+  visiblePeer?: string | undefined;
+  /** Up to which time the messages of a contact count as read. */
+  reads: Times = new Map();
+  /** The chat that a screen wants loaded first. */
+  chatHistoryRequest?: { readonly peer: string } | undefined;
+  readonly historyStarts = new Map<Dialog, Promise<void>>();
+  /** When a history last failed to load. */
+  readonly historyFailures = new Map<Dialog, number>();
+  historyWork?: Promise<void> | undefined;
+  foregroundHistory?: Promise<void> | undefined;
+  /** Contacts whose messages wait at the server until their history is loaded. */
+  readonly pendingIncomingPeers = new Set<string>();
+
+  /** The contact whose call is live. */
+  active?: string | undefined;
+  /** The contact whose text session is being turned into a voice call. */
+  upgrading?: { readonly peer: string; readonly attempt: number } | undefined;
+  /** A call that has just ended unanswered, for the screen that offers to call again. */
+  busyFeedback?: { readonly peer: string; readonly session: string } | undefined;
+  /** Rises with every beginning and end of a call; a step that began before stops. */
+  attempt = 0;
+  /** The session that the phone's call service is ending. */
+  endingNativeSession?: string | undefined;
+  system?: SystemCalls;
+  /** Up to which time the failures to call a contact were dismissed. */
+  dismissedCallFailures: Times = new Map();
+
+  /** Up to which time the home screen's alerts were seen: all, missed calls, and those of one contact. */
+  homeAlertsSeenAt = 0;
+  homeCallAlertsSeenAt = 0;
+  homePeerSeenAt: Times = new Map();
+  homeVoiceSeenAt: Times = new Map();
+  /** What the home screen shows of chats that are not loaded. */
+  homeMessageAlerts: Map<string, HomeMessageAlert> = new Map();
+  /** Rises with every change of `homeMessageAlerts`; the second is the value that was last stored. */
+  homeAlertsRevision = 0;
+  savedHomeAlertsRevision = 0;
+  readonly failedHomeAlertsReadAt = new Map<string, number>();
+  offlineAlertsWork?: Promise<void> | undefined;
+  matchNoticeSeen: Times = new Map();
+  matchHomeSeen: Times = new Map();
+  /** Settles with the last save that was asked for, and never fails. */
+  writes: Promise<void> = Promise.resolve();
+  /** The save that waits for its turn, and what it will store. */
+  nextSave?: Promise<void> | undefined;
+  unsavedRecord?: RecordSnapshot | undefined;
+
+  /** Removals of contacts that are running. */
+  readonly dropped = new Map<string, Promise<void>>();
+  /** The server's name for each deletion that it has not confirmed yet. */
+  readonly deletionRequests = new Map<string, string>();
+
+  readonly incoming = new IncomingDeliveryQueue();
+  /** From when on an inbox no longer holds the envelopes that were dealt with last, by sender and envelope. */
+  readonly settled = new Map<string, number>();
+  pollWork?: Promise<void> | undefined;
+  /** Calls off the next poll. */
+  endTimer = () => {};
+  wakePending = false;
+  refreshPending = false;
+  /** When the server last took this device's presence; 0 asks it anew at the next poll. */
+  heartbeatAt = 0;
+  /** Whether the last presence got an answer: only then call signals are taken. */
+  presenceLease = false;
+  /** Whether the server tells of changes by itself. */
+  eventsReady = false;
+  secureInboxWake = false;
+  /** When the inbox was last read to its end; 0 reads it at the next poll. */
+  inboxAt = 0;
+  inboxRevision = 0;
+  /** What the last reply held that had no room for all that waits. */
+  lastFullInbox?: string;
+  /** Counts the changes of removals and blocks. */
+  privacyRevision = 0;
+  /** The inbox revision up to which everything was received. */
+  completedReceptionRevision = -1;
+  /** The lists of removed and of blocked people that hold here. */
+  privacyApplied: PrivacyMarks = { removals: '', blocks: '' };
+  nextReception?: ReceptionSnapshot | undefined;
+  /** Set while the server is asked who is there: takes messages in without waiting for the answer. */
+  receiveMessagesNow?: (() => void) | undefined;
+  backgroundMessageWake?: BackgroundMessageWake | undefined;
+  /** Notices of messages that a push announced, by sender and envelope. */
+  readonly backgroundMessageNotices = new Map<string, BackgroundMessageNotice>();
+
+  /** The stored contacts and what they see of the user; nothing after a change. */
+  contacts?: readonly Contact[] | undefined;
+  ownProfile?: Promise<ContactProfile | undefined> | undefined;
+  /** The server's name for the list of people whose presence is known. */
+  presenceVersion?: string | undefined;
+  presencePageWork?: { readonly version: string } | undefined;
+  scannedPresence?: { readonly version: string; readonly at: number };
+  supportDiscovery?: { readonly name: string | undefined; readonly at: number };
+  profileRecoveryAt = 0;
+  /** Where the next contacts begin whose profiles are asked for, and those who are told of the own one. */
+  profileCursor = 0;
+  announcementCursor = 0;
+  readonly backgroundWork = createSingleFlight<void>();
+
+  /** Ends what `start` began. */
+  readonly watches: (() => void)[] = [];
+
+  /** `changed` is called on every change that screens must see; `sound` plays an alert, by the contact's own switch. */
+  constructor(
+    readonly changed: () => void,
+    readonly sound: (kind: 'message' | 'sent' | 'missed', contactSound: () => boolean | undefined) => void,
+  ) {}
+
+  /** Tells the screens and the phone's call service of a change; a closed hub tells nobody. */
+  emit(): void {
+    if (this.closed) return;
+    this.changed();
+    this.system?.sync();
+  }
+
+  /** `emit` for changes that come in bunches. */
+  readonly emitSoon = pacedCalls(() => this.emit(), REDRAW_MS);
+
+  get publicKey(): string | undefined {
+    return this.identity?.publicKey;
+  }
+
+  get isClosed(): boolean {
+    return this.closed;
+  }
+
+  get systemShareInstance(): string {
+    return this.instance;
+  }
+
+  get typingApi(): ServerClient | undefined {
+    return this.api;
+  }
+
+  get toast(): string {
+    return this.toastText;
+  }
+
+  /** Tells nobody of the change by itself. */
+  set toast(text: string) {
+    this.toastText = text;
+    this.messageToastPeer = undefined;
+    this.toastRevision++;
+  }
+}
+
+addOperations(Messenger, areas);

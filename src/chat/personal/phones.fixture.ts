@@ -1,0 +1,117 @@
+import { vi } from 'vitest';
+import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
+import { type RunningServer, startServer } from '../../../server/start';
+import { randomHex } from '../../../server/testing/test-person';
+import type { Dialog } from './messenger/dialog';
+import type { Messenger } from './messenger/messenger';
+
+export type Phone = Awaited<ReturnType<typeof startPhone>>;
+
+/** A server of this process that can be killed and started again with what it knew. */
+export async function restartableServer(folder: string) {
+  let server: RunningServer = await startServer({ folder, development: true, log: () => {} });
+  const { url, port } = server;
+  return {
+    url,
+    codeFor: (email: string) => server.codeFor(email)!,
+    close: () => server.close(),
+    async start() {
+      server = await startServer({ folder, port, development: true, log: () => {} });
+    },
+  };
+}
+
+type Server = Awaited<ReturnType<typeof restartableServer>>;
+
+/** A phone of its own, every module with state loaded anew for it, on which somebody new has registered. */
+export async function newPhone(name: string, server: Server) {
+  return startPhone(name, server);
+}
+
+/** Starts the app on a phone that has `content`. Only one phone may be starting at a time. */
+export async function startPhone(name: string, server: Server, content?: DeviceContent) {
+  vi.resetModules();
+  vi.doMock('@/net/local-server', () => ({ localServer: server.url }));
+  const { copyOfDevice, resetDevice } = await import('@/core/crypto/profile/device.fixture');
+  const { keyValueStore } = await import('@/platform/key-value-store.memory');
+  // biome-ignore lint/style/noRestrictedImports: a whole phone has what the app hands in at its start
+  const { provideServices } = await import('@/app/start/services');
+  const { nativeProfile } = await import('@/core/crypto/profile/native-profile');
+  const { attachMessengerRuntime } = await import('./messenger/messenger-runtime');
+  const { provideMessengerSounds } = await import('./messenger/call-sounds');
+  const contacts = await import('@/model/contacts/contact-list');
+
+  provideServices();
+  provideMessengerSounds({ message() {}, ring() {}, stopRinging() {}, stopMuted() {} });
+  resetDevice(content);
+  await nativeProfile.initialize();
+  if (!content) await register(name, server);
+  const { publicKey } = await nativeProfile.getIdentity();
+
+  let hub: Messenger | undefined;
+  let drawn = 0;
+  const detach = attachMessengerRuntime(state => {
+    hub = state.hub;
+    drawn += 1;
+  });
+  await vi.waitFor(() => {
+    if (hub?.server !== 'online') throw new Error(`${name} does not get through.`);
+  }, 5000);
+
+  const phone = {
+    name,
+    key: publicKey,
+    store: keyValueStore,
+    contacts,
+    get hub(): Messenger {
+      return hub!;
+    },
+    /** How often the hub has told of a change. */
+    get drawn(): number {
+      return drawn;
+    },
+    async dialog(other: { key: string }): Promise<Dialog> {
+      return vi.waitFor(() => {
+        const dialog = hub?.dialogs.get(other.key);
+        if (!dialog?.initialized) throw new Error(`${name} has no open chat yet. ${dialog?.error ?? ''}`);
+        return dialog;
+      }, 5000);
+    },
+    /** What the chat shows, oldest first. */
+    async texts(other: { key: string }): Promise<string[]> {
+      return (await phone.dialog(other)).messages.map(message => message.text);
+    },
+    /** Ends the app as a killed process would: nothing is written any more. Gives what is left on the phone. */
+    kill(): DeviceContent {
+      const left = copyOfDevice();
+      keyValueStore.beforeWrite = () => {
+        throw new Error('This app was killed.');
+      };
+      detach();
+      hub?.close();
+      return left;
+    },
+  };
+  return phone;
+}
+
+async function register(name: string, server: Server): Promise<void> {
+  const { requestRegistrationEmail, verifyRegistrationEmail } = await import('@/account/service/confirmation');
+  const { createAccount } = await import('@/account/session/registration');
+  const login = `${name.toLowerCase()}-${randomHex(6)}`;
+  const email = `${login}@example.org`;
+  const { id } = await requestRegistrationEmail(login, email, undefined);
+  const emailToken = await verifyRegistrationEmail(login, id, server.codeFor(email));
+  await createAccount({ login, password: `the words of ${name}`, displayName: name, email, emailToken });
+}
+
+/** Makes two people each other's contacts. */
+export async function connectPhones(one: Phone, other: Phone): Promise<void> {
+  const { code } = (await one.hub.api!.createContactCode(randomHex(32), one.name)) as { code: string };
+  await other.hub.api!.claimContactCode(code, other.name);
+  for (const phone of [one, other]) {
+    const { items } = (await phone.hub.api!.contactCodes()) as { items: { peer: never }[] };
+    await phone.contacts.saveSharedContact(items.at(-1)!.peer);
+    phone.hub.wake();
+  }
+}

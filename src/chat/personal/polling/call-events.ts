@@ -1,0 +1,87 @@
+import { isRecord } from '@/basics/record-checks';
+import { busyCall, type CallState, isStartCallFailure, liveCall } from '@/calls/state/call-state';
+import type { SessionDescription } from '@/model/calls/session-description';
+import type { Dialog } from '../messenger/dialog';
+import type { Messenger } from '../messenger/messenger';
+
+const MISSED = 'Пропущенный звонок';
+const MISSED_NOTICE = 'Пропущенный звонок: ';
+const ENDED = 'Звонок завершён';
+/** How a video call ends when all went well: nothing has to be said of it. */
+const ORDINARY_ENDS = [ENDED, 'Собеседник завершил звонок', 'Вы отклонили звонок'];
+
+/** Takes the call part of a chat from its conversation. */
+export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): void {
+  const peer = dialog.contact.publicKey;
+  const session = hub.activeReceptionSession();
+  const before = dialog.call;
+  dialog.call = call;
+  if (call.phase === 'ended' && isStartCallFailure(call.reason)) {
+    dialog.failureTime = Math.max(Date.now(), (hub.dismissedCallFailures.get(peer) ?? 0) + 1);
+  }
+  if (liveCall(call)) {
+    hub.active = peer;
+    hub.busyFeedback = undefined;
+    dialog.error = '';
+  } else if (hub.active === peer) hub.active = undefined;
+  if (liveCall(before)) {
+    if (busyCall(call)) hub.busyFeedback = { peer, session: call.session };
+    if (call.phase === 'ended') endCall(hub, dialog, before, call);
+  }
+  // The server learns at once whether this device is busy.
+  if (hub.activeReceptionSession() !== session) hub.heartbeatAt = 0;
+  hub.emit();
+}
+
+function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallState): void {
+  const { publicKey: peer, name } = dialog.contact;
+  const { session, video = false, incoming = false, startedAt, reason = ENDED } = call;
+  if (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason)) hub.toast = reason;
+  // The phone's call service tells the server of the calls that it ends.
+  if (hub.endingNativeSession !== session) hub.api?.releaseCall(session, hub.instance).catch(() => {});
+  if (before.voice) {
+    const duration = startedAt === undefined ? 0 : Math.max(0, Math.floor((Date.now() - startedAt) / 1000));
+    hub.recordCallLog({ id: session, peer, name, time: Date.now(), incoming, video, reason, duration });
+  }
+  const isMissed = hub.logs.some(entry => entry.id === session && entry.peer === peer && entry.reason === MISSED);
+  if (reason === MISSED && isMissed) {
+    hub.toast = MISSED_NOTICE + name;
+    hub.sound('missed', () => dialog.contact.notificationSound);
+  }
+  hub.saveLocal().catch(() => {});
+}
+
+/** The contact has called while nobody could hear it. `time` is by their clock. */
+export function recordMissedCall(hub: Messenger, dialog: Dialog, session: string, time: number, video = false): void {
+  if (hub.logs.some(({ id }) => id === session)) return;
+  const { publicKey: peer, name } = dialog.contact;
+  // A time ahead would count as unseen whatever the user opens.
+  const known = Math.min(time, Date.now());
+  hub.recordCallLog({ id: session, peer, name, time: known, incoming: true, video, reason: MISSED, duration: 0 });
+  hub.toast = MISSED_NOTICE + name;
+  hub.saveLocal().catch(() => {});
+  hub.emit();
+}
+
+/** Whether an incoming call may ring here: this device is free, and no other one of the same person has taken it. */
+export async function reserveIncomingCall(
+  hub: Messenger,
+  peer: string,
+  { voice, session }: SessionDescription,
+): Promise<'ok' | 'busy' | 'elsewhere'> {
+  if (hub.upgrading && hub.upgrading.peer !== peer) return 'busy';
+  hub.upgrading = undefined;
+  if (hub.active !== undefined && hub.active !== peer) return 'busy';
+  const { attempt, api } = hub;
+  // A ringing call is taken at the server by whoever answers it.
+  const isLocal = voice && hub.system?.reserveOnAnswer;
+  const claim = isLocal ? { ok: true } : await api?.claimCall(peer, session, hub.instance);
+  if (!isRecord(claim) || claim.ok !== true) return 'elsewhere';
+  if (hub.closed || hub.attempt !== attempt) {
+    api?.releaseCall(session, hub.instance).catch(() => {});
+    return 'elsewhere';
+  }
+  hub.attempt++;
+  hub.active = peer;
+  return 'ok';
+}

@@ -1,0 +1,117 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type CallState, emptyCall } from '@/calls/state/call-state';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { person } from '@/model/contacts/contacts.fixture';
+import type { SharedLocation } from '@/model/messages/live-location';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { idOf } from '../conversation/conversation.fixture';
+import { startedHub } from '../messenger/messenger.fixture';
+import { createDialog } from './conversation-events';
+
+beforeEach(() => resetDevice());
+
+/** A loaded chat of a hub whose loop stands still. */
+async function openDialog(letter = 'a') {
+  const hub = await startedHub();
+  const add = (name: string) => {
+    const dialog = createDialog(hub, person(name));
+    hub.dialogs.set(dialog.contact.publicKey, dialog);
+    return Object.assign(dialog, { initialized: true });
+  };
+  const dialog = add(letter);
+  return { hub, add, dialog, peer: dialog.contact.publicKey, hooks: dialog.conversation.hooks };
+}
+
+const message = (number: number, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: idOf(number),
+  from: 'peer',
+  text: `Text ${number}`,
+  status: 'delivered',
+  time: Date.now(),
+  receivedAt: Date.now() + number,
+  ...more,
+});
+
+test.each<[string, Partial<ChatMessage>, { unread: number; isHeard: boolean }]>([
+  ['a text', {}, { unread: 1, isHeard: true }],
+  ['a recording', { voice: {} as ChatMessage['voice'] }, { unread: 0, isHeard: true }],
+  ['a location that was stopped', { location: { stoppedAt: 1 } as SharedLocation }, { unread: 0, isHeard: false }],
+  ['a message that is deleted already', { deleted: true }, { unread: 0, isHeard: false }],
+  ['an own message from another device', { from: 'me' }, { unread: 0, isHeard: false }],
+])('%s', async (_name, more, { unread, isHeard }) => {
+  const { hub, dialog, peer, hooks } = await openDialog();
+  hub.reads.set(peer, 1);
+  hooks.messages([message(1, more)]);
+  expect(dialog.unread).toBe(unread);
+  expect(hub.sound).toHaveBeenCalledTimes(isHeard ? 1 : 0);
+  expect([hub.toast, hub.messageToastPeer]).toEqual(isHeard ? ['Новое сообщение: a', peer] : ['', undefined]);
+});
+
+test('nobody is told of a history that was just loaded, nor of a chat before their eyes', async () => {
+  const { hub, dialog, peer, hooks } = await openDialog();
+  hub.reads.set(peer, 1);
+  dialog.initialized = false;
+  hooks.messages([message(1), message(2)]);
+  expect([dialog.unread, hub.toast]).toEqual([2, '']);
+  dialog.initialized = true;
+  hub.markRead(peer);
+  const list = [...dialog.messages, message(3)];
+  hooks.messages(list);
+  expect([dialog.unread, hub.toast]).toEqual([0, '']);
+  expect(hub.reads.get(peer)).toBe(list[2]!.receivedAt);
+  expect(hub.sound).not.toHaveBeenCalled();
+});
+
+test('once a message has left, a call that could not be placed is no news any more', async () => {
+  const { hub, dialog, peer, hooks } = await openDialog();
+  hooks.call({ ...emptyCall, phase: 'ended', reason: 'Не удалось начать звонок. Попробуйте снова.' });
+  dialog.error = 'Не удалось начать звонок. Попробуйте снова.';
+  const own = message(1, { from: 'me', status: 'pending' });
+  hooks.messages([own]);
+  expect(dialog.error).not.toBe('');
+  hooks.messages([{ ...own, status: 'queued' }]);
+  expect(dialog.error).toBe('');
+  expect(hub.dismissedCallFailures.get(peer)).toBeGreaterThanOrEqual(dialog.failureTime!);
+  expect(hub.sound).toHaveBeenCalledExactlyOnceWith('sent', expect.any(Function));
+});
+
+test('a missed call is listed once, and not for a time that is still to come', async () => {
+  const { hub, peer, hooks } = await openDialog();
+  const now = Date.now();
+  hooks.missed(idOf(1), now + 100_000, true);
+  hooks.missed(idOf(1), now);
+  expect(hub.logs).toMatchObject([{ id: idOf(1), peer, incoming: true, video: true, reason: 'Пропущенный звонок' }]);
+  expect(hub.logs[0]!.time).toBeLessThanOrEqual(Date.now());
+});
+
+test('an incoming call rings on the device that gets it, and nowhere while another call is on', async () => {
+  const { hub, add, peer, hooks } = await openDialog();
+  const other = add('b');
+  const offer = { type: 'offer', sdp: '', session: idOf(1), voice: false } as const;
+  const api = { claimCall: vi.fn(async () => ({ ok: false })), releaseCall: vi.fn(async () => {}) };
+  Object.assign(hub, { api });
+  expect(await hooks.reserveIncoming(offer)).toBe('elsewhere');
+  api.claimCall.mockResolvedValue({ ok: true });
+  const late = hooks.reserveIncoming(offer);
+  hub.attempt++;
+  expect(await late).toBe('elsewhere');
+  expect(api.releaseCall).toHaveBeenCalledWith(idOf(1), hub.instance);
+  expect(await hooks.reserveIncoming(offer)).toBe('ok');
+  expect(hub.active).toBe(peer);
+  expect(await other.conversation.hooks.reserveIncoming(offer)).toBe('busy');
+});
+
+test('a call that has ended is listed, and the server hears of it', async () => {
+  const { hub, peer, dialog, hooks } = await openDialog();
+  const releaseCall = vi.fn(async () => {});
+  Object.assign(hub, { api: { releaseCall }, heartbeatAt: 1 });
+  const call: CallState = { phase: 'calling', session: idOf(1), voice: true };
+  hooks.call(call);
+  expect([hub.active, hub.heartbeatAt]).toEqual([peer, 0]);
+  hooks.call({ ...call, phase: 'ended', reason: 'Занято', endReason: 'busy' });
+  expect(hub.active).toBeUndefined();
+  expect(hub.busyFeedback).toEqual({ peer, session: idOf(1) });
+  expect(hub.logs).toMatchObject([{ id: idOf(1), incoming: false, reason: 'Занято', duration: 0 }]);
+  expect(releaseCall).toHaveBeenCalledExactlyOnceWith(idOf(1), hub.instance);
+  expect(dialog.call.phase).toBe('ended');
+});

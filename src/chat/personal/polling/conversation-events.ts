@@ -1,0 +1,63 @@
+import { recordBadgeDelivery } from '@/android/push/badge/delivered-list';
+import { canReceiveForegroundMessages } from '@/android/reception/reception-state';
+import { emptyCall } from '@/calls/state/call-state';
+import type { Contact } from '@/model/contacts/contact-record';
+import { mediaWireCrypto } from '../../media/transfer/packet-crypto';
+import { Conversation } from '../conversation/conversation';
+import type { ConversationHooks } from '../conversation/hooks';
+import type { Dialog } from '../messenger/dialog';
+import type { Messenger } from '../messenger/messenger';
+import { changeCall, recordMissedCall, reserveIncomingCall } from './call-events';
+import { announceLetter, showMessages } from './message-events';
+
+/** The hub's side of a new chat, whose history is still to be loaded. */
+export function createDialog(hub: Messenger, contact: Contact): Dialog {
+  const dialog: Dialog = {
+    contact,
+    conversation: new Conversation(
+      hub.identity!,
+      contact.publicKey,
+      contact.mode,
+      hooksOf(hub, contact.publicKey, () => dialog),
+    ),
+    messages: [],
+    status: '',
+    call: { ...emptyCall },
+    error: '',
+    audioBlocked: false,
+    unread: 0,
+    initialized: false,
+  };
+  return dialog;
+}
+
+function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): ConversationHooks {
+  const identity = hub.identity!;
+  const show = (news: Partial<Pick<Dialog, 'status' | 'offer' | 'error' | 'audioBlocked'>>) => {
+    const shown = dialog();
+    const names = Object.keys(news) as (keyof typeof news)[];
+    if (names.every(name => shown[name] === news[name])) return;
+    Object.assign(shown, news);
+    hub.emit();
+  };
+  return {
+    messages: messages => showMessages(hub, dialog(), messages),
+    status: status => show({ status }),
+    offer: offer => show({ offer }),
+    error: error => show({ error }),
+    audioBlocked: audioBlocked => show({ audioBlocked }),
+    call: call => changeCall(hub, dialog(), call),
+    missed: (...call) => recordMissedCall(hub, dialog(), ...call),
+    reserveIncoming: offer => reserveIncomingCall(hub, peer, offer),
+    socialReceived: letter => announceLetter(hub, dialog(), letter),
+    canReadIncomingText: () => dialog().initialized && hub.isForegroundChat(peer),
+    canReceiveMessage: canReceiveForegroundMessages,
+    async processed(eventKey) {
+      await recordBadgeDelivery(identity, eventKey);
+      await hub.writes;
+      // Once the server knows that a message has arrived, nobody else tells the home screen of it.
+      if (hub.savedHomeAlertsRevision < hub.homeAlertsRevision) await hub.saveLocal();
+    },
+    ...mediaWireCrypto(identity, peer),
+  };
+}

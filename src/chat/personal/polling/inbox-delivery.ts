@@ -1,0 +1,81 @@
+import { messagePresenceVisible } from '@/android/reception/reception-state';
+import { nativeSignalReceptionAllowed } from '@/android/reception/reception-work';
+import { assertPairWritable } from '@/core/storage/history/pair-state';
+import { nativeReceptionTrace } from '@/net/events/reception-trace';
+import type { Dialog } from '../messenger/dialog';
+import type { Messenger } from '../messenger/messenger';
+import type { InboxEnvelope } from '../transport/deliver';
+import { envelopeKey, type Inbox, isSignal } from './inbox-read';
+import { deliverForPush } from './native-wake';
+import { type ReceptionSnapshot, requireReception } from './reception-snapshot';
+
+/** An acknowledgement for which nobody waits has reached the server by then. */
+const ACKNOWLEDGING_MS = 2000;
+
+export const inboxDeliveryOperations = {
+  /**
+   * Gives an envelope to its chat when the earlier ones of the same sender are through. Resolves when that is done, or has
+   * failed: then the envelope comes again. Nothing when there is no room for it.
+   */
+  deliverInboxEnvelope(
+    this: Messenger,
+    dialog: Dialog,
+    envelope: InboxEnvelope,
+    snapshot?: ReceptionSnapshot,
+  ): Promise<void> | undefined {
+    const { sender, id, kind } = envelope;
+    return this.incoming.enqueue(sender, id, kind, async () => {
+      if (isSignal(envelope) && !(await nativeSignalReceptionAllowed())) return;
+      const isOpen = () =>
+        !this.closed && dialog.initialized && this.dialogs.get(sender) === dialog && !this.blocked.has(sender);
+      if (!isOpen() || (snapshot && !this.snapshotCurrent(snapshot))) return;
+
+      nativeReceptionTrace('js-delivery');
+      const wake =
+        isSignal(envelope) || !this.backgroundMessageWake?.isCurrent() ? undefined : this.backgroundMessageWake;
+      const deferAck = (isCurrent: () => boolean) =>
+        this.incoming.deferSignalAck(sender, id, () => isOpen() && isPaired(this, dialog) && isCurrent());
+      // While somebody waits, the next message comes before the server has heard of this one. Otherwise the phone may sleep.
+      const fastAck = wake !== undefined || messagePresenceVisible();
+      const deliver = () => dialog.conversation.deliver(envelope, { deferAck, fastAck });
+      await (wake ? deliverForPush(this, wake, envelope, deliver) : deliver());
+      const isAcknowledged = !dialog.conversation.foregroundDeliveryAcks.has(id);
+      this.settled.set(envelopeKey(envelope), performance.now() + (isAcknowledged ? 0 : ACKNOWLEDGING_MS));
+    });
+  },
+};
+
+/** Resolves when the signals are dealt with. Messages take their time: nobody waits for those of somebody else. */
+export async function deliverEnvelopes(
+  hub: Messenger,
+  { askedAt, envelopes }: Inbox,
+  snapshot: ReceptionSnapshot | undefined,
+): Promise<void> {
+  // An inbox that was asked for before the server heard of a delivery still has the envelope.
+  for (const [key, time] of hub.settled) if (time <= askedAt) hub.settled.delete(key);
+  const left = envelopes.filter(envelope => !hub.settled.has(envelopeKey(envelope)));
+  const signals: (Promise<void> | undefined)[] = [];
+  for (const envelope of left) {
+    const dialog = hub.dialogs.get(envelope.sender);
+    if (!dialog?.initialized) continue;
+    const delivery = hub.deliverInboxEnvelope(dialog, envelope, snapshot);
+    if (isSignal(envelope)) signals.push(delivery);
+  }
+  await Promise.all(signals);
+  requireReception(hub, snapshot);
+  await dropBlocked(hub, left);
+}
+
+/** What blocked people have sent before they were blocked is never opened. */
+async function dropBlocked(hub: Messenger, envelopes: readonly InboxEnvelope[]): Promise<void> {
+  const blocked = envelopes.filter(({ sender }) => hub.blocked.has(sender));
+  if (blocked.length === 0) return;
+  await hub.api!.ackBatch(blocked.map(({ sender, id }) => ({ sender, id })));
+  for (const envelope of blocked) hub.settled.set(envelopeKey(envelope), performance.now());
+}
+
+/** Whether the pairing in which the chat was opened is still in force. */
+function isPaired({ identity }: Messenger, { contact }: Dialog): boolean {
+  assertPairWritable(identity!.publicKey, contact.publicKey, contact.pairEpoch);
+  return true;
+}

@@ -1,0 +1,130 @@
+import type { NativeMessageNotice } from '@/android/push/message-notices';
+import { messagePresenceVisible } from '@/android/reception/reception-state';
+import { isStartCallFailure } from '@/calls/state/call-state';
+import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { locationVisible } from '@/model/messages/live-location';
+import { changedMessages } from '@/model/messages/local/chat-history';
+import { type ChatMessage, historyKey } from '@/model/messages/message-records';
+import type { Dialog } from '../messenger/dialog';
+import { receiptTime } from '../messenger/home-alerts';
+import type { Messenger } from '../messenger/messenger';
+
+/** What a new list of messages tells the user. */
+type News = {
+  /** Of the contact, the oldest first. */
+  readonly received: readonly ChatMessage[];
+  /** The user has just written something. */
+  readonly hasWritten: boolean;
+  /** An own message has left the device. */
+  readonly hasSent: boolean;
+};
+
+/** Takes the messages that a chat shows from now on, and tells of the new ones. A history that was just loaded has none. */
+export function showMessages(hub: Messenger, dialog: Dialog, messages: readonly ChatMessage[]): void {
+  const { received, hasWritten, hasSent } = dialog.initialized ? newsOf(hub, dialog, messages) : NO_NEWS;
+  dialog.messages = messages;
+  if (received.length > 0 || hasSent) dismissCallFailure(hub, dialog);
+  if (hasSent) playSound(hub, dialog, 'sent');
+  countUnread(hub, dialog, received.length > 0);
+  if (hub.rememberHomeMessageAlerts(dialog.contact.publicKey)) hub.saveLocal().catch(() => {});
+  const latest = received.at(-1);
+  if (latest) announce(hub, dialog, latest);
+  // Whoever writes sees it at once. What comes in bunches is drawn in bunches.
+  if (hasWritten) hub.emit();
+  else hub.emitSoon();
+}
+
+/** An envelope to be opened together is announced, too, unless the user knows of it already. */
+export function announceLetter(hub: Messenger, { contact }: Dialog, letter: SocialLetter): void {
+  const { id, mode, homeNoticeSeen, recipientSeenAt, openedAt, declinedAt } = letter;
+  const isKnown = homeNoticeSeen || recipientSeenAt || openedAt || declinedAt;
+  if (mode !== 'together' || isKnown || hub.closed || hub.blocked.has(contact.publicKey)) return;
+  hub.notifyIncomingMessage({ ...noticeOf(hub, contact, id), together: true });
+}
+
+const NEW_MESSAGE = 'Новое сообщение: ';
+const SOUND_PAUSE_MS = 1000;
+const NO_NEWS: News = { received: [], hasWritten: false, hasSent: false };
+
+function newsOf(hub: Messenger, { contact, messages: before }: Dialog, messages: readonly ChatMessage[]): News {
+  const changed = changedMessages(before, messages);
+  const earlier = new Map(changedMessages(messages, before).map(message => [historyKey(message), message]));
+  const isNew = (message: ChatMessage) => !earlier.has(historyKey(message));
+  return {
+    received: changed.filter(
+      message => message.from === 'peer' && isNew(message) && isWorthTelling(hub, contact.publicKey, messages, message),
+    ),
+    hasWritten: changed.some(message => message.from === 'me' && isNew(message)),
+    hasSent: changed.some(
+      message =>
+        message.from === 'me' &&
+        message.status !== 'pending' &&
+        earlier.get(historyKey(message))?.status === 'pending' &&
+        isWorthTelling(hub, contact.publicKey, messages, message),
+    ),
+  };
+}
+
+function isWorthTelling(
+  hub: Messenger,
+  peer: string,
+  messages: readonly ChatMessage[],
+  { id, from, deleted, statusStory, profileCover, forwarded, location }: ChatMessage,
+): boolean {
+  if (deleted || statusStory || profileCover || !(forwarded || locationVisible(location))) return false;
+  const author = from === 'me' ? hub.publicKey : peer;
+  return !hub.quietActivities(peer, messages).has(`${author}:${id}`);
+}
+
+/** Once messages flow, a call that could not be placed is no longer worth a notice. */
+function dismissCallFailure(hub: Messenger, dialog: Dialog): void {
+  const peer = dialog.contact.publicKey;
+  const failures = hub.logs.filter(call => call.peer === peer && isStartCallFailure(call.reason));
+  const latest = Math.max(dialog.failureTime ?? 0, ...failures.map(({ time }) => time));
+  if (latest <= (hub.dismissedCallFailures.get(peer) ?? 0)) return;
+  hub.dismissedCallFailures.set(peer, Math.max(Date.now(), latest));
+  if (isStartCallFailure(dialog.error)) dialog.error = '';
+  hub.saveLocal().catch(() => {});
+}
+
+function countUnread(hub: Messenger, dialog: Dialog, hasReceived: boolean): void {
+  const { contact, messages } = dialog;
+  const peer = contact.publicKey;
+  if (hub.visiblePeer === peer && messagePresenceVisible()) {
+    if (hasReceived || dialog.unread > 0 || hub.messageToastPeer === peer) hub.markRead(peer);
+    return;
+  }
+  const readAt = hub.reads.get(peer) ?? Number.POSITIVE_INFINITY;
+  // The time first: it leaves next to nothing of a long chat.
+  dialog.unread = messages.filter(
+    message =>
+      message.from === 'peer' &&
+      receiptTime(message) > readAt &&
+      !message.voice &&
+      isWorthTelling(hub, peer, messages, message),
+  ).length;
+}
+
+function announce(hub: Messenger, dialog: Dialog, { id, text }: ChatMessage): void {
+  const { contact } = dialog;
+  const peer = contact.publicKey;
+  if (!hub.isForegroundChat(peer)) playSound(hub, dialog, 'message');
+  hub.notifyIncomingMessage({ ...noticeOf(hub, contact, id), body: text });
+  if (hub.visiblePeer === peer) return;
+  hub.toast = NEW_MESSAGE + contact.name;
+  hub.messageToastPeer = peer;
+}
+
+/** Many messages at once are one sound. */
+function playSound(hub: Messenger, dialog: Dialog, kind: 'message' | 'sent'): void {
+  const now = Date.now();
+  if (Math.abs(now - hub.soundedAt) < SOUND_PAUSE_MS) return;
+  hub.soundedAt = now;
+  hub.sound(kind, () => dialog.contact.notificationSound);
+}
+
+function noticeOf(hub: Messenger, contact: Dialog['contact'], id: string): NativeMessageNotice {
+  const { publicKey, name, notificationSound } = contact;
+  const notice = { id, owner: hub.publicKey!, peer: publicKey, name };
+  return notificationSound === undefined ? notice : { ...notice, personalSound: notificationSound };
+}

@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { provideMessageAlerts } from '@/android/push/message-notices';
+import { setAndroidReception } from '@/android/reception/reception-state';
+import { ServerClient } from '@/net/api/client/server-client';
+import { appState } from '@/platform/app-state.memory';
+import { notices } from '@/platform/notices.memory';
+import { connectedHub, settled } from './hub.fixture';
+
+beforeEach(() => {
+  provideMessageAlerts(async () => ({ sound: true, vibration: true, soundName: 'drop', soundUri: '' }));
+  notices.drawer.clear();
+  notices.allowed = 'granted';
+  appState.change('background');
+  setAndroidReception(true);
+});
+afterEach(() => {
+  appState.change('active');
+  setAndroidReception(false);
+});
+
+const pushFor = (kind: 'call' | 'message', inMs = 5000) => ({
+  kind,
+  deadline: Date.now() + inMs,
+  isCurrent: () => true,
+});
+
+test('a push for a message is over as soon as the message is announced', async () => {
+  const { hub, friends } = await connectedHub(['Boris', 'Vera']);
+  await friends[1]!.write('Wake up!');
+  const presence = vi.spyOn(ServerClient.prototype, 'presence').mockReturnValue(new Promise(() => {}));
+  await hub.start();
+  await hub.receiveNativeWake(pushFor('message'));
+  expect([...notices.drawer.values()].map(({ title, body }) => [title, body])).toEqual([['Vera', 'Wake up!']]);
+  expect(presence).toHaveBeenCalled();
+  // The other chat could wait.
+  expect(hub.dialogs.get(friends[0]!.key)!.initialized).toBe(false);
+});
+
+test('a push for a call is worth another attempt only while the server was not reached', async () => {
+  const { hub } = await connectedHub(['Boris']);
+  await hub.start();
+  await settled(hub);
+  expect(await hub.receiveNativeWake(pushFor('call'))).toBeUndefined();
+  const refuse = vi.spyOn(ServerClient.prototype, 'inbox').mockRejectedValue(new Error('No network'));
+  expect(await hub.receiveNativeWake(pushFor('call'))).toBe('retry');
+  expect(await hub.receiveNativeWake(pushFor('call', 0))).toBeUndefined();
+  expect(await hub.receiveNativeWake()).toBeUndefined();
+  refuse.mockRestore();
+  expect(await hub.receiveNativeWake(pushFor('call'))).toBeUndefined();
+  expect(hub.server).toBe('online');
+});

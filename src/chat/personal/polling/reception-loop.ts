@@ -1,0 +1,208 @@
+import { ServerRequestError } from '@/net/api/client/request-errors';
+import { nativeReceptionTrace } from '@/net/events/reception-trace';
+import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
+import type { Conversation } from '../conversation/conversation';
+import type { Messenger } from '../messenger/messenger';
+import { deliverEnvelopes } from './inbox-delivery';
+import { envelopeKey, type Inbox, isCutShort, isSignal, readInbox } from './inbox-read';
+import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
+import { forgetPresence, setServer } from './server-state';
+import { traced } from './traced-step';
+import { openUrgentDialogs } from './urgent-dialogs';
+import { needsFastPolling } from './wake-requests';
+
+/** One run of the loop. */
+export type Poll = {
+  readonly snapshot: ReceptionSnapshot | undefined;
+  readonly privacyRevision: number;
+  read?: InboxRead;
+  /** Which inbox revision the lists of removed and blocked contacts were read for. */
+  refreshed?: number | undefined;
+  hasOpenedChat?: true;
+  hasSynchronized?: true;
+};
+
+type InboxRead = { readonly revision: number; readonly reply: Promise<Inbox> };
+
+const HEARTBEAT_MS = 6000;
+/** The inbox is read so often without being asked to: where the server tells of news, in an open chat, and else. */
+const INBOX_MS = { announced: 7000, chat: 1200, usual: 2500 };
+
+export const receptionLoopOperations = {
+  /** One pass over everything that comes and goes. It never fails. */
+  async runPoll(this: Messenger): Promise<void> {
+    nativeReceptionTrace('js-poll-start');
+    try {
+      await receive(this, beginPoll(this));
+    } catch (failure) {
+      if (!this.closed) noteFailure(this, failure);
+    }
+    nativeReceptionTrace('js-poll-done');
+  },
+
+  inboxDue(this: Messenger): boolean {
+    if (needsFastPolling(this)) return true;
+    const elapsed = timeSince(this.inboxAt);
+    if (this.eventsReady) return elapsed >= INBOX_MS.announced;
+    return elapsed >= (this.server === 'online' && this.visibleInboxPeer() ? INBOX_MS.chat : INBOX_MS.usual);
+  },
+
+  /** Whose messages somebody looks at as they come. */
+  visibleInboxPeer(this: Messenger): string | undefined {
+    const peer = this.visiblePeer;
+    if (peer === undefined || this.blocked.has(peer) || !this.dialogs.get(peer)?.initialized) return undefined;
+    return this.isForegroundChat(peer) ? peer : undefined;
+  },
+};
+
+function beginPoll(hub: Messenger): Poll {
+  const prepared = hub.nextReception;
+  hub.nextReception = undefined;
+  const snapshot = prepared && hub.snapshotCurrent(prepared) ? prepared : undefined;
+  const poll: Poll = { snapshot, privacyRevision: hub.privacyRevision };
+  if (snapshot) {
+    setRead(
+      poll,
+      snapshot.revision,
+      snapshot.reads.then(({ inbox }) => inbox),
+    );
+  } else if (hub.inboxDue()) askForInbox(hub, poll);
+  return poll;
+}
+
+/** Reads the inbox beside whatever else the poll does. */
+function askForInbox(hub: Messenger, poll: Poll): void {
+  const { api, inboxRevision } = hub;
+  if (!api || poll.read?.revision === inboxRevision) return;
+  setRead(
+    poll,
+    inboxRevision,
+    traced('inbox', () => readInbox(api)),
+  );
+}
+
+function setRead(poll: Poll, revision: number, reply: Promise<Inbox>): void {
+  poll.read = { revision, reply };
+  // Whoever needs it hears of the failure.
+  reply.catch(() => {});
+}
+
+async function receive(hub: Messenger, poll: Poll): Promise<void> {
+  if (poll.snapshot || !hub.api || isHeartbeatDue(hub)) await refresh(hub, poll);
+  if (!hub.api) return;
+  synchronizeWhenWoken(hub, poll);
+  flushChats(hub);
+
+  const { read } = poll;
+  const inbox = await read?.reply;
+  const hasSignals = inbox?.envelopes.some(isSignal) ?? false;
+  // Signals are taken only while the server knows that this device is there.
+  if ((hasSignals && poll.refreshed === undefined) || isHeartbeatDue(hub)) await refresh(hub, poll);
+  const { presenceLease } = hub;
+  if (inbox) await deliver(hub, poll, inbox, presenceLease);
+  void hub.drainCandidateAcks();
+  synchronize(hub, poll);
+  if (read && inbox && (presenceLease || !hasSignals)) noteCompletion(hub, poll, read.revision, inbox);
+}
+
+function noteCompletion(hub: Messenger, { refreshed }: Poll, revision: number, inbox: Inbox): void {
+  if (hub.inboxRevision === revision) hub.inboxAt = Date.now();
+  if (refreshed !== undefined) {
+    hub.completedReceptionRevision = Math.max(hub.completedReceptionRevision, Math.min(revision, refreshed));
+  }
+  readOnWhenCutShort(hub, inbox);
+}
+
+const isHeartbeatDue = ({ heartbeatAt }: Messenger) => timeSince(heartbeatAt) > HEARTBEAT_MS;
+
+/** A clock that was set back must not stop the loop until it has caught up. */
+const timeSince = (time: number) => Math.abs(Date.now() - time);
+
+/** Asks who may write, and who is there. Messages don't wait for the second answer: signals do. */
+async function refresh(hub: Messenger, poll: Poll): Promise<void> {
+  let early: Promise<void> = Promise.resolve();
+  const receiveMessages = () => {
+    early = early.then(() => receiveEarly(hub, poll)).catch(() => {});
+  };
+  try {
+    poll.refreshed = await hub.refreshPresence(() => {
+      synchronizeWhenWoken(hub, poll);
+      if (poll.snapshot) return;
+      receiveMessages();
+      hub.receiveMessagesNow = receiveMessages;
+    }, poll.snapshot);
+  } finally {
+    hub.receiveMessagesNow = undefined;
+  }
+  await early;
+  requireReception(hub, poll.snapshot);
+}
+
+async function receiveEarly(hub: Messenger, poll: Poll): Promise<void> {
+  // The lists that were read may miss somebody who was removed or blocked since.
+  if (hub.closed || hub.privacyRevision !== poll.privacyRevision) return;
+  if (hub.inboxDue()) askForInbox(hub, poll);
+  const inbox = await poll.read?.reply;
+  if (inbox) await deliver(hub, poll, inbox, false);
+}
+
+async function deliver(hub: Messenger, poll: Poll, inbox: Inbox, withSignals: boolean): Promise<void> {
+  const { askedAt, envelopes } = inbox;
+  requireReception(hub, poll.snapshot);
+  await openUrgentDialogs(hub, poll, envelopes);
+  requireReception(hub, poll.snapshot);
+  const taken = withSignals ? envelopes : envelopes.filter(envelope => !isSignal(envelope));
+  await deliverEnvelopes(hub, { askedAt, envelopes: taken }, poll.snapshot);
+}
+
+/** Sends what waits in all chats. Each reports its failures by itself, and tries again at the next poll. */
+function flushChats({ dialogs }: Messenger): void {
+  for (const { conversation, initialized } of dialogs.values())
+    if (initialized) flushChat(conversation).catch(() => {});
+}
+
+async function flushChat(conversation: Conversation): Promise<void> {
+  conversation.flushOutbox();
+  await Promise.all([
+    conversation.flushReadReceipts(),
+    conversation.flushReactions(),
+    conversation.flushLocations(),
+    conversation.purgeExpiredStories(),
+    conversation.flushSpecialMessages(),
+  ]);
+}
+
+/** After a long absence more waits than one reply holds: the rest is asked for as soon as these are dealt with. */
+function readOnWhenCutShort(hub: Messenger, { envelopes }: Inbox): void {
+  if (!isCutShort(envelopes)) return;
+  const content = envelopes.map(envelopeKey).join();
+  // Nothing of the last reply could be dealt with: asking again at once would bring the same.
+  if (content === hub.lastFullInbox) return;
+  hub.lastFullInbox = content;
+  void hub.incoming.drainMessages().then(() => hub.wakeInbox());
+}
+
+function synchronizeWhenWoken(hub: Messenger, poll: Poll): void {
+  if (hub.secureInboxWake && !hub.active && !hub.upgrading) synchronize(hub, poll);
+}
+
+/** Once in each poll. */
+function synchronize(hub: Messenger, poll: Poll): void {
+  if (poll.hasSynchronized) return;
+  poll.hasSynchronized = true;
+  hub.secureInboxWake = false;
+  synchronizeSecureChats(hub.identity!.publicKey).catch(() => {});
+}
+
+function noteFailure(hub: Messenger, failure: unknown): void {
+  hub.heartbeatAt = 0;
+  if (failure instanceof ReceptionSuperseded) {
+    hub.wakePending = true;
+    return;
+  }
+  const isUnknown = failure instanceof ServerRequestError && failure.status === 401;
+  nativeReceptionTrace(isUnknown ? 'js-poll-unauthorized' : 'js-poll-failed');
+  const hasForgotten = forgetPresence(hub);
+  const isNews = setServer(hub, isUnknown ? 'unauthorized' : 'offline');
+  if (isNews || hasForgotten) hub.emit();
+}

@@ -1,0 +1,98 @@
+import type { ReceptionContext } from '@/android/reception/reception-work';
+import { liveCall } from '@/calls/state/call-state';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { nativeReceptionTrace } from '@/net/events/reception-trace';
+import type { Messenger } from '../messenger/messenger';
+import { type Inbox, readInbox } from './inbox-read';
+import { type PrivacyLists, type PrivacyMarks, privacyMarks } from './privacy-lists';
+
+/** For so long what was read ahead counts as fresh. */
+const FRESH_MS = 6000;
+
+/** What the next poll begins with, read while the present one still runs: a call can't wait for that one to end. */
+export type ReceptionSnapshot = {
+  readonly revision: number;
+  readonly privacyRevision: number;
+  readonly started: number;
+  readonly deadline: number;
+  readonly session: string;
+  /** Whether whoever asked for it still wants it. */
+  readonly isWanted: () => boolean;
+  /** The lists that held when the reading began, and those that it found. */
+  readonly begun: PrivacyMarks;
+  found?: PrivacyMarks;
+  readonly reads: Promise<PreparedReads>;
+};
+
+type PreparedReads = PrivacyLists & { readonly inbox: Inbox };
+
+/** Ends a reception that went on from what no longer holds. That is no failure: the next poll begins anew, at once. */
+export class ReceptionSuperseded extends Error {}
+
+export const receptionSnapshotOperations = {
+  prepareNextReception(this: Messenger, wake?: ReceptionContext): void {
+    const { api } = this;
+    if (this.nextReception || !this.pollWork || !api || wake?.isCurrent?.() === false) return;
+    if (wake?.kind !== 'call' && !hasLiveCall(this)) return;
+    const started = Date.now();
+    const snapshot: ReceptionSnapshot = {
+      revision: this.inboxRevision,
+      privacyRevision: this.privacyRevision,
+      started,
+      deadline: Math.min(started + FRESH_MS, wake?.deadline ?? Number.POSITIVE_INFINITY),
+      session: this.activeReceptionSession(),
+      isWanted: () => wake?.isCurrent?.() !== false,
+      begun: this.privacyApplied,
+      reads: readAhead(api).then(reads => {
+        snapshot.found = privacyMarks(reads);
+        return reads;
+      }),
+    };
+    // The poll that takes it hears of a failure; perhaps none does.
+    snapshot.reads.catch(() => {});
+    this.nextReception = snapshot;
+  },
+
+  /** Whether nothing has happened since that would make another reading of it. */
+  snapshotCurrent(this: Messenger, snapshot: ReceptionSnapshot): boolean {
+    const { revision, privacyRevision, started, deadline, session, isWanted, begun, found } = snapshot;
+    const now = Date.now();
+    const isApplied = (list: keyof PrivacyMarks) =>
+      !found || [begun[list], found[list]].includes(this.privacyApplied[list]);
+    return (
+      !this.closed &&
+      this.inboxRevision === revision &&
+      this.privacyRevision === privacyRevision &&
+      now >= started &&
+      now < deadline &&
+      this.activeReceptionSession() === session &&
+      isWanted() &&
+      isApplied('removals') &&
+      isApplied('blocks')
+    );
+  },
+
+  /** Names the live call; empty without one. */
+  activeReceptionSession(this: Messenger): string {
+    const { active } = this;
+    return active === undefined ? '' : `${active}:${this.dialogs.get(active)?.call.session}`;
+  },
+};
+
+/** To be called after every wait: fails when the hub was closed, or when `snapshot` no longer holds. */
+export function requireReception(hub: Messenger, snapshot?: ReceptionSnapshot): void {
+  if (hub.closed || (snapshot && !hub.snapshotCurrent(snapshot))) throw new ReceptionSuperseded();
+}
+
+function hasLiveCall({ active, dialogs }: Messenger): boolean {
+  const call = active === undefined ? undefined : dialogs.get(active)?.call;
+  return call !== undefined && liveCall(call);
+}
+
+async function readAhead(api: ServerClient): Promise<PreparedReads> {
+  nativeReceptionTrace('js-next-read-start');
+  const privacy = api.receptionPrivacy(nativeReceptionTrace);
+  const [removals, blocks, inbox] = await Promise.all([privacy.removals, privacy.blocks, readInbox(api)]);
+  nativeReceptionTrace('js-next-read-done');
+  return { removals, blocks, inbox };
+}

@@ -1,0 +1,148 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { ServerClient } from '@/net/api/client/server-client';
+import { keyValueStore } from '@/platform/key-value-store.memory';
+import { startServer } from '../../../../server/start';
+import { randomHex, someBox } from '../../../../server/testing/test-person';
+import { Conversation } from '../conversation/conversation';
+import { connectedHub, type Friend, settled } from './hub.fixture';
+
+test('a poll in which nothing has changed reads nothing from the disk and draws nothing', async () => {
+  const { hub, friends, changed } = await connectedHub(['Boris', 'Vera']);
+  await friends[0]!.write('Hello');
+  await hub.start();
+  await settled(hub);
+  const presence = hub.presence.get(friends[0]!.key);
+
+  changed.mockClear();
+  const reads = (['getItem', 'multiGet', 'getKeys', 'getAllKeys', 'write'] as const).map(name =>
+    vi.spyOn(keyValueStore, name),
+  );
+  const requests = vi.spyOn(ServerClient.prototype, 'request');
+  Object.assign(hub, { heartbeatAt: 0, inboxAt: 0 });
+  await hub.poll();
+  expect(requests.mock.calls.map(([path]) => path)).toEqual([
+    '/api/inbox',
+    '/api/contacts/removals?include=blocks',
+    '/api/presence',
+  ]);
+  for (const read of reads) expect(read).not.toHaveBeenCalled();
+  expect(changed).not.toHaveBeenCalled();
+  expect(hub.presence.get(friends[0]!.key)).toBe(presence);
+});
+
+test('what has piled up comes in order and once, without a storm of redraws and sounds', async () => {
+  const { hub, friends, changed, sound } = await connectedHub(['Boris', 'Vera']);
+  const [boris, vera] = friends as [Friend, Friend];
+  const written = Array.from({ length: 60 }, (_, number) => String(number));
+  for (const text of written) await Promise.all([boris.write(text), vera.write(text)]);
+  const requests = vi.spyOn(ServerClient.prototype, 'request');
+  const begun = Date.now();
+  await hub.start();
+  await vi.waitFor(() => {
+    expect(boris.texts(hub)).toEqual(written);
+    expect(vera.texts(hub)).toEqual(written);
+  }, 10_000);
+  const passed = Date.now() - begun;
+  // The chats that were loaded, and after that ten redraws in a second.
+  expect(changed.mock.calls.length).toBeLessThan(15 + passed / 100);
+  expect(sound.mock.calls.length).toBeLessThan(2 + passed / 1000);
+  const count = (path: string) => requests.mock.calls.filter(([asked]) => asked === path).length;
+  await vi.waitFor(() => expect(count('/api/ack')).toBe(120));
+  expect(count('/api/inbox')).toBeLessThan(12);
+});
+
+test('a contact who sends nonsense, and one whose history is damaged, hold up nobody', async () => {
+  const { hub, friends, me } = await connectedHub(['Boris', 'Vera', 'Gleb']);
+  const [boris, vera, gleb] = friends as [Friend, Friend, Friend];
+  await keyValueStore.setItem(`roda.history.v1:${me.key}:${vera.key}:vps-relay`, 'damaged');
+  for (let count = 0; count < 10; count++) {
+    await boris.post(randomHex(32), someBox());
+    await boris.send('text', { text: 5 });
+    await boris.send('file-part', {});
+    await vera.write('Can you read me?');
+  }
+  await boris.write('Sorry');
+  await gleb.write('Hello');
+  await hub.start();
+  await vi.waitFor(() => expect([gleb.texts(hub), boris.texts(hub)]).toEqual([['Hello'], ['Sorry']]), 3000);
+  expect(hub.server).toBe('online');
+  expect(vera.dialog(hub).error).not.toBe('');
+  // It waits until the chat can be opened.
+  expect(
+    (await me.get('/api/inbox')).body.items.filter((item: { sender: string }) => item.sender === vera.key),
+  ).toHaveLength(10);
+});
+
+/** From now on the server answers the question who is there only when it is told to. */
+function holdPresence(): () => void {
+  let answer = () => {};
+  const { presence } = ServerClient.prototype;
+  vi.spyOn(ServerClient.prototype, 'presence').mockImplementation(async function (this: ServerClient, ...report) {
+    await new Promise<void>(resolve => {
+      answer = resolve;
+    });
+    return presence.apply(this, report);
+  });
+  return () => answer();
+}
+
+test('messages come while the server is still asked who is there, and signals after that', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  const boris = friends[0]!;
+  await hub.start();
+  await settled(hub);
+  const answer = holdPresence();
+  hub.wake();
+  await boris.write('Are you there?');
+  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Are you there?']));
+
+  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
+  const id = await boris.send('ringing', { session: randomHex(32) }, 'signal');
+  await new Promise(resolve => setTimeout(resolve, 200));
+  expect(deliver).not.toHaveBeenCalled();
+  await vi.waitFor(() => {
+    answer();
+    expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id, kind: 'signal' });
+  });
+});
+
+test('during a call the next signals are read before the poll that runs has ended', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  const boris = friends[0]!;
+  await hub.start();
+  await settled(hub);
+  boris.dialog(hub).conversation.hooks.call({ phase: 'active', session: randomHex(32), voice: true });
+  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
+  const answer = holdPresence();
+  void hub.poll();
+  const id = await boris.send('ice', {}, 'signal');
+  await vi.waitFor(() => expect(hub.nextReception?.found).toBeDefined());
+
+  const inbox = vi.spyOn(ServerClient.prototype, 'inbox');
+  await vi.waitFor(() => {
+    answer();
+    expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id });
+  });
+  expect(inbox).not.toHaveBeenCalled();
+});
+
+test('a lost connection is noticed and found again without a flood of requests', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const { hub, friends, server } = await connectedHub(['Boris'], { folder });
+  const boris = friends[0]!;
+  await hub.start();
+  await settled(hub);
+  const requests = vi.spyOn(ServerClient.prototype, 'request');
+  await server.close();
+  await vi.waitFor(() => expect(hub.server).toBe('offline'), 3000);
+  await new Promise(resolve => setTimeout(resolve, 3000));
+  expect(requests.mock.calls.length).toBeLessThan(5);
+  const again = await startServer({ development: true, log: () => {}, folder, port: server.port });
+  onTestFinished(() => again.close());
+  await boris.write('Back again');
+  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Back again']), 10_000);
+});

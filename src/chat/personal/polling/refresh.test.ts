@@ -1,0 +1,90 @@
+import { expect, test, vi } from 'vitest';
+import { ServerRequestError } from '@/net/api/client/request-errors';
+import { ServerClient } from '@/net/api/client/server-client';
+import { randomHex } from '../../../../server/testing/test-person';
+import { Conversation } from '../conversation/conversation';
+import { connectedHub, type Friend, settled } from './hub.fixture';
+
+async function start(names: string[]) {
+  const started = await connectedHub(names);
+  await started.hub.start();
+  await settled(started.hub);
+  return started;
+}
+
+test('what somebody wrote who was blocked or has left is never opened', async () => {
+  const { hub, friends, me } = await start(['Boris', 'Vera', 'Gleb']);
+  const [boris, vera, gleb] = friends as [Friend, Friend, Friend];
+  const deliver = vi.spyOn(Conversation.prototype, 'deliver');
+  // The server takes back what a contact wrote who is removed, and keeps what was there before a block.
+  vi.spyOn(hub, 'poll').mockResolvedValue();
+  await boris.write('Read me');
+  vi.mocked(hub.poll).mockRestore();
+  await me.post('/api/blocks', { peer: boris.key, blocked: true });
+  await vera.person.post('/api/contacts/remove', { peer: me.key, id: randomHex(32) });
+  hub.wake();
+  await vi.waitFor(() => expect([...hub.dialogs.keys()]).toEqual([gleb.key]));
+  await vi.waitFor(async () => expect((await me.get('/api/inbox')).body.items).toEqual([]));
+  expect(deliver).not.toHaveBeenCalled();
+  expect([...hub.blocked]).toEqual([boris.key]);
+});
+
+test('a contact whom the user blocks stays blocked, whatever the server was asked before', async () => {
+  const { hub, friends, me, changed } = await start(['Boris']);
+  const boris = friends[0]!;
+  const shown: number[] = [];
+  const { receptionPrivacy } = ServerClient.prototype;
+  vi.spyOn(ServerClient.prototype, 'receptionPrivacy').mockImplementationOnce(function (this: ServerClient) {
+    const lists = receptionPrivacy.call(this);
+    return {
+      ...lists,
+      blocks: lists.blocks.then(async blocks => {
+        await me.post('/api/blocks', { peer: boris.key, blocked: true });
+        hub.applyBlocklist([boris.key]);
+        changed.mockImplementation(() => shown.push(hub.blocked.size));
+        return blocks;
+      }),
+    };
+  });
+  hub.wake();
+  await vi.waitFor(() => expect(hub.dialogs.size).toBe(0));
+  await settled(hub);
+  hub.emit();
+  expect(new Set(shown)).toEqual(new Set([1]));
+});
+
+test('new names and photos are found, also behind a profile that cannot be read', async () => {
+  const { hub, friends } = await start(['Boris', 'Vera']);
+  const [boris, vera] = friends as [Friend, Friend];
+  const publish = ({ person }: Friend, name: string) =>
+    person.post('/api/groups/profile', { name, revision: Date.now() });
+  await publish(boris, 'Boris the Great');
+  await publish(vera, 'Vera Ivanovna');
+  const { contactProfiles } = ServerClient.prototype;
+  vi.spyOn(ServerClient.prototype, 'contactProfiles').mockImplementation(async function (this: ServerClient, queries) {
+    const reply = (await contactProfiles.call(this, queries)) as {
+      items: { peer: string; profile: { revision: number } }[];
+    };
+    for (const item of reply.items) if (item.peer === boris.key) item.profile.revision += 10_000_000;
+    return reply;
+  });
+  hub.profileRecoveryAt = 0;
+  hub.recoverContactProfiles();
+  await vi.waitFor(() => {
+    hub.wake();
+    expect(vera.dialog(hub).contact.name).toBe('Vera Ivanovna');
+  });
+  expect(boris.dialog(hub).contact.name).toBe('Boris');
+});
+
+test.each([
+  [401, 'unauthorized'],
+  [403, 'offline'],
+  [500, 'online'],
+])('a refusal with status %s shows the server as %s', async (status, server) => {
+  const { hub } = await start(['Boris']);
+  vi.spyOn(ServerClient.prototype, 'presence').mockRejectedValue(new ServerRequestError('Refused', status));
+  hub.wake();
+  await vi.waitFor(() => expect(hub).toMatchObject({ server, presenceLease: false }));
+  expect([...hub.presence.values()].every(({ state }) => state === 'unknown')).toBe(true);
+});

@@ -1,0 +1,162 @@
+import { liveCall } from '@/calls/state/call-state';
+import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { listContacts } from '@/model/contacts/contact-list';
+import type { Contact } from '@/model/contacts/contact-record';
+import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
+import { sameRecord } from '@/model/messages/history-lists';
+import { accessClient, loadAccess } from '@/net/api/access/access-client';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { nativeReceptionTrace } from '@/net/events/reception-trace';
+import type { ServerEvent } from '@/net/events/server-events';
+import { rememberBlockedContacts } from '../messenger/blocked-contacts';
+import type { Dialog } from '../messenger/dialog';
+import type { Messenger } from '../messenger/messenger';
+import { createDialog } from './conversation-events';
+import { blockedPeers, type PrivacyLists, type PrivacyMarks, privacyMarks } from './privacy-lists';
+import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
+import { setServer } from './server-state';
+import { traced } from './traced-step';
+
+export const refreshOperations = {
+  /**
+   * Brings the hub in line with the server's lists of removed and blocked people and with the stored contacts. Gives the
+   * inbox revision for which that holds; nothing while the profile has no server. What is as it was is not read again.
+   */
+  async refresh(this: Messenger, snapshot?: ReceptionSnapshot): Promise<number | undefined> {
+    const api = this.api ?? (await connect(this));
+    if (!api) return undefined;
+    const revision = snapshot?.revision ?? this.inboxRevision;
+    const { blocked } = this;
+    const lists = await (snapshot?.reads ?? readLists(api));
+    requireReception(this, snapshot);
+    const marks = privacyMarks(lists);
+    await applyRemovals(this, lists, marks);
+    requireReception(this, snapshot);
+    // The user has changed the list meanwhile: what the server said before must not undo that.
+    if (this.blocked !== blocked) throw new ReceptionSuperseded();
+    const hasNewBlocks = await applyBlocks(this, lists, marks);
+    requireReception(this, snapshot);
+    this.refreshAndroidMetadata();
+    const contacts = await readContacts(this);
+    requireReception(this, snapshot);
+    if (keepDialogs(this, contacts) || hasNewBlocks) this.emit();
+    return revision;
+  },
+};
+
+/** Opens the client that the hub keeps for its whole life. */
+async function connect(hub: Messenger): Promise<ServerClient | undefined> {
+  const access = await traced('access', loadAccess);
+  requireReception(hub);
+  if (!access) {
+    if (setServer(hub, 'unconfigured')) hub.emit();
+    return undefined;
+  }
+  const api = await traced('client', () => accessClient(access.url, 'vps-relay', hub.instance));
+  if (hub.closed) api.close();
+  requireReception(hub);
+  hub.api = api;
+  hub.url = access.url;
+  hub.watches.push(
+    api.watchEvents(event => followEvent(hub, event)),
+    watchAccountChanges(() => {
+      hub.contacts = undefined;
+      hub.ownProfile = undefined;
+    }),
+  );
+  return api;
+}
+
+function followEvent(hub: Messenger, event: ServerEvent): void {
+  const wasReady = hub.eventsReady;
+  hub.eventsReady = event.type !== 'disconnected';
+  if (event.type === 'changed') {
+    if (event.topic === 'personal') hub.requestWake(false, true);
+    if (event.topic !== 'secure') return;
+    hub.secureInboxWake = true;
+    hub.wakeInbox();
+  } else if (event.type === 'ready' && wasReady) hub.wakeInbox();
+  else hub.wake();
+}
+
+async function readLists(api: ServerClient): Promise<PrivacyLists> {
+  const { removals, blocks } = api.receptionPrivacy(nativeReceptionTrace);
+  return { removals: await removals, blocks: await blocks };
+}
+
+/** What is left of ended pairings is deleted before anybody can write to a new one. */
+async function applyRemovals(hub: Messenger, { removals }: PrivacyLists, marks: PrivacyMarks): Promise<void> {
+  if (isApplied(hub, 'removals', marks)) return;
+  await traced('reconcile', () => reconcileContactRemovals(removals.items, peer => hub.dropRemovedPeer(peer)));
+  hub.privacyApplied = { ...hub.privacyApplied, removals: marks.removals };
+}
+
+/** Closes the chats of blocked people, in a call with them too. Whether there is anything new to be seen. */
+async function applyBlocks(hub: Messenger, { blocks }: PrivacyLists, marks: PrivacyMarks): Promise<boolean> {
+  if (isApplied(hub, 'blocks', marks)) return false;
+  const before = hub.blocked;
+  const isSame = () => !hub.closed && hub.blocked === before;
+  const stored = await traced('blocks-save', () => rememberBlockedContacts(blockedPeers(blocks), isSame));
+  if (!isSame()) throw new ReceptionSuperseded();
+
+  hub.privacyApplied = { ...hub.privacyApplied, blocks: marks.blocks };
+  const peers = stored.map(({ publicKey }) => publicKey);
+  let hasNews = hub.replaceBlocklist(new Set(peers));
+  const { blocked } = hub;
+  for (const peer of peers) {
+    const dialog = hub.dialogs.get(peer);
+    if (dialog && liveCall(dialog.call)) await dialog.conversation.hangup('Общение завершено').catch(() => {});
+    if (hub.closed || hub.blocked !== blocked) throw new ReceptionSuperseded();
+    if (hub.active !== peer && hub.removePeerState(peer)) hasNews = true;
+  }
+  return hasNews;
+}
+
+/** Whether this list was applied last, and no contact has changed since. */
+function isApplied({ contacts, privacyApplied }: Messenger, list: keyof PrivacyMarks, marks: PrivacyMarks): boolean {
+  return contacts !== undefined && privacyApplied[list] === marks[list];
+}
+
+/** The stored contacts, read again only after a change. One that is as it was stays the same object for the screens. */
+async function readContacts(hub: Messenger): Promise<readonly Contact[]> {
+  if (hub.contacts) return hub.contacts;
+  let isCurrent = true;
+  const endWatch = watchAccountChanges(() => {
+    isCurrent = false;
+  });
+  try {
+    const contacts = (await traced('contacts', listContacts)).map(contact => {
+      const shown = hub.dialogs.get(contact.publicKey)?.contact;
+      return shown && sameRecord(shown, contact) ? shown : contact;
+    });
+    if (isCurrent) hub.contacts = contacts;
+    return contacts;
+  } finally {
+    endWatch();
+  }
+}
+
+/** Gives each contact who isn't blocked one dialog, which serves one pairing. Whether anything has changed. */
+function keepDialogs(hub: Messenger, contacts: readonly Contact[]): boolean {
+  const kept = new Map<string, Contact>();
+  for (const contact of contacts) if (!hub.blocked.has(contact.publicKey)) kept.set(contact.publicKey, contact);
+  const isServed = ({ contact }: Dialog) => {
+    const next = kept.get(contact.publicKey);
+    return next !== undefined && next.pairEpoch === contact.pairEpoch;
+  };
+  let hasChanged = false;
+  for (const [peer, dialog] of hub.dialogs) {
+    // A call goes on until it is ended.
+    if (isServed(dialog) || liveCall(dialog.call) || hub.active === peer) continue;
+    hub.removePeerState(peer);
+    hasChanged = true;
+  }
+  for (const [peer, contact] of kept) {
+    const dialog = hub.dialogs.get(peer);
+    if (dialog && (dialog.contact === contact || !isServed(dialog))) continue;
+    if (dialog) dialog.contact = contact;
+    else hub.dialogs.set(peer, createDialog(hub, contact));
+    hasChanged = true;
+  }
+  return hasChanged;
+}

@@ -1,0 +1,80 @@
+import { canReceiveForegroundMessages, messagePresenceVisible } from '@/android/reception/reception-state';
+import { nativeSignalReceptionAllowed } from '@/android/reception/reception-work';
+import { open } from '@/core/crypto/sealed-packets';
+import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
+import { nativeReceptionTrace } from '@/net/events/reception-trace';
+import { mayLoad } from '../messenger/history-hydration';
+import type { Messenger } from '../messenger/messenger';
+import type { InboxEnvelope } from '../transport/deliver';
+import { isSignal } from './inbox-read';
+import type { Poll } from './reception-loop';
+import { requireReception } from './reception-snapshot';
+
+/** How long a call rings, and by how much the caller's clock may run ahead. */
+const OLDEST_OFFER_MS = 45_000;
+const CLOCK_TOLERANCE_MS = 90_000;
+
+/**
+ * Loads the chats whose envelopes can't wait until all histories are loaded in their turn: that of somebody who is
+ * calling, and one whose messages are wanted now. The messages of the others stay at the server until then.
+ */
+export async function openUrgentDialogs(
+  hub: Messenger,
+  poll: Poll,
+  envelopes: readonly InboxEnvelope[],
+): Promise<void> {
+  const waiting = envelopes.filter(({ sender }) => hub.dialogs.get(sender)?.initialized === false);
+  for (const { sender } of waiting) hub.pendingIncomingPeers.add(sender);
+  if (waiting.length === 0) return;
+
+  const loadable = waiting.filter(({ sender }) => mayLoad(hub, hub.dialogs.get(sender)!));
+  const caller = loadable.find(envelope => isSignal(envelope) && isFreshOffer(hub, envelope));
+  if (caller && (await nativeSignalReceptionAllowed())) {
+    requireReception(hub, poll.snapshot);
+    nativeReceptionTrace('js-caller-history-start');
+    const isOpen = await openDialog(hub, caller.sender);
+    nativeReceptionTrace(`js-caller-history-${isOpen ? 'done' : 'failed'}`);
+  }
+  if (poll.snapshot || poll.hasOpenedChat || envelopes.some(isSignal)) return;
+  const isAnyOpen = envelopes.some(({ sender }) => hub.dialogs.get(sender)?.initialized);
+  const wanted = wantedSender(hub, loadable, isAnyOpen);
+  if (wanted === undefined) return;
+  poll.hasOpenedChat = true;
+  await openDialog(hub, wanted);
+}
+
+/** Whose messages somebody waits for: the phone, for the message that a push has announced, or the user. */
+function wantedSender(hub: Messenger, loadable: readonly InboxEnvelope[], isAnyOpen: boolean): string | undefined {
+  if (hub.active || hub.upgrading || !canReceiveForegroundMessages()) return undefined;
+  const first = loadable[0]?.sender;
+  if (hub.backgroundMessageWake?.isCurrent()) return first;
+  if (!messagePresenceVisible()) return undefined;
+  const shown = hub.visiblePeer ?? hub.chatHistoryRequest?.peer;
+  return loadable.find(({ sender }) => sender === shown)?.sender ?? (isAnyOpen ? undefined : first);
+}
+
+/** A history that can't be loaded holds up nobody else. */
+async function openDialog(hub: Messenger, peer: string): Promise<boolean> {
+  const dialog = hub.dialogs.get(peer);
+  if (!dialog) return false;
+  await hub.initializeDialog(dialog).catch(() => {});
+  if (dialog.initialized) hub.pendingIncomingPeers.delete(peer);
+  return dialog.initialized;
+}
+
+function isFreshOffer({ identity, dialogs }: Messenger, envelope: InboxEnvelope): boolean {
+  try {
+    const packet = open(envelope, identity!, envelope.sender);
+    const age = Date.now() - packet.time;
+    return (
+      packet.type === 'offer' &&
+      packet.id === envelope.id &&
+      packet.mode === dialogs.get(envelope.sender)!.contact.mode &&
+      age >= -CLOCK_TOLERANCE_MS &&
+      age <= OLDEST_OFFER_MS &&
+      isStrictRtcPacket(packet)
+    );
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,80 @@
+import { messagePresenceVisible } from '@/android/reception/reception-state';
+import type { InboxTopic } from '@/net/events/messenger-lifecycle';
+import { steadyTimers } from '@/platform/steady-timers';
+import type { Messenger } from '../messenger/messenger';
+
+/** Between two polls: while a call is being connected, while nobody but the poll tells of news, and usually. */
+const CALL_MS = 350;
+const WATCHFUL_MS = 1200;
+const USUAL_MS = 7000;
+
+/** Everything that wants fresh data asks for a poll. There is one at a time, and the last one starts the next. */
+export const wakeRequestsOperations = {
+  /** Something may have changed, nobody knows what. */
+  wake(this: Messenger): void {
+    this.requestWake(true);
+  },
+
+  /** Something new waits in an inbox. */
+  wakeInbox(this: Messenger, topic?: InboxTopic): void {
+    this.requestWake(false, topic === 'personal');
+  },
+
+  /** With `refresh` also contacts, blocks and presence are asked for. `hasMessages` says that messages are what waits. */
+  requestWake(this: Messenger, refresh: boolean, hasMessages = false): void {
+    if (this.closed) return;
+    if (refresh) {
+      this.heartbeatAt = 0;
+      this.privacyRevision++;
+    }
+    this.inboxAt = 0;
+    this.inboxRevision++;
+    if (!refresh) this.prepareNextReception();
+    if (!this.pollWork) {
+      void this.poll();
+      return;
+    }
+    this.wakePending = true;
+    if (refresh) this.refreshPending = true;
+    if (hasMessages) this.receiveMessagesNow?.();
+  },
+
+  /** Whoever calls while a poll runs gets that one. It never fails. */
+  poll(this: Messenger): Promise<void> {
+    if (this.closed) return Promise.resolve();
+    this.endTimer();
+    this.pollWork ??= this.runPoll().then(() => {
+      this.pollWork = undefined;
+      if (!this.closed) planNextPoll(this);
+    });
+    return this.pollWork;
+  },
+
+  /** Sends the acknowledgements of call signals that could wait. */
+  async drainCandidateAcks(this: Messenger): Promise<void> {
+    const { api } = this;
+    if (api) await this.incoming.drainSignalAcks((items, isCurrent) => api.ackBatch(items, isCurrent));
+  },
+};
+
+export function needsFastPolling({ dialogs }: Messenger): boolean {
+  for (const { conversation } of dialogs.values()) if (conversation.needsFastPolling()) return true;
+  return false;
+}
+
+function planNextPoll(hub: Messenger): void {
+  const delay = delayOfNextPoll(hub);
+  // What was asked for during the poll may have come too late for it.
+  if (hub.refreshPending && hub.completedReceptionRevision < hub.inboxRevision) hub.heartbeatAt = 0;
+  hub.wakePending = false;
+  hub.refreshPending = false;
+  hub.endTimer = steadyTimers.after(delay, () => void hub.poll());
+  void hub.hydrateDialogs();
+  void hub.restoreOfflineHomeAlerts();
+}
+
+function delayOfNextPoll(hub: Messenger): number {
+  if (hub.wakePending) return 0;
+  if (needsFastPolling(hub)) return CALL_MS;
+  return !hub.eventsReady && hub.server === 'online' && messagePresenceVisible() ? WATCHFUL_MS : USUAL_MS;
+}

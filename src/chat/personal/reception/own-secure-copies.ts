@@ -1,0 +1,160 @@
+import type { SecureMedia } from '@/core/formats/secure-media';
+import type { VoiceMessage } from '@/core/formats/voice-message';
+import { saveVoice } from '@/core/storage/media/voice-store';
+import { listSocialLettersFor, removeSocialLetter, saveSocialLetter } from '@/model/envelopes/letter-store';
+import { mergeSocialLetter, type SocialContent, type SocialLetter } from '@/model/envelopes/social-letter';
+import { sameRecord } from '@/model/messages/history-lists';
+import { findMessage } from '@/model/messages/history-merge';
+import { applyLocationChange, type LocationUpdate } from '@/model/messages/live-location';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { newerReaction, type Reaction } from '@/model/messages/reactions';
+import type { SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
+import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
+import type { Conversation } from '../conversation/conversation';
+import type { MessageContent, PacketContent, ReceiptContent } from './packet-content';
+import type { ParsedReceipt } from './receipt-records';
+import { deleteMessages } from './receive-receipt';
+import { asContent, RefusedContentError } from './refused-content';
+
+export const ownSecureCopiesOperations = {
+  /** Brings into the chat what was sent in it, from this device or from another own one. */
+  async archiveSecureOwn(
+    this: Conversation,
+    source: SecureReceivedMessage,
+    said: PacketContent,
+    media: SecureMedia | undefined,
+  ): Promise<void> {
+    switch (said.type) {
+      case 'text':
+      case 'voice':
+      case 'attachment':
+        return archiveMessage(this, source, said.content, media);
+      case 'social':
+        return archiveEnvelope(this, source, said.content);
+      case 'reaction':
+        return archiveReaction(this, source, said.content);
+      case 'location':
+        return archiveLocation(this, said.content);
+      case 'receipt':
+        return archiveReceipt(this, source, said.content);
+      default:
+        throw new RefusedContentError('Неизвестное защищённое действие.');
+    }
+  },
+};
+
+async function archiveMessage(
+  conversation: Conversation,
+  { id, room, senderDevice, published, payload }: SecureReceivedMessage,
+  { recording, ...content }: MessageContent & { recording?: VoiceMessage },
+  secureMedia: SecureMedia | undefined,
+): Promise<void> {
+  const source = { secureRoom: room, secureSender: senderDevice };
+  const message: ChatMessage = {
+    id,
+    from: 'me',
+    ...content,
+    time: payload.time,
+    status: published ? 'queued' : 'pending',
+    ...source,
+    ...(!published && { securePending: true }),
+    ...(secureMedia && { secureMedia, mediaDownload: 'pending' }),
+  };
+  await conversation.serialize(async () => {
+    const held = findMessage(conversation.messages, message);
+    if (!held) {
+      if (recording) await saveVoice(conversation.identity, conversation.peer, 'me', id, recording);
+      return conversation.commit([message]);
+    }
+    if (held.deleted) return;
+    const { time, text, attachment } = held;
+    if (time !== message.time || text !== message.text || !sameRecord(attachment, message.attachment)) {
+      throw new RefusedContentError('Повторное своё сообщение содержит другие данные.');
+    }
+    const isKnown = held.secureRoom === room && held.secureSender === senderDevice;
+    if (isKnown && (!secureMedia || held.secureMedia)) return;
+    await conversation.commit([{ ...held, ...source, ...(secureMedia && { secureMedia }) }]);
+  });
+  const stored = findMessage(conversation.messages, message);
+  if (stored?.mediaDownload) conversation.finishSecureAttachment(stored).catch(() => {});
+}
+
+async function archiveEnvelope(
+  conversation: Conversation,
+  { id, room, senderDevice, published, payload }: SecureReceivedMessage,
+  { voice, ...content }: SocialContent,
+): Promise<void> {
+  const { identity, peer } = conversation;
+  const isTakenBack = () => envelopeWithdrawalPending(identity, peer, id, true);
+  if (await isTakenBack()) return;
+  const letters = await listSocialLettersFor(identity);
+  const held = letters.find(letter => letter.peer === peer && letter.from === 'me' && letter.id === id);
+  const letter: SocialLetter = {
+    id,
+    peer,
+    from: 'me',
+    ...content,
+    time: payload.time,
+    status: published ? 'queued' : 'pending',
+    secureRoom: room,
+    secureSender: senderDevice,
+    ...(held?.secureCheckpoint && { secureCheckpoint: held.secureCheckpoint }),
+    ...(voice && { voice: { mime: voice.mime, duration: voice.duration, bytes: voice.bytes } }),
+  };
+  asContent(() => mergeSocialLetter(letters, letter));
+  if (voice && !held) await saveVoice(identity, peer, 'me', id, voice);
+  await saveSocialLetter(identity, letter);
+  if (await isTakenBack()) await removeSocialLetter(identity, letter);
+  else conversation.finishSecureSocialAttachment(letter).catch(() => {});
+}
+
+function archiveReaction(
+  conversation: Conversation,
+  { id, payload }: SecureReceivedMessage,
+  { messageId, author, emoji }: Reaction,
+): Promise<void> {
+  const from = author === conversation.identity.publicKey ? 'me' : 'peer';
+  return conversation.serialize(async () => {
+    const message = findMessage(conversation.messages, { id: messageId, from });
+    if (!message || message.deleted) return;
+    const me = newerReaction(message.reactions?.me, { emoji, time: payload.time, id });
+    if (me !== message.reactions?.me) {
+      await conversation.commit([{ ...message, reactions: { ...message.reactions, me } }]);
+    }
+  });
+}
+
+function archiveLocation(conversation: Conversation, update: LocationUpdate): Promise<void> {
+  return conversation.serialize(async () => {
+    const message = findMessage(conversation.messages, { id: update.messageId, from: 'me' });
+    if (!message?.location || message.deleted) return;
+    const location = applyLocationChange(message.location, update);
+    if (location !== message.location) await conversation.commit([{ ...message, location }]);
+  });
+}
+
+async function archiveReceipt(
+  conversation: Conversation,
+  { payload }: SecureReceivedMessage,
+  content: ReceiptContent,
+): Promise<void> {
+  if (content.kind === 'deletion') {
+    await deleteMessages(conversation, content.ids, 'me');
+  } else if (content.kind === 'receipt' && content.read) {
+    await conversation.serialize(() => markReadElsewhere(conversation, content, payload.time));
+  }
+}
+
+/** The other device has told the peer already. */
+async function markReadElsewhere(
+  conversation: Conversation,
+  { ids, previewIds = [] }: ParsedReceipt,
+  time: number,
+): Promise<void> {
+  const read = ids.flatMap(id => {
+    const message = findMessage(conversation.messages, { id, from: 'peer' });
+    if (!message || (previewIds.includes(id) && !message.attachment)) return [];
+    return [{ ...message, readAt: message.readAt ?? time, readReceiptSent: true }];
+  });
+  if (read.length) await conversation.commit(read);
+}

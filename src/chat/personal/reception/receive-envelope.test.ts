@@ -1,0 +1,61 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { loadVoice } from '@/core/storage/media/voice-store';
+import { listSocialLetters } from '@/model/envelopes/letter-store';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { cutAtEachWrite, newServer, type Started, startChat } from '../changes/peer-server.fixture';
+import { idOf, newFriend } from '../conversation/conversation.fixture';
+
+const friend = newFriend();
+const voice = { mime: 'audio/mp4', duration: 1000, bytes: 3, base64: 'AQID' };
+const letter = { title: 'For you', text: 'Listen', mode: 'support' };
+
+beforeEach(async () => {
+  resetDevice();
+  await nativeProfile.initialize();
+});
+
+/** `isRevoked` says what the server knows of the letter at each question. */
+function receiveLetter({ chat, identity }: Started, data: object, isRevoked = () => false): Promise<boolean> {
+  const supportSync = async () => [
+    { owner: friend.key, peer: friend.key, id: idOf(1), revoked: isRevoked(), hidden: false },
+  ];
+  Object.assign(chat.server as ServerClient, { supportSync });
+  return chat.receive({ ...friend.packet(identity.publicKey, 'social', data as never), time: 1000 });
+}
+
+test('an envelope is there once, with its recording, wherever its reception was cut', async () => {
+  const data = { ...letter, voice };
+  await cutAtEachWrite(
+    'killed',
+    friend,
+    cut => receiveLetter(cut, data),
+    async next => {
+      expect(await receiveLetter(next, data)).toBe(true);
+      expect(await listSocialLetters()).toMatchObject([
+        { id: idOf(1), from: 'peer', status: 'delivered', title: 'For you' },
+      ]);
+      expect(await loadVoice(next.identity, friend.key, 'peer', idOf(1))).toMatchObject(voice);
+      expect(next.chat.hooks.socialReceived).toHaveBeenCalledTimes(1);
+      expect(next.received().at(-1)).toMatchObject({ type: 'receipt', data: { messageId: idOf(1) } });
+    },
+  );
+});
+
+test.each([1, 2])('an envelope that is taken back at the question no. %i is not shown', async revokedAt => {
+  const started = await startChat(newServer(friend));
+  const asked = vi.fn(() => asked.mock.calls.length >= revokedAt);
+  expect(await receiveLetter(started, { ...letter, voice }, asked)).toBe(true);
+  expect(started.chat.hooks.socialReceived).not.toHaveBeenCalled();
+  expect(started.received()).toEqual([]);
+  expect(await listSocialLetters()).toEqual([]);
+  await expect(loadVoice(started.identity, friend.key, 'peer', idOf(1))).rejects.toThrow();
+});
+
+test('another letter under the same id does not replace the first', async () => {
+  const started = await startChat(newServer(friend));
+  await receiveLetter(started, letter);
+  await expect(receiveLetter(started, { ...letter, text: 'Changed' })).rejects.toThrow('другие данные');
+  expect(await listSocialLetters()).toMatchObject([{ text: 'Listen' }]);
+});

@@ -1,0 +1,109 @@
+import { isIntegerWithin } from '@/basics/record-checks';
+import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import type { VoiceMessage } from '@/core/formats/voice-message';
+import { removeAttachment } from '@/core/storage/media/attachment-store';
+import { removeVoice, saveVoice } from '@/core/storage/media/voice-store';
+import { listSocialLettersFor, saveSocialLetter } from '@/model/envelopes/letter-store';
+import {
+  mergeSocialLetter,
+  type SocialContent,
+  type SocialLetter,
+  socialLetterRef,
+} from '@/model/envelopes/social-letter';
+import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
+import type { Conversation } from '../conversation/conversation';
+import { CLOCK_TOLERANCE_MS, type SecureSource } from './receive-packet';
+import { asContent, RefusedContentError } from './refused-content';
+
+export const receiveEnvelopeOperations = {
+  /** Stores an envelope of the peer with its media, unless it is here already or was taken back, and tells the sender. */
+  async receiveEnvelope(
+    this: Conversation,
+    packet: PeerPacket,
+    { voice, ...content }: SocialContent,
+    source: SecureSource | undefined,
+  ): Promise<boolean> {
+    const { id, time } = packet;
+    const isLive = () => isEnvelopeLive(this, id, content.mode);
+    if (!(await isLive())) return true;
+    if (!isIntegerWithin(time, 1, Date.now() + CLOCK_TOLERANCE_MS)) {
+      throw new RefusedContentError('Неверное время конверта.');
+    }
+    const letter: SocialLetter = {
+      id,
+      peer: this.peer,
+      from: 'peer',
+      ...content,
+      ...(source && { secureRoom: source.room, secureSender: source.senderDevice }),
+      ...(voice && { voice: { mime: voice.mime, duration: voice.duration, bytes: voice.bytes } }),
+      time,
+      status: 'delivered',
+    };
+    try {
+      await storeLetter(this, packet, letter, voice);
+    } catch (failure) {
+      if (await isLive()) throw failure;
+    }
+    if (!(await isLive())) return true;
+
+    const stored = await findLetter(this, letter);
+    if (stored && !this.closed) this.hooks.socialReceived(stored);
+    // The sender of a secure one hears of it once its file is here.
+    if (source && stored?.secureMedia) this.finishSecureSocialAttachment(stored).catch(() => {});
+    else await this.receivedReceipt(id, false, source !== undefined);
+    return true;
+  },
+};
+
+/** Its media first, and apart from the chat's own changes: a large file takes its time. */
+async function storeLetter(
+  conversation: Conversation,
+  packet: PeerPacket,
+  letter: SocialLetter,
+  voice: VoiceMessage | undefined,
+): Promise<void> {
+  const { identity, peer } = conversation;
+  const { id, attachment } = letter;
+  const letters = await listSocialLettersFor(identity);
+  // Refuses other content under the id of a stored one, and one more than the mailbox holds.
+  asContent(() => mergeSocialLetter(letters, letter));
+  if (letters.some(isSameLetter(letter))) return;
+  if (attachment && !letter.secureRoom) await conversation.receiveFile(packet, attachment);
+  await conversation.serialize(async () => {
+    if (voice) await saveVoice(identity, peer, 'peer', id, voice);
+    await saveSocialLetter(identity, letter);
+  });
+}
+
+async function findLetter({ identity }: Conversation, letter: SocialLetter): Promise<SocialLetter | undefined> {
+  return (await listSocialLettersFor(identity)).find(isSameLetter(letter));
+}
+
+function isSameLetter(letter: SocialLetter): (other: SocialLetter) => boolean {
+  const ref = socialLetterRef(letter);
+  return other => socialLetterRef(other) === ref;
+}
+
+/** Asks the server whether the sender has taken the envelope back, and acts on what it says of it. */
+async function isEnvelopeLive(
+  { server, identity, peer }: Conversation,
+  id: string,
+  mode: SocialContent['mode'],
+): Promise<boolean> {
+  if (!server) throw new Error('Для получения конверта подключитесь к серверу.');
+  const refs = [{ owner: peer, peer: identity.publicKey, id }];
+  let state: { revoked?: boolean; hidden?: boolean } | undefined;
+  if (mode === 'together') {
+    const reply = await server.socialSync(refs);
+    await reconcileTogether(identity, reply);
+    state = reply.sessions[0];
+  } else {
+    const controls = await server.supportSync(refs);
+    await reconcileSupport(identity, controls);
+    state = controls[0];
+  }
+  if (!state?.revoked && !state?.hidden) return true;
+  await removeAttachment(identity, peer, 'peer', id);
+  await removeVoice(identity, peer, 'peer', id);
+  return false;
+}

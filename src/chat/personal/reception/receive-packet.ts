@@ -1,0 +1,58 @@
+import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
+import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import type { Conversation } from '../conversation/conversation';
+import { isMessagePacket } from '../transport/packet-kinds';
+import { parsePacketContent } from './packet-content';
+
+/** The secure room and the sending device that a message came from. */
+export type SecureSource = { room: string; senderDevice: string };
+
+export type ReceptionOptions = {
+  /** Set for a message of the secure protocol. */
+  source?: SecureSource;
+  /** The caller tells the sender of a new chat message by itself, once the server has heard. */
+  skipChatReceipt?: boolean;
+  /** The caller has passed the fence for ordinary messages. */
+  fencePassed?: boolean;
+};
+
+/** How far the clock of a sender may run ahead of the own one. */
+export const CLOCK_TOLERANCE_MS = 300_000;
+
+export const receivePacketOperations = {
+  /**
+   * Applies an opened packet of the peer. True when it has been dealt with, and the server may forget it; false when it
+   * is to come again later. After a failure it comes again too, and finds what is stored of it already.
+   */
+  async receive(this: Conversation, packet: PeerPacket, options: ReceptionOptions = {}): Promise<boolean> {
+    if (this.closed) return false;
+    const { source, fencePassed } = options;
+    if (!source && !fencePassed && !isStrictRtcPacket(packet)) {
+      await assertLegacyWrite(this.identity.publicKey, { kind: 'peer', peer: this.peer });
+    }
+    if (packet.mode !== this.mode) {
+      this.hooks.error('Собеседнику нужно обновить «RUVI»: теперь связь работает только через личный сервер.');
+      return false;
+    }
+    // A signal is read only when it still matters.
+    if (!isMessagePacket(packet)) return this.receiveCallSignal(packet);
+
+    const { type, content } = parsePacketContent(packet);
+    switch (type) {
+      case 'text':
+      case 'voice':
+      case 'attachment':
+        return this.receiveMessage(packet, content, options);
+      case 'social':
+        return this.receiveEnvelope(packet, content, source);
+      case 'location':
+        return this.receiveLocation(content);
+      case 'reaction':
+        return this.receiveReaction(packet, content);
+      case 'receipt':
+        await this.receiveReceipt(content);
+    }
+    return true;
+  },
+};

@@ -1,0 +1,112 @@
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import type { StatusStory } from '@/core/formats/special-content';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { voiceBlobs } from '@/core/storage/media/blob-store';
+import { applyContactProfile } from '@/model/contacts/published-profile';
+import { listSocialLettersFor, setSocialStatus } from '@/model/envelopes/letter-store';
+import { saveHistoryDeletions } from '@/model/messages/deletion-marks';
+import { findMessage } from '@/model/messages/history-merge';
+import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
+import { keyValueStore } from '@/platform/key-value-store';
+import { randomBytes } from '@/platform/random';
+import { removeContent, removeStableEnvelopes } from '../changes/message-content';
+import type { Conversation } from '../conversation/conversation';
+import type { ReceiptContent } from './packet-content';
+import { applyReceipt, type ParsedReceipt } from './receipt-records';
+import { RefusedContentError } from './refused-content';
+
+export const receiveReceiptOperations = {
+  async receiveReceipt(this: Conversation, content: ReceiptContent): Promise<void> {
+    switch (content.kind) {
+      case 'deletion':
+        return deleteMessages(this, content.ids, 'peer');
+      case 'story-deletion':
+        return deleteStory(this, content.story);
+      case 'profile':
+        return applyContactProfile(this.peer, content.profile, this.pairGeneration);
+      case 'receipt':
+        return confirmDelivery(this, content);
+    }
+  },
+};
+
+/** Deletes messages of one side because that side asked for it. */
+export async function deleteMessages(
+  conversation: Conversation,
+  ids: readonly string[],
+  from: HistoryRef['from'],
+): Promise<void> {
+  const { identity, historyKey } = conversation;
+  const refs = ids.map((id): HistoryRef => ({ id, from }));
+  await conversation.serialize(async () => {
+    const named = refs.map(ref => findMessage(conversation.messages, ref));
+    if (named.some(message => message?.statusStory || message?.profileCover)) {
+      throw new RefusedContentError('Для этой публикации используется отдельное удаление.');
+    }
+    await saveHistoryDeletions(keyValueStore, historyKey, identity, refs, randomBytes);
+    await conversation.commit([]);
+  });
+  await removeContent(
+    conversation,
+    refs.map(ref => ({ ...ref, attachment: true, voice: true })),
+  );
+}
+
+function deleteStory(conversation: Conversation, story: StatusStory): Promise<void> {
+  const { identity } = conversation;
+  return conversation.serialize(async () => {
+    await socialLetterStorage.changeRevocation(conversation.storyDeletionKey('peer', story.id), stored => {
+      return stored ?? encryptLocal({ story }, identity, randomBytes);
+    });
+    await conversation.commit([]);
+  });
+}
+
+async function confirmDelivery(conversation: Conversation, receipt: ParsedReceipt): Promise<void> {
+  const confirmed = receipt.ids.filter(id => !receipt.previewIds?.includes(id));
+  const others = await conversation.serialize(() => confirmMessages(conversation, receipt, confirmed));
+  if (others.length) await confirmEnvelopes(conversation, others);
+  await removeStableEnvelopes(conversation, confirmed);
+  for (const id of confirmed) await voiceBlobs.remove(`${conversation.historyKey}:outbox:${id}`);
+}
+
+/** Gives the confirmed ids that belong to no message: those of envelopes. */
+async function confirmMessages(
+  conversation: Conversation,
+  { ids, read, previewIds }: ParsedReceipt,
+  confirmed: readonly string[],
+): Promise<string[]> {
+  const known = ids.flatMap(id => findMessage(conversation.messages, { id, from: 'me' }) ?? []);
+  const missing = confirmed.filter(id => !known.some(message => message.id === id));
+  const staged = await readStagedBroadcasts(conversation, missing);
+  // What the secure protocol gave up stays undelivered, whatever the peer says.
+  const before = [...known.filter(message => !message.secureFailure), ...staged];
+  const after = applyReceipt(before, ids, read, Date.now(), previewIds).map(message =>
+    message.locationInitial && confirmed.includes(message.id) ? withoutFirstLocation(message) : message,
+  );
+  const changed = after.filter((message, place) => message !== before[place] || staged.includes(message));
+  if (changed.length) await conversation.commit(changed);
+  return missing.filter(id => !staged.some(message => message.id === id));
+}
+
+async function confirmEnvelopes(conversation: Conversation, ids: readonly string[]): Promise<void> {
+  const { identity, peer } = conversation;
+  const letters = await listSocialLettersFor(identity);
+  const failed = letters.filter(letter => letter.from === 'me' && letter.peer === peer && letter.secureFailure);
+  const confirmed = ids.filter(id => !failed.some(letter => letter.id === id));
+  await setSocialStatus(identity, peer, confirmed, 'delivered', () => conversation.assertOpen());
+}
+
+/** An announcement of the administrators is in the history of a chat once its recipient has it. */
+async function readStagedBroadcasts(
+  { historyKey, identity }: Conversation,
+  ids: readonly string[],
+): Promise<ChatMessage[]> {
+  if (!ids.length) return [];
+  const stored = await keyValueStore.multiGet(ids.map(id => `${historyKey}:admin-pending:${id}`));
+  return stored.flatMap(([, sealed]) => (sealed === null ? [] : [decryptLocal(sealed, identity) as ChatMessage]));
+}
+
+function withoutFirstLocation({ locationInitial: _, ...message }: ChatMessage): ChatMessage {
+  return message;
+}

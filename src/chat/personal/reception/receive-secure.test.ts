@@ -1,0 +1,175 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { digestFile } from '@/core/crypto/codecs';
+import { encryptLocal } from '@/core/crypto/local-sealing';
+import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { createSecureMedia, sealSecureMediaPart } from '@/core/formats/secure-media';
+import { loadAttachment } from '@/core/storage/media/attachment-store';
+import { loadVoice } from '@/core/storage/media/voice-store';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { provideNativeModule } from '@/native/find-module.memory';
+import { ServerRequestError } from '@/net/api/client/request-errors';
+import { randomBytes } from '@/platform/random';
+import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
+import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
+import { newServer, startChat } from '../changes/peer-server.fixture';
+import { idOf, newFriend, text } from '../conversation/conversation.fixture';
+
+const friend = newFriend();
+const [room, phone, tablet] = ['a'.repeat(64), 'b'.repeat(32), 'c'.repeat(32)];
+const bytes = new Uint8Array([1, 2, 3]);
+
+beforeEach(async () => {
+  resetDevice();
+  await nativeProfile.initialize();
+  // Receipts leave in the ordinary way: that of the secure chats isn't built yet.
+  const fences = [{ contextKey: `g:${idOf(9)}`, room }];
+  const status = { instance: tablet, revision: 1, ready: true, fences, authorities: [], upgradedPeers: [] };
+  provideNativeModule('RivuSecureMessaging', {
+    status: async (owner: string) => JSON.stringify({ owner, device: { device: tablet }, ...status }),
+  });
+});
+afterEach(() => provideNativeModule('RivuSecureMessaging', null));
+
+/** `relay` answers the requests for parts of files. */
+async function start(...messages: ChatMessage[]) {
+  const relay = vi.fn<(path: string) => Promise<unknown>>();
+  const server = Object.assign(newServer(friend), { secureMessagingRequest: relay });
+  const { chat, identity, received } = await startChat(server);
+  await chat.serialize(() => chat.commit(messages));
+  const receive = (type: string, data: object, id = idOf(1), changes: Partial<SecureReceivedMessage> = {}) =>
+    secureChatEndpoint(identity.publicKey, chat.secureTarget)!.receive({
+      ...{ id, room, sender: changes.own ? identity.publicKey : friend.key, senderDevice: phone },
+      ...{ own: false, published: false, payload: { type, time: 1000, data: data as never } },
+      ...changes,
+    });
+  const find = (id = idOf(1)) => chat.messages.find(message => message.id === id);
+  return { chat, identity, receive, received, find, relay };
+}
+
+async function sealedFile(id = idOf(1)) {
+  const digest = await digestFile(bytes);
+  const media = createSecureMedia({ id, room, senderDevice: phone, bytes: bytes.length, digest }, randomBytes);
+  const part = { index: 0, ...(await sealSecureMediaPart(media, 0, bytes, randomBytes)) };
+  const attachment = { name: 'a.txt', mime: 'text/plain', kind: 'file', bytes: 3, parts: 1, digest } as const;
+  const voice = { mime: 'audio/mp4', duration: 1000, bytes: 3 } as const;
+  return { secureMedia: media, part, attachment, voice };
+}
+
+test('what lies in the message is refused for good, so that it holds back no other', async () => {
+  const { receive, chat, relay } = await start(text(5, { from: 'peer', text: 'Kept' }));
+  const { secureMedia, voice, attachment, part } = await sealedFile();
+  const invite = { togetherInvite: { owner: friend.key, id: idOf(2) } };
+  const foreign = { ...secureMedia, id: idOf(2) };
+  const cases: [text: string, type: string, data: object, changes?: object][] = [
+    ['Неверное защищённое сообщение.', 'missed', {}],
+    ['Неверное защищённое сообщение.', 'text', { text: 'a' }, { sender: room }],
+    ['Неверное защищённое сообщение.', 'text', { text: 'a' }, { payload: { type: 'text', time: 1e15, data: {} } }],
+    ['Неверное текстовое сообщение.', 'text', { text: '' }],
+    ['Неверное приглашение в конверт.', 'voice', { voice: { ...voice, base64: 'AQID' }, ...invite }],
+    ['Неверное защищённое вложение.', 'text', { text: 'a', secureMedia }],
+    ['Не удалось проверить защищённый медиафайл.', 'attachment', { attachment }],
+    ['Защищённый файл относится к другому сообщению.', 'attachment', { attachment, secureMedia: foreign }],
+    ['Повреждённое голосовое сообщение.', 'voice', { voice, secureMedia: foreign }],
+    ['Не удалось проверить защищённый медиафайл.', 'voice', { voice, secureMedia }],
+    ['Gone', 'voice', { voice, secureMedia }],
+  ];
+  for (const [reason, type, data, changes] of cases) {
+    if (reason === 'Gone') relay.mockRejectedValue(new ServerRequestError('Gone', 410));
+    else relay.mockResolvedValue({ ...part, nonce: '0'.repeat(48) });
+    const refusal = receive(type, data, idOf(1), changes);
+    await expect(refusal, type).rejects.toBeInstanceOf(SecureChatRejectedError);
+    await expect(refusal).rejects.toThrow(reason);
+  }
+  relay.mockRejectedValue(new Error('Offline'));
+  await expect(receive('voice', { voice, secureMedia })).rejects.not.toBeInstanceOf(SecureChatRejectedError);
+  expect(chat.messages).toHaveLength(1);
+});
+
+test('a message comes twice and is there once, and only the device that sent it can repeat it', async () => {
+  const { receive, chat, received, relay } = await start();
+  const { secureMedia, voice, part } = await sealedFile(idOf(2));
+  relay.mockResolvedValue(part);
+  for (let time = 0; time < 2; time++) {
+    await receive('text', { text: 'Hello' });
+    await receive('voice', { voice, secureMedia }, idOf(2));
+  }
+  expect(chat.messages.map(message => message.text)).toEqual(['Hello', 'Голосовое сообщение']);
+  expect(await loadVoice(chat.identity, friend.key, 'peer', idOf(2))).toMatchObject({ base64: 'AQID' });
+  await vi.waitFor(() => expect(received().map(({ data }) => data.messageId)).toContain(idOf(2)));
+  const foreign = receive('text', { text: 'Hello' }, idOf(1), { senderDevice: tablet });
+  await expect(foreign).rejects.toThrow('уже принадлежит другому устройству');
+
+  await chat.deleteMessages([{ id: idOf(1), from: 'peer' }], 'me');
+  await receive('text', { text: 'Hello' });
+  expect(chat.messages[0]).toMatchObject({ deleted: true, text: '' });
+  expect(chat.hooks.processed).toHaveBeenLastCalledWith(`p:${friend.key}:${idOf(1)}`);
+});
+
+test('a reaction that came first waits for its message, and damaged ones in the queue stop nothing', async () => {
+  const { receive, chat, find } = await start();
+  const queue = `${chat.historyKey}:secure-controls`;
+  device.disk.set(queue, encryptLocal([{ packet: 'damaged' }], chat.identity, randomBytes));
+  await receive('reaction', { messageId: idOf(1), author: friend.key, emoji: '👍' }, idOf(2));
+  expect(device.disk.has(queue)).toBe(true);
+  await receive('text', { text: 'Hello' });
+  expect(find()?.reactions?.peer?.emoji).toBe('👍');
+  expect(device.disk.has(queue)).toBe(false);
+
+  device.disk.set(queue, encryptLocal('damaged', chat.identity, randomBytes));
+  await receive('text', { text: 'Still here' }, idOf(3));
+  const unheld = receive('reaction', { messageId: idOf(9), author: friend.key, emoji: '👍' }, idOf(4));
+  await expect(unheld).rejects.toBeInstanceOf(SecureChatRejectedError);
+});
+
+test('a file is shown at once, fetched after that, and tried again when that failed', async () => {
+  const { receive, chat, find, relay, received } = await start();
+  const { secureMedia, attachment, part } = await sealedFile();
+  relay.mockRejectedValueOnce(new Error('Offline')).mockResolvedValue(part);
+  await receive('attachment', { attachment, secureMedia });
+  expect(find()?.mediaDownload).toBe('pending');
+  await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
+  expect(received()).toEqual([]);
+
+  await Promise.all([chat.finishSecureAttachment(find()!), chat.finishSecureAttachment(find()!)]);
+  expect(relay).toHaveBeenCalledTimes(2);
+  expect(find()).not.toHaveProperty('mediaDownload');
+  expect((await loadAttachment(chat.identity, friend.key, 'peer', idOf(1), attachment)).bytes).toEqual(bytes);
+  await vi.waitFor(() => expect(received()).toHaveLength(1));
+
+  const other = { ...attachment, name: 'b.txt' };
+  await expect(receive('attachment', { attachment: other, secureMedia })).rejects.toThrow('другой файл');
+});
+
+test('what another own device sent and read is the same here, and the friend hears nothing of it again', async () => {
+  const theirs = text(5, { from: 'peer', text: 'Read elsewhere' });
+  const { receive, find, relay, received } = await start(theirs, text(6, { text: 'Deleted elsewhere' }));
+  const { secureMedia, attachment, part } = await sealedFile(idOf(2));
+  relay.mockResolvedValue(part);
+  await receive('text', { text: 'From the tablet' }, idOf(1), { own: true });
+  await receive('attachment', { attachment, secureMedia }, idOf(2), { own: true, published: true });
+  await receive('reaction', { messageId: idOf(5), author: friend.key, emoji: '👍' }, idOf(3), { own: true });
+  await receive('receipt', { messageId: idOf(5), status: 'read' }, idOf(4), { own: true });
+  const deletion = { messageId: idOf(7), messageDeletion: { v: 1, ids: [idOf(6)] } };
+  await receive('receipt', deletion, idOf(7), { own: true });
+
+  expect(find(idOf(1))).toMatchObject({ from: 'me', status: 'pending', securePending: true });
+  await vi.waitFor(() => expect(find(idOf(2))).not.toHaveProperty('mediaDownload'));
+  expect(find(idOf(2))).toMatchObject({ from: 'me', status: 'queued' });
+  expect(find(idOf(5))).toMatchObject({ readAt: 1000, readReceiptSent: true, reactions: { me: { emoji: '👍' } } });
+  expect(find(idOf(6))?.deleted).toBe(true);
+  expect(received()).toEqual([]);
+  await expect(receive('text', { text: 'Another' }, idOf(1), { own: true })).rejects.toThrow('другие данные');
+});
+
+test('receipts wait for the server and survive a restart', async () => {
+  const { receive, chat } = await start();
+  chat.server = undefined;
+  for (let number = 1; number <= 101; number++) await receive('text', { text: 'Hello' }, idOf(number));
+  chat.close();
+  const next = await startChat(newServer(friend));
+  await next.chat.flushSecureReceipts();
+  expect(next.received()).toHaveLength(100);
+  await next.chat.flushSecureReceipts();
+  expect(next.received().map(({ data }) => data.messageId)).toEqual(next.chat.messages.map(({ id }) => id));
+});

@@ -1,0 +1,123 @@
+import { encodeMediaBase64 } from '@/core/crypto/codecs';
+import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import type { Attachment } from '@/core/formats/attachment';
+import { parseSecureMedia, type SecureMedia } from '@/core/formats/secure-media';
+import { receiveAttachment } from '@/core/storage/media/attachment-receive';
+import { loadAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
+import { beginMediaReceiveProgress } from '@/core/storage/media/receive-progress';
+import { removeSocialLetter } from '@/model/envelopes/letter-store';
+import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { findMessage } from '@/model/messages/history-merge';
+import { type ChatMessage, type HistoryRef, historyKey } from '@/model/messages/message-records';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { downloadSecureChatMedia, secureChatMediaPartReader } from '@/secure/protocol/chat/media-download';
+import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
+import type { Conversation } from '../conversation/conversation';
+
+export const secureFilesOperations = {
+  /** Fetches and stores the file of a secure message. */
+  async receiveSecureFile(
+    this: Conversation,
+    packet: Pick<PeerPacket, 'id' | 'data'>,
+    attachment: Attachment,
+    from: HistoryRef['from'],
+  ): Promise<void> {
+    const media = parseSecureMedia(packet.data.secureMedia);
+    if (media.id !== packet.id || media.bytes !== attachment.bytes || media.digest !== attachment.digest) {
+      throw new Error('Файл относится к другому сообщению.');
+    }
+    if (!this.server) throw new Error('Сервер не подключён.');
+    await (from === 'me' ? fetchOwnFile : fetchPeerFile)(this, this.server, media, attachment);
+  },
+
+  /** Brings the file of a stored message to this device, and then tells its sender. Two callers share one fetch. */
+  async finishSecureAttachment(this: Conversation, message: ChatMessage): Promise<void> {
+    const { id, from, attachment, secureMedia } = message;
+    if (!attachment || !secureMedia) return;
+    await this.secureRuns(historyKey(message), async () => {
+      try {
+        await this.receiveSecureFile({ id, data: { secureMedia } }, attachment, from);
+        await markDownload(this, message);
+      } catch (failure) {
+        if (!this.closed) await markDownload(this, message, 'failed');
+        throw failure;
+      }
+      if (from === 'peer') {
+        const isRead = findMessage(this.messages, message)?.readAt !== undefined;
+        await this.receivedReceipt(id, isRead, true);
+      }
+    });
+  },
+
+  /** The same for an envelope. An own one may have been taken back meanwhile. */
+  async finishSecureSocialAttachment(this: Conversation, letter: SocialLetter): Promise<void> {
+    const { id, from, attachment, secureMedia } = letter;
+    if (!attachment || !secureMedia) return;
+    await this.secureRuns(`social:${historyKey(letter)}`, async () => {
+      const { identity, peer } = this;
+      const isHere = await loadAttachment(identity, peer, from, id, attachment).then(
+        () => true,
+        () => false,
+      );
+      if (!isHere) await this.receiveSecureFile({ id, data: { secureMedia } }, attachment, from);
+      if (from === 'peer') await this.receivedReceipt(id, false, true);
+      else if (await envelopeWithdrawalPending(identity, peer, id, true)) await removeSocialLetter(identity, letter);
+    });
+  },
+};
+
+async function fetchPeerFile(
+  conversation: Conversation,
+  server: ServerClient,
+  media: SecureMedia,
+  attachment: Attachment,
+): Promise<void> {
+  const { identity, peer } = conversation;
+  const { id, bytes, parts } = media;
+  const progress = beginMediaReceiveProgress(conversation, { id, from: 'peer' }, bytes, parts);
+  const read = secureChatMediaPartReader(server, identity.publicKey, media);
+  const readText = async (index: number, signal: AbortSignal) => {
+    const part = await read(index, signal);
+    try {
+      conversation.assertOpen();
+      return encodeMediaBase64(part);
+    } finally {
+      part.fill(0);
+    }
+  };
+  try {
+    const options = { signal: conversation.historySignal(), onPart: progress.part };
+    await receiveAttachment(identity, peer, id, attachment, readText, options);
+    progress.finish();
+  } catch (failure) {
+    progress.fail();
+    throw failure;
+  }
+}
+
+/** One that another own device has sent. */
+async function fetchOwnFile(
+  conversation: Conversation,
+  server: ServerClient,
+  media: SecureMedia,
+  attachment: Attachment,
+): Promise<void> {
+  const { identity, peer } = conversation;
+  const file = await downloadSecureChatMedia(server, identity.publicKey, media, conversation.historySignal());
+  try {
+    conversation.assertOpen();
+    await saveAttachment(identity, peer, media.id, attachment, file);
+  } finally {
+    file.fill(0);
+  }
+}
+
+/** Without a state the file is here. */
+function markDownload(conversation: Conversation, ref: HistoryRef, state?: 'failed'): Promise<void> {
+  return conversation.serialize(async () => {
+    const message = findMessage(conversation.messages, ref);
+    if (!message || message.deleted) return;
+    const { mediaDownload: _, ...complete } = message;
+    await conversation.commit([state ? { ...complete, mediaDownload: state } : complete]);
+  });
+}

@@ -1,0 +1,48 @@
+import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
+import { findMessage } from '@/model/messages/history-merge';
+import type { ChatMessage } from '@/model/messages/message-records';
+import type { Conversation } from '../conversation/conversation';
+import type { OutgoingIntent, OutgoingPlace } from '../conversation/outgoing-places';
+import { awaitsOrdinarySending } from '../conversation/work-index';
+import type { SendLane } from './message-send-queue';
+
+/** A place whose message is being stored now. */
+export type OutgoingClaim = {
+  readonly intent: OutgoingIntent;
+  readonly place: OutgoingPlace;
+  /** The place was taken for this save alone: nobody else can give it up. */
+  readonly automatic: boolean;
+};
+
+export const acceptMessageOperations = {
+  /** Holds the place of a recording or file from the moment in which the user begins it. */
+  reserveOutgoing(this: Conversation): OutgoingIntent {
+    return this.reserveOutgoingLane('media');
+  },
+
+  claimOutgoing(this: Conversation, lane: SendLane, given?: OutgoingIntent): OutgoingClaim {
+    const intent = given ?? this.reserveOutgoingLane(lane);
+    this.assertOpen();
+    const place = this.outgoingIntents.get(intent);
+    if (place?.phase !== 'reserved') throw new Error('Диалог закрыт.');
+    place.phase = 'saving';
+    return { intent, place, automatic: !given };
+  },
+
+  /** Stores a new own message: from then on it is sent, whatever becomes of this run of the app. Called inside `serialize`. */
+  async appendOutgoing(this: Conversation, message: ChatMessage): Promise<void> {
+    await this.commit([message]);
+    const stored = findMessage(this.messages, message);
+    if (stored && awaitsOrdinarySending(stored)) void this.promoteOutgoingContact();
+  },
+};
+
+export function assertNotCancelled(claim: OutgoingClaim | undefined): void {
+  if (claim?.place.cancelRequested) throw new Error('Отправка отменена.');
+}
+
+/** The message as a secure chat keeps it: with the audience that it was written for. */
+export function withAudience(message: ChatMessage, checkpoint: SecureCheckpoint | undefined): ChatMessage {
+  if (!checkpoint) return message;
+  return { ...message, secureCheckpoint: checkpoint, secureRoom: checkpoint.room, secureSender: checkpoint.device };
+}

@@ -1,0 +1,88 @@
+import { isIntegerWithin } from '@/basics/record-checks';
+import { validateSpecialContent } from '@/core/formats/special-content';
+import {
+  type PendingText,
+  preserveComposerText,
+  readComposerTextRecovery,
+  removeComposerText,
+} from '@/model/contacts/composer/pending-text';
+import { findMessage } from '@/model/messages/history-merge';
+import { parseTextMessage } from '@/model/messages/message-options';
+import type { ChatMessage } from '@/model/messages/message-records';
+import type { Conversation } from '../conversation/conversation';
+
+export const composerRecoveryOperations = {
+  /**
+   * Brings back the texts that were sent but not yet stored when the app ended, for the user to send again. `deleted` names
+   * messages by side and id.
+   */
+  async restoreComposerText(this: Conversation, stored: string | null, deleted: ReadonlySet<string>): Promise<void> {
+    try {
+      const entries = readComposerTextRecovery(stored).filter(({ binding }) => binding === bindingOf(this));
+      for (const { row } of entries) {
+        if (this.stagedText(row.id)) continue;
+        const isSettled = findMessage(this.messages, { from: 'me', id: row.id }) || deleted.has(`me:${row.id}`);
+        if (isSettled) await forgetPendingText(this, row.id);
+        else showAgain(this, parsePendingMessage(this, row));
+      }
+    } catch (error) {
+      if (!this.closed) this.hooks.error((error as Error).message);
+    }
+  },
+};
+
+/** Keeps a text safe until the history has it. Fails for one that is no longer shown. */
+export function keepPendingText(chat: Conversation, message: ChatMessage, stamp: string): Promise<void> {
+  return preserveComposerText(
+    update =>
+      chat.composerRecoveryChange(stored => {
+        chat.assertOpen();
+        if (!chat.stagedText(message.id)) throw new Error('Отправка отменена.');
+        return update(stored);
+      }),
+    bindingOf(chat),
+    message,
+    stamp,
+  );
+}
+
+/** A text that is left there all the same goes at the next start. */
+export async function forgetPendingText(chat: Conversation, id: string): Promise<void> {
+  await discardPendingText(chat, id).catch(() => {});
+}
+
+export function discardPendingText(chat: Conversation, id: string): Promise<void> {
+  return removeComposerText(update => chat.composerRecoveryChange(update), bindingOf(chat), id);
+}
+
+/** A text is only sent in the state of the chat in which it was written: not after a new pairing. */
+function bindingOf({ mode, pairGeneration = '' }: Conversation): string {
+  return `${mode}:${pairGeneration}`;
+}
+
+function parsePendingMessage(chat: Conversation, row: PendingText['row']): ChatMessage {
+  try {
+    const { from, status, time } = row as Partial<ChatMessage>;
+    const content = parseTextMessage(row, [chat.identity.publicKey, chat.peer]);
+    validateSpecialContent(content, 'text');
+    if (from !== 'me' || status !== 'pending' || !isIntegerWithin(time, 1)) throw new Error('No pending text.');
+    if (content.statusStory || content.profileCover) throw new Error('No text of a composer.');
+    return { id: row.id, ...content, from, time, status };
+  } catch {
+    throw new Error('Не удалось прочитать черновик. Сохранённые данные не удалены.');
+  }
+}
+
+function showAgain(chat: Conversation, message: ChatMessage): void {
+  const intent = chat.reserveOutgoingLane('text', message);
+  intent.deferPreparationFailure();
+  chat.composerText.recover(
+    message,
+    () => chat.persistText(message, intent, true),
+    async () => {
+      await forgetPendingText(chat, message.id);
+      await chat.retry(message.id);
+    },
+    () => intent.cancel(),
+  );
+}

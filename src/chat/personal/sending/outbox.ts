@@ -1,0 +1,167 @@
+import { loadVoiceForSend } from '@/core/storage/media/voice-store';
+import { parseMessageOptions } from '@/model/messages/message-options';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { ServerRequestError } from '@/net/api/client/request-errors';
+import { beginReelSendProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
+import type { Conversation } from '../conversation/conversation';
+import type { SendLane } from './message-send-queue';
+
+/** Holds until an automatic attempt has ended and says when the next one may come. */
+const ATTEMPT_MS = 15_000;
+/** No attempt puts the next one off for longer, unless it is for good. */
+const LONGEST_PAUSE_MS = 36_000;
+const PUBLICATION_PAUSE_MS = 30_000;
+/** The server will never take this message. */
+const GONE = 410;
+
+export const outboxOperations = {
+  /** Sends an own message that waits, or joins the attempt that is running. Nothing for one that needs no sending. */
+  retry(this: Conversation, id: string): Promise<void> {
+    const running = this.composerText.retry(id) ?? this.messageRetries.get(id);
+    if (running) return running;
+    const message = waitingMessage(this, id);
+    if (!message) return Promise.resolve();
+    this.pausedUploads.delete(id);
+    const hadError = this.outgoingErrors.delete(id);
+    const isPublication = this.pendingWork().publications.includes(message);
+    const attempt = (isPublication ? publishInTurn(this, id) : sendInTurn(this, message)).finally(() => {
+      this.messageRetries.delete(id);
+      if (hadError || this.outgoingErrors.has(id)) this.publishMessages();
+      this.flushOutbox();
+    });
+    this.messageRetries.set(id, attempt);
+    if (hadError) this.publishMessages();
+    return attempt;
+  },
+
+  /** One attempt. `published` lets the next message of the lane start while a file still uploads. */
+  async transmitMessage(this: Conversation, id: string, signal?: AbortSignal, published?: () => void): Promise<void> {
+    this.assertSending(signal);
+    const message = waitingMessage(this, id);
+    if (!message || (await isOver(this, message))) return;
+    const progress = beginProgress(this, message);
+    try {
+      const isDelivered = await transmit(this, message, signal, published, progress);
+      this.assertSending(signal);
+      await this.serialize(async () => {
+        // The receipt may have been faster.
+        const sent = waitingMessage(this, id);
+        if (sent) await this.commit([{ ...sent, status: isDelivered ? 'delivered' : 'queued' }]);
+      });
+      progress?.finish();
+    } catch (error) {
+      progress?.fail();
+      throw error;
+    }
+  },
+
+  /** Starts what is due: the next message of each lane, and files whose upload broke off after they were announced. */
+  flushOutbox(this: Conversation): void {
+    if (this.closed || !this.server) return;
+    const queue = this.outgoingQueue();
+    const due = this.ordinaryOutbox().filter(
+      ({ id }) => !this.pausedUploads.has(id) && !this.messageRetries.has(id) && isPast(this.outboxRetryAt.get(id)),
+    );
+    const announced = due.filter(({ id }) => queue.isPublished(id));
+    const others = due.filter(({ id }) => !queue.isPublished(id));
+    const next = (['text', 'media'] as const).map(lane => others.find(message => laneOf(message) === lane));
+    for (const message of [...announced, ...next]) if (message) startDue(this, message);
+  },
+};
+
+export function laneOf({ voice, attachment }: ChatMessage): SendLane {
+  return voice || attachment ? 'media' : 'text';
+}
+
+function waitingMessage(chat: Conversation, id: string): ChatMessage | undefined {
+  const { outbox, publications } = chat.pendingWork();
+  return [...outbox, ...publications].find(message => message.id === id);
+}
+
+/** A time that lies too far ahead was set before the clock went back. */
+function isPast(time = 0): boolean {
+  const wait = time - Date.now();
+  return wait <= 0 || (wait > LONGEST_PAUSE_MS && Number.isFinite(wait));
+}
+
+function startDue(chat: Conversation, { id }: ChatMessage): void {
+  chat.outboxRetryAt.set(id, Date.now() + ATTEMPT_MS);
+  chat.retry(id).catch((error: Error) => {
+    if (!chat.closed) chat.hooks.error(error.message);
+  });
+}
+
+/** Messages of a lane leave in the order of their places. One that fails lets the others pass. */
+async function sendInTurn(chat: Conversation, message: ChatMessage): Promise<void> {
+  const { id } = message;
+  const queue = chat.outgoingQueue();
+  try {
+    await queue.run(id, laneOf(message), async (signal, published) => {
+      await chat.transmitMessage(id, signal, published);
+      if (waitingMessage(chat, id)) throw new Error('Не удалось проверить очередь отправки.');
+    });
+    chat.outboxRetryAt.delete(id);
+  } catch (error) {
+    if (!chat.closed) {
+      const isRefused = error instanceof ServerRequestError && error.status === GONE;
+      const pause = isRefused ? Number.POSITIVE_INFINITY : queue.retryDelay(id, error);
+      chat.outgoingErrors.set(id, (error as Error).message);
+      chat.outboxRetryAt.set(id, Date.now() + pause);
+    }
+    throw error;
+  }
+}
+
+/** Statuses and covers leave one after the other, beside the conversation. */
+function publishInTurn(chat: Conversation, id: string): Promise<void> {
+  const attempt = chat.specialWire.then(() => {
+    chat.specialRetryAt = Date.now() + PUBLICATION_PAUSE_MS;
+    return chat.transmitMessage(id);
+  });
+  chat.specialWire = attempt.catch(() => {});
+  return attempt;
+}
+
+/** Whether a status was deleted or has ended before it could leave. Then it goes from the history, too. */
+async function isOver(chat: Conversation, { statusStory }: ChatMessage): Promise<boolean> {
+  if (!statusStory) return false;
+  if (await chat.storyDeleted('me', statusStory.id)) {
+    await chat.serialize(() => chat.commit([]));
+    return true;
+  }
+  if (statusStory.expiresAt > Date.now()) return false;
+  await chat.purgeExpiredStories();
+  return true;
+}
+
+/** Photos, videos and what is forwarded show how far they are. */
+function beginProgress(chat: Conversation, message: ChatMessage): ReelSendHandle | undefined {
+  const { id, forwarded, attachment, voice, statusStory, profileCover } = message;
+  const isShown = forwarded || attachment?.kind === 'image' || attachment?.kind === 'video';
+  if (!isShown || statusStory || profileCover) return undefined;
+  return beginReelSendProgress(chat, id, (attachment ?? voice)?.bytes ?? 0);
+}
+
+/** True when the peer has it already. */
+async function transmit(
+  chat: Conversation,
+  message: ChatMessage,
+  signal: AbortSignal | undefined,
+  published: (() => void) | undefined,
+  progress: ReelSendHandle | undefined,
+): Promise<boolean> {
+  const { id, time, text, voice, attachment, locationInitial } = message;
+  const options = parseMessageOptions(message, undefined, Number.POSITIVE_INFINITY);
+  if (attachment) {
+    const packet = { ...chat.packet('attachment', { attachment, ...options }, id), time };
+    return chat.uploadFile(message, packet, signal, published, progress);
+  }
+  progress?.publishing();
+  if (locationInitial) options.location = locationInitial;
+  const recording = voice && (await loadVoiceForSend(chat.identity, chat.peer, 'me', id, signal));
+  const packet = recording
+    ? chat.packet('voice', { voice: recording, ...options }, id)
+    : chat.packet('text', { text, ...options }, id);
+  await chat.transmit({ ...packet, time }, signal);
+  return false;
+}

@@ -1,0 +1,152 @@
+import { hex } from '@/core/crypto/codecs';
+import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
+import type { VoiceMessage } from '@/core/formats/voice-message';
+import { type LoadedAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
+import { loadVoiceForSend, saveVoice } from '@/core/storage/media/voice-store';
+import {
+  listSocialLettersFor,
+  removeSocialLetter,
+  saveSocialLetter,
+  setSocialStatus,
+} from '@/model/envelopes/letter-store';
+import type { SocialBundleItem } from '@/model/envelopes/social-bundle';
+import { parseSocialContent, type SocialContent, type SocialLetter } from '@/model/envelopes/social-letter';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { randomBytes } from '@/platform/random';
+import { prepareSecureChat } from '@/secure/protocol/chat/sending';
+import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
+import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
+import type { Conversation } from '../conversation/conversation';
+
+/** What goes with a letter: one file, with the list of what it holds, or one recording. */
+export type LetterMedia = { attachment?: LoadedAttachment; bundle?: SocialBundleItem[]; voice?: VoiceMessage };
+
+export const sendEnvelopeOperations = {
+  /** Stores a letter, calls `onSaved`, and sends it. After a failed sending it stays, and `retrySocial` sends it again. */
+  async sendSocial(
+    this: Conversation,
+    content: Pick<SocialContent, 'title' | 'text' | 'mode'>,
+    { attachment, bundle, voice }: LetterMedia = {},
+    onSaved?: () => void,
+  ): Promise<void> {
+    this.assertOpen();
+    if (attachment && voice) throw new Error('В конверт можно добавить только одно вложение.');
+    const parsed = parseSocialContent({ ...content, attachment: attachment?.meta, bundle, voice });
+    const checkpoint = await prepareSecureChat(this.identity.publicKey, this.secureTarget);
+    const letter = newLetter(this, parsed, checkpoint);
+    await store(this, letter, attachment, parsed.voice);
+    void this.promoteOutgoingContact();
+    onSaved?.();
+    await this.retrySocial(letter.id);
+  },
+
+  /** Sends a stored letter that has not left yet. Two callers share one attempt. */
+  retrySocial(this: Conversation, id: string): Promise<void> {
+    return this.socialRetries(id, async () => {
+      try {
+        await this.transmitSocial(id);
+        this.socialErrors.delete(id);
+      } catch (failure) {
+        if (!this.closed) this.socialErrors.set(id, (failure as Error).message);
+        throw failure;
+      }
+    });
+  },
+
+  async transmitSocial(this: Conversation, id: string): Promise<void> {
+    this.assertOpen();
+    const { identity, peer } = this;
+    const letter = await findOwn(this, id);
+    if (letter?.status !== 'pending' || letter.secureFailure || letter.declinedAt) return;
+    if (await envelopeWithdrawalPending(identity, peer, id, letter.secureRoom !== undefined, true)) return;
+    if (!this.server) throw new Error('Сначала подключите VPS. Конверт остался на устройстве.');
+    if (!(await announce(this, this.server, letter))) return;
+    try {
+      const isDelivered = await transmit(this, letter);
+      await setSocialStatus(identity, peer, [id], isDelivered ? 'delivered' : 'queued');
+    } finally {
+      // Deleted while it was being sent: that has stored some of it again.
+      if (!(await findOwn(this, id))) await removeSocialLetter(identity, letter);
+    }
+  },
+};
+
+function newLetter(
+  { peer }: Conversation,
+  { voice, ...content }: SocialContent,
+  checkpoint: SecureCheckpoint | undefined,
+): SocialLetter {
+  return {
+    id: hex(randomBytes(16)),
+    peer,
+    from: 'me',
+    ...content,
+    ...(voice && { voice: { mime: voice.mime, duration: voice.duration, bytes: voice.bytes } }),
+    time: Date.now(),
+    status: 'pending',
+    ...(checkpoint && { secureCheckpoint: checkpoint, secureRoom: checkpoint.room, secureSender: checkpoint.device }),
+  };
+}
+
+/** All of it or nothing. */
+async function store(
+  chat: Conversation,
+  letter: SocialLetter,
+  attachment: LoadedAttachment | undefined,
+  voice: VoiceMessage | undefined,
+): Promise<void> {
+  const { identity, peer } = chat;
+  const { id } = letter;
+  try {
+    if (letter.attachment) await saveAttachment(identity, peer, id, letter.attachment, attachment!.bytes);
+    if (voice) await saveVoice(identity, peer, 'me', id, voice);
+    chat.assertOpen();
+    await saveSocialLetter(identity, letter);
+  } catch (failure) {
+    await removeSocialLetter(identity, letter).catch(() => {});
+    throw failure;
+  }
+}
+
+async function findOwn({ identity, peer }: Conversation, id: string): Promise<SocialLetter | undefined> {
+  const letters = await listSocialLettersFor(identity);
+  return letters.find(letter => letter.from === 'me' && letter.peer === peer && letter.id === id);
+}
+
+/** Tells the server of a letter before it leaves. False when that is settled already: taken back, hidden or declined. */
+async function announce(
+  { identity, peer }: Conversation,
+  server: ServerClient,
+  { id, mode }: SocialLetter,
+): Promise<boolean> {
+  if (mode === 'support') {
+    const control = await server.supportCreate(id, peer);
+    if (control.revoked) await reconcileSupport(identity, [control]);
+    return !control.revoked;
+  }
+  const state = await server.socialCreateSession(id, peer);
+  const session = state.sessions.find(
+    each => each.id === id && each.owner === identity.publicKey && each.peer === peer,
+  );
+  const isSettled = Boolean(session && (session.revoked || session.hidden || session.declinedAt));
+  if (isSettled) await reconcileTogether(identity, state);
+  return !isSettled;
+}
+
+/** True when the peer has it already. */
+async function transmit(chat: Conversation, letter: SocialLetter): Promise<boolean> {
+  const { id, title, text, mode, attachment, bundle, time } = letter;
+  const voice = letter.voice && (await loadVoiceForSend(chat.identity, chat.peer, 'me', id, chat.historySignal()));
+  const content = {
+    title,
+    text,
+    mode,
+    ...(attachment && { attachment }),
+    ...(bundle && { bundle }),
+    ...(voice && { voice }),
+  };
+  const packet = { ...chat.packet('social', content, id), time };
+  if (attachment) return chat.uploadFile(letter, packet);
+  await chat.transmit(packet);
+  return false;
+}

@@ -1,0 +1,117 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import type { MessageOptions } from '@/model/messages/message-records';
+import { newServer, startChat } from '../changes/peer-server.fixture';
+import { idOf, newChat, text } from '../conversation/conversation.fixture';
+import type { ComposerSubmission } from './send-text';
+
+const LENGTH = 'Сообщение должно содержать от 1 до 4 000 символов.';
+const recording = { mime: 'audio/mp4', duration: 2, bytes: 3, base64: 'AAEC' } as const;
+
+beforeEach(async () => {
+  resetDevice();
+  await nativeProfile.initialize();
+});
+
+function submission(accepted: (id: string) => void = () => {}): ComposerSubmission {
+  return { draft: { owner: '', target: 'personal:', stamp: 'draft-1' }, accepted };
+}
+
+test.each<[text: string, options: MessageOptions, refused?: string]>([
+  ['  Hello \n', {}],
+  ['a'.repeat(4000), {}],
+  ['a'.repeat(4001), {}, LENGTH],
+  [' \n ', {}, LENGTH],
+  ['Hello', { replyTo: { id: idOf(1), author: 'b'.repeat(64), text: 'Hi' } }, 'Неверная цитата сообщения.'],
+])(
+  'a text is sent without the blanks around it, or refused before it takes a place (%#)',
+  async (written, options, refused) => {
+    const { chat, received } = await startChat(newServer());
+    const sent = chat.sendText(written, undefined, options);
+    if (refused) await expect(sent).rejects.toThrow(refused);
+    await chat.sendText('Next');
+    expect(received().map(({ data }) => data.text)).toEqual(refused ? ['Next'] : [written.trim(), 'Next']);
+  },
+);
+
+test('a text of the composer shows before anything is written, and goes when the composer takes it back', async () => {
+  const { chat, shown, received } = await startChat(newServer());
+  const records = device.disk.size;
+  const sent = chat.sendText('Hello', undefined, {}, submission());
+  expect([shown.messages.map(message => message.text), device.disk.size]).toEqual([['Hello'], records]);
+  await sent;
+
+  const refusing = submission(() => {
+    throw new Error('The chat is closing');
+  });
+  await expect(chat.sendText('Another', undefined, {}, refusing)).rejects.toThrow('The chat is closing');
+  await chat.sendText('Next');
+  expect(shown.messages.map(message => message.text)).toEqual(['Hello', 'Next']);
+  expect(received()).toHaveLength(2);
+});
+
+test('a text that can not be stored says why, lets later ones pass, and leaves when it is sent again', async () => {
+  const { chat, shown, received } = await startChat(newServer());
+  await withFailingWrite(1, 'one failure', () => chat.sendText('Hello', undefined, {}, submission()));
+  const { id } = shown.messages[0]!;
+  expect(chat.outgoingError(id)).toBe('The write failed');
+  await chat.sendText('Next');
+  await chat.retry(id);
+  expect(shown.messages.map(message => message.text)).toEqual(['Hello', 'Next']);
+  expect(received().map(({ data }) => data.text)).toEqual(['Next', 'Hello']);
+  expect(device.disk.has(chat.composerRecoveryKey)).toBe(false);
+});
+
+test('a text whose app was killed before it was stored comes back for the user to send', async () => {
+  const server = newServer();
+  const { chat: before } = await startChat(server);
+  await withFailingWrite(1, 'killed', () => before.sendText('Hello', undefined, {}, submission()));
+  before.close();
+  const [cutOff] = JSON.parse(device.disk.get(before.composerRecoveryKey)!);
+  const ofFormerPairing = { binding: `vps-relay:${idOf(7)}`, row: text(3, { status: 'pending' }) };
+  device.disk.set(before.composerRecoveryKey, JSON.stringify([cutOff, ofFormerPairing]));
+
+  const { chat, shown, received } = await startChat(server);
+  expect(shown.messages.map(message => [message.text, chat.outgoingError(message.id)])).toEqual([
+    ['Hello', 'Не доставлено'],
+  ]);
+  await chat.sendText('Next');
+  await chat.retry(cutOff.row.id);
+  expect(received().map(({ data }) => data.text)).toEqual(['Next', 'Hello']);
+  expect(device.disk.get(chat.composerRecoveryKey)).toBe(JSON.stringify([ofFormerPairing]));
+});
+
+test.each(['{}', JSON.stringify([{ binding: 'vps-relay:', row: text(1, { from: 'peer' }) }])])(
+  'an unreadable record of such texts stays as it is (%s)',
+  async record => {
+    const { chat, shown } = await newChat();
+    device.disk.set(chat.composerRecoveryKey, record);
+    await chat.initialize();
+    const failure = 'Не удалось прочитать черновик. Сохранённые данные не удалены.';
+    expect([shown.messages, shown.errors]).toEqual([[], [failure]]);
+    expect(device.disk.get(chat.composerRecoveryKey)).toBe(record);
+  },
+);
+
+test('a recording keeps the place that it took when it began', async () => {
+  const { chat, shown, received } = await startChat(newServer());
+  const place = chat.reserveOutgoing();
+  const later = chat.sendVoice(recording);
+  await vi.waitFor(() => expect(shown.messages).toHaveLength(1));
+  await chat.sendText('A text meanwhile');
+
+  await withFailingWrite(1, 'one failure', () => chat.sendVoice(recording, {}, undefined, place));
+  expect([...device.blobs].filter(([key, held]) => key.includes(place.id) && held !== null)).toEqual([]);
+  await chat.sendVoice(recording, {}, undefined, place);
+  await later;
+  expect(received().map(({ type, id }) => [type, id === place.id])).toEqual([
+    ['text', false],
+    ['voice', true],
+    ['voice', false],
+  ]);
+
+  const cancelled = chat.reserveOutgoing();
+  cancelled.cancel();
+  await expect(chat.sendVoice(recording, {}, undefined, cancelled)).rejects.toThrow('Диалог закрыт.');
+});

@@ -1,0 +1,120 @@
+import { isTextWithin } from '@/basics/record-checks';
+import { hex } from '@/core/crypto/codecs';
+import { validateSpecialContent } from '@/core/formats/special-content';
+import type { DraftCheckpoint } from '@/model/contacts/composer/drafts';
+import { assertShareableContact } from '@/model/contacts/unshareable-contacts';
+import { findMessage } from '@/model/messages/history-merge';
+import { parseMessageOptions } from '@/model/messages/message-options';
+import { type ChatMessage, MESSAGE_TEXT_LIMIT, type MessageOptions } from '@/model/messages/message-records';
+import { randomBytes } from '@/platform/random';
+import { prepareSecureChat } from '@/secure/protocol/chat/sending';
+import type { Conversation } from '../conversation/conversation';
+import type { OutgoingIntent } from '../conversation/outgoing-places';
+import { canStagePeerText } from '../transport/packet-kinds';
+import { assertNotCancelled, withAudience } from './accept-message';
+import { discardPendingText, forgetPendingText, keepPendingText } from './composer-recovery';
+
+/** What a composer adds, so that its text shows at once and is safe before the history has it. */
+export type ComposerSubmission = {
+  readonly draft: DraftCheckpoint;
+  /** Drops the draft between the two: `keep` records the text as a pending one, `discard` takes that back. */
+  preserve?(keep: () => Promise<void>, discard: () => Promise<void>): Promise<void>;
+  /** The text is shown as a message. */
+  accepted(id: string): void;
+};
+
+export const sendTextOperations = {
+  /**
+   * Stores a text and sends it. `onSaved` is called when it is stored: from then on it leaves, also after a restart. Resolves
+   * when the first attempt to send it has succeeded, and fails with that attempt. Calls take their places at once.
+   */
+  async sendText(
+    this: Conversation,
+    text: string,
+    onSaved?: (id: string) => void,
+    options: MessageOptions = {},
+    composer?: ComposerSubmission,
+  ): Promise<void> {
+    const content = parseContent(this, text, options);
+    this.assertOpen();
+    const intent = content.profileCover ? undefined : this.reserveOutgoingLane('text');
+    const { id, time } = intent ?? { id: hex(randomBytes(16)), time: Date.now() };
+    const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
+    const send = async () => {
+      onSaved?.(id);
+      if (message.profileCover) await this.purgeExpiredStories();
+      await this.retry(id);
+    };
+    if (composer && intent) return submit(this, message, intent, composer, send);
+    await this.persistText(message, intent, false);
+    await send();
+  },
+
+  /** Puts a new text into the history, once. After a failure a staged one keeps its place, for the user to try again. */
+  async persistText(
+    this: Conversation,
+    message: ChatMessage,
+    intent: OutgoingIntent | undefined,
+    isStaged: boolean,
+  ): Promise<void> {
+    const claim = intent && this.claimOutgoing('text', intent);
+    try {
+      const isPlain = canStagePeerText(message);
+      const checkpoint = await prepareSecureChat(this.identity.publicKey, this.secureTarget, isPlain);
+      await this.serialize(async () => {
+        assertNotCancelled(claim);
+        if (!findMessage(this.messages, message)) await this.appendOutgoing(withAudience(message, checkpoint));
+      });
+      if (claim) claim.place.phase = 'committed';
+    } catch (error) {
+      if (claim) {
+        claim.place.phase = 'reserved';
+        if (isStaged && !claim.place.cancelRequested) claim.intent.deferPreparationFailure();
+        else claim.intent.cancel();
+      }
+      throw error;
+    }
+  },
+};
+
+function parseContent(chat: Conversation, text: string, options: MessageOptions): { text: string } & MessageOptions {
+  if (options.sharedContact) assertShareableContact(options.sharedContact.publicKey);
+  const trimmed = text.trim();
+  if (!isTextWithin(trimmed, 1, MESSAGE_TEXT_LIMIT)) {
+    throw new Error('Сообщение должно содержать от 1 до 4 000 символов.');
+  }
+  const parsed = parseMessageOptions(options, [chat.identity.publicKey, chat.peer]);
+  validateSpecialContent(parsed, 'text');
+  return { text: trimmed, ...parsed };
+}
+
+/** Shows the text at once, then records, stores and sends it. */
+function submit(
+  chat: Conversation,
+  message: ChatMessage,
+  intent: OutgoingIntent,
+  composer: ComposerSubmission,
+  send: () => Promise<void>,
+): Promise<void> {
+  const { id } = message;
+  const keep = () => keepPendingText(chat, message, composer.draft.stamp);
+  const save = async () => {
+    try {
+      await (composer.preserve ? composer.preserve(keep, () => discardPendingText(chat, id)) : keep());
+    } catch (error) {
+      intent.deferPreparationFailure();
+      throw error;
+    }
+    await chat.persistText(message, intent, true);
+  };
+  return chat.composerText.enqueue(
+    message,
+    save,
+    async () => {
+      await forgetPendingText(chat, id);
+      await send();
+    },
+    () => intent.cancel(),
+    accepted => composer.accepted(accepted),
+  );
+}

@@ -1,0 +1,105 @@
+import { liveCall } from '@/calls/state/call-state';
+import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
+import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import type { Conversation } from '../conversation/conversation';
+import { isMessagePacket } from './packet-kinds';
+
+/** One item of the server's inbox. */
+export type InboxEnvelope = SealedBox & {
+  readonly sender: string;
+  readonly id: string;
+  readonly kind: 'message' | 'signal';
+};
+
+export type DeliveryOptions = {
+  /** Offers to acknowledge a call candidate later. True when it is taken; `isCurrent` tells whether that still makes sense. */
+  deferAck?: (isCurrent: () => boolean) => boolean;
+  /** The user is waiting: what comes after the message is stored must not hold up the next one. */
+  fastAck?: boolean;
+};
+
+/** What is longer is opened away from the script thread. */
+const LONGEST_SHORT_CIPHERTEXT = 32_768;
+const MOST_FAST_ACKS = 4;
+
+export const deliverOperations = {
+  /** Takes an envelope of the peer in, and tells the server. One that fails stays there and comes again. */
+  async deliver(
+    this: Conversation,
+    envelope: InboxEnvelope,
+    { deferAck, fastAck = false }: DeliveryOptions = {},
+  ): Promise<void> {
+    const { sender, id, kind } = envelope;
+    const isMessage = kind === 'message';
+    const { epoch, server, foregroundDeliveryAcks } = this;
+    const isReceivable = () => !this.closed && (!isMessage || this.hooks.canReceiveMessage());
+    if (sender !== this.peer || !isReceivable() || foregroundDeliveryAcks.has(id)) return;
+    if (isMessage) await assertLegacyWrite(this.identity.publicKey, { kind: 'peer', peer: sender });
+    const packet = await openEnvelope(this, envelope);
+    if (!isReceivable()) return;
+    this.assertOpen();
+    if (packet.id !== id || isMessagePacket(packet) !== isMessage) {
+      throw new Error('Сервер вернул несовпадающие данные конверта.');
+    }
+
+    const isFast = fastAck && server && isShownAtOnce(packet) && foregroundDeliveryAcks.size < MOST_FAST_ACKS;
+    const isDone = await this.receive(packet, { skipChatReceipt: isFast, fencePassed: isMessage });
+    if (!isDone || !isReceivable()) return;
+    const isCurrent = () => !this.closed && this.server === server;
+    if (isFast) {
+      void confirmBehind(this, packet, server, () => isCurrent() && this.epoch === epoch && isReceivable());
+      return;
+    }
+    if (isMessage || isCallToRemember(packet)) await this.hooks.processed(eventKeyOf(packet));
+    if (this.epoch === epoch && isCandidateOfCall(this, packet) && isCurrent() && deferAck?.(isCurrent)) return;
+    if (isReceivable()) await this.server?.ack(sender, id);
+  },
+};
+
+async function openEnvelope(conversation: Conversation, envelope: InboxEnvelope): Promise<PeerPacket> {
+  const { hooks, identity, peer } = conversation;
+  const isLong = envelope.kind === 'message' && envelope.ciphertext?.length > LONGEST_SHORT_CIPHERTEXT;
+  return isLong ? hooks.mediaOpen(envelope, conversation.historySignal()) : open(envelope, identity, peer);
+}
+
+function isShownAtOnce({ type, data }: PeerPacket): boolean {
+  return (type === 'text' || type === 'voice') && !data.statusStory && !data.profileCover;
+}
+
+/** Signals that leave a trace in the list of calls. */
+function isCallToRemember({ type, data }: PeerPacket): boolean {
+  return type === 'missed' || (type === 'offer' && data.voice === true);
+}
+
+function isCandidateOfCall({ seen, call }: Conversation, packet: PeerPacket): boolean {
+  const { id, type, data } = packet;
+  const isCandidate = type === 'ice' && data.kind === 'candidate' && isStrictRtcPacket(packet);
+  return isCandidate && seen.has(id) && call.session === data.session && liveCall(call);
+}
+
+function eventKeyOf({ from, id }: PeerPacket): string {
+  return `p:${from}:${id}`;
+}
+
+/** Tells the sender and the server while nobody waits for it. After a failure the envelope comes again. */
+async function confirmBehind(
+  conversation: Conversation,
+  packet: PeerPacket,
+  server: ServerClient,
+  mayGoOn: () => boolean,
+): Promise<void> {
+  const { from, id } = packet;
+  const { hooks, foregroundDeliveryAcks } = conversation;
+  if (foregroundDeliveryAcks.has(id)) return;
+  foregroundDeliveryAcks.add(id);
+  try {
+    if (mayGoOn()) await conversation.receivedChatReceipt(packet, false);
+    if (mayGoOn()) await hooks.processed(eventKeyOf(packet));
+    if (mayGoOn()) await server.ack(from, id);
+  } catch {
+  } finally {
+    foregroundDeliveryAcks.delete(id);
+  }
+}

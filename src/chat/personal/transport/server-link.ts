@@ -1,0 +1,84 @@
+import { isRecord } from '@/basics/record-checks';
+import { accessClient } from '@/net/api/access/access-client';
+import type { Conversation } from '../conversation/conversation';
+import type { InboxEnvelope } from './deliver';
+
+const POLL_MS = 1500;
+
+export const serverLinkOperations = {
+  /** Connects the chat, once, and starts to send what waits. With `skipInbox` somebody else hands it the envelopes. */
+  async connectServer(
+    this: Conversation,
+    origin: string,
+    invite = '',
+    skipInbox = false,
+    instance?: string,
+  ): Promise<void> {
+    if (this.server) throw new Error('VPS уже подключён. Для смены сервера закройте диалог.');
+    const { identity, peer, pairGeneration: epoch } = this;
+    const client = await accessClient(origin, this.mode, instance);
+    try {
+      client.bindOutboundOwner(identity.publicKey);
+      client.pairScope = { peer, ...(epoch && { epoch }) };
+      if (invite) await client.register(identity.publicKey, invite);
+      else if (!skipInbox) await client.inbox();
+    } catch (failure) {
+      client.close();
+      throw failure;
+    }
+    if (this.closed || this.server) return client.close();
+    this.server = client;
+    this.resumePendingAttachments();
+    this.flushOutbox();
+    flushTheRest(this);
+    this.hooks.status('VPS подключён · ожидание собеседника');
+    if (!skipInbox) void this.poll();
+  },
+
+  /** People are connected by invitations only. */
+  async importCode(this: Conversation, _code: string): Promise<void> {
+    throw new Error('Прямые соединения отключены. Используйте ссылку-приглашение обновлённой версии.');
+  },
+
+  /** Reads the chat's part of the inbox, again and again. */
+  async poll(this: Conversation): Promise<void> {
+    if (this.closed || !this.server) return;
+    this.flushOutbox();
+    try {
+      for (const item of await this.server.inbox(this.peer)) {
+        if (this.closed) return;
+        if (isRecord(item) && item.sender === this.peer) await deliverItem(this, item as InboxEnvelope);
+      }
+    } catch (failure) {
+      report(this, failure, 'Не удалось получить сообщения.');
+    }
+    if (this.closed) return;
+    flushTheRest(this);
+    this.timer = setTimeout(() => this.poll(), POLL_MS);
+  },
+};
+
+/** One that can't be read doesn't hold back the next. */
+async function deliverItem(conversation: Conversation, item: InboxEnvelope): Promise<void> {
+  try {
+    await conversation.deliver(item);
+  } catch (failure) {
+    report(conversation, failure, 'Не удалось прочитать конверт.');
+  }
+}
+
+function report({ closed, hooks }: Conversation, failure: unknown, otherwise: string): void {
+  if (!closed) hooks.error((failure as Error).message || otherwise);
+}
+
+/** Sends all that waits beside messages. What fails is tried again the next time. */
+function flushTheRest(conversation: Conversation): void {
+  const flushes = [
+    conversation.flushReadReceipts(),
+    conversation.flushSecureReceipts(),
+    conversation.flushReactions(),
+    conversation.flushLocations(),
+    conversation.flushSpecialMessages(),
+  ];
+  for (const flush of flushes) flush.catch(() => {});
+}

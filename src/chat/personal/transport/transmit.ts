@@ -1,0 +1,145 @@
+import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
+import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
+import { parseExperiment } from '@/model/activities/experiment/packet';
+import { quietActivityKeys } from '@/model/activities/quiet-activities';
+import { listSocialLettersFor } from '@/model/envelopes/letter-store';
+import { findMessage } from '@/model/messages/history-merge';
+import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
+import { authorizeLegacyRtc } from '@/net/api/fence/call-signal-permit';
+import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { keyValueStore } from '@/platform/key-value-store';
+import { randomBytes } from '@/platform/random';
+import { prepareSecureChat, sendSecureChat } from '@/secure/protocol/chat/sending';
+import type { Conversation } from '../conversation/conversation';
+import {
+  contentTypeOf,
+  hasRecording,
+  isMessagePacket,
+  isNotable,
+  isReadReceipt,
+  isStageableText,
+  wakeOf,
+} from './packet-kinds';
+
+export const transmitOperations = {
+  /**
+   * Sends one packet of this chat: resolves when the server has it, or when it isn't to leave any more. `signal` is that of
+   * the job that sends it.
+   */
+  async transmit(this: Conversation, packet: PeerPacket, signal?: AbortSignal): Promise<void> {
+    this.assertSending(signal);
+    const { from, to, mode } = packet;
+    if (from !== this.identity.publicKey || to !== this.peer || mode !== this.mode) {
+      throw new Error('Неверный контекст отправки.');
+    }
+    if (!isStrictRtcPacket(packet)) {
+      if (!(await this.locationPacketAllowed(packet))) return;
+      const isSent = await sendInSecureChat(this, packet);
+      this.assertSending(signal);
+      if (isSent) return;
+    }
+    if (isMessagePacket(packet)) await sendMessage(this, packet, signal);
+    else await sendSignal(this, packet, signal);
+  },
+
+  /** No position of a live location leaves after its stop. */
+  async locationPacketAllowed(this: Conversation, { type, id: packetId, data }: PeerPacket): Promise<boolean> {
+    const location = data.location as { stoppedAt?: number } | undefined;
+    const isPosition = type === 'location' || (type === 'text' && location?.stoppedAt === undefined);
+    if (!location || !isPosition) return true;
+    const id = type === 'location' ? String(data.messageId) : packetId;
+    if (this.immediateLocationStops.has(id)) return false;
+    const stop = await keyValueStore.getItem(this.locationStopKey({ id, from: 'me' }));
+    if (stop === null) return true;
+    this.parseLocationStopMarker(stop, { id, from: 'me' });
+    return false;
+  },
+
+  /** A step that only moves an activity on: nobody is to be told of it. */
+  quietActivity(this: Conversation, { type, id, data }: PeerPacket): boolean {
+    if (type !== 'text' || !parseExperiment(data.text)) return false;
+    const { peer, messages } = this;
+    const own = this.identity.publicKey;
+    const entries = messages.map(message => ({ message, author: message.from === 'me' ? own : peer }));
+    return quietActivityKeys(entries, [own, peer]).has(`${own}:${id}`);
+  },
+};
+
+/** False when the chat isn't secure: then the packet may leave in the ordinary way. */
+async function sendInSecureChat(conversation: Conversation, packet: PeerPacket): Promise<boolean> {
+  const { identity, peer, secureTarget } = conversation;
+  const { id, type, time, data } = packet;
+  const isSent = await sendSecureChat(
+    identity.publicKey,
+    secureTarget,
+    id,
+    { type, time, data },
+    isNotable(packet) && !conversation.quietActivity(packet),
+    await checkpointFor(conversation, packet),
+    isStageableText(packet) || isReadReceipt(packet),
+  );
+  if (!isSent && type !== 'text' && !(type === 'receipt' && data.status === 'read')) {
+    await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer });
+  }
+  return isSent;
+}
+
+/** The audience for which a message was written: it is sent to no other. */
+async function checkpointFor(
+  { identity, peer, secureTarget, messages }: Conversation,
+  { id, type, data }: PeerPacket,
+): Promise<SecureCheckpoint | undefined> {
+  switch (type) {
+    case 'text':
+    case 'voice':
+    case 'attachment':
+      return findMessage(messages, { id, from: 'me' })?.secureCheckpoint;
+    case 'location':
+      // Whoever is there now must hear of a stop. Its message may be deleted, and have no audience any more.
+      if (data.stop) return prepareSecureChat(identity.publicKey, secureTarget);
+      return findMessage(messages, { id: String(data.messageId), from: 'me' })?.secureCheckpoint;
+    case 'social': {
+      const letters = await listSocialLettersFor(identity);
+      return letters.find(letter => letter.peer === peer && letter.from === 'me' && letter.id === id)?.secureCheckpoint;
+    }
+    default:
+      return undefined;
+  }
+}
+
+async function sendMessage(conversation: Conversation, packet: PeerPacket, signal?: AbortSignal): Promise<void> {
+  const { server, peer } = conversation;
+  if (!server) throw new Error('Сначала подключите VPS. Сообщение осталось на устройстве.');
+  const sealed = await sealPacket(conversation, packet, signal);
+  conversation.assertSending(signal);
+  const box = packet.type === 'receipt' ? sealed : await conversation.stableEnvelope(packet, sealed);
+  // It may have been stopped while it was being prepared.
+  if (!(await conversation.locationPacketAllowed(packet))) return;
+  conversation.assertSending(signal);
+  await server.send(peer, packet.id, 'message', box, {
+    wake: wakeOf(packet),
+    contentType: contentTypeOf(packet),
+    notify: !conversation.quietActivity(packet),
+  });
+}
+
+async function sendSignal(conversation: Conversation, packet: PeerPacket, signal?: AbortSignal): Promise<void> {
+  const { server, peer, identity } = conversation;
+  if (!server) throw new Error('Сначала подключите VPS.');
+  const box = await sealPacket(conversation, packet, signal);
+  conversation.assertSending(signal);
+  await server.send(peer, packet.id, 'signal', box, {
+    wake: wakeOf(packet),
+    permit: isStrictRtcPacket(packet) ? authorizeLegacyRtc(identity, peer, box) : undefined,
+    callLog: packet.type === 'missed' ? { session: packet.data.session as string } : undefined,
+  });
+}
+
+function sealPacket(
+  { hooks, identity, historyAbort }: Conversation,
+  packet: PeerPacket,
+  signal: AbortSignal = historyAbort.signal,
+): Promise<SealedBox> | SealedBox {
+  // A recording is too long for the script thread.
+  return hasRecording(packet) ? hooks.mediaSeal(packet, signal) : seal(packet, identity, randomBytes);
+}

@@ -1,0 +1,46 @@
+import { isExactRecord, isIntegerWithin, isOneOf } from '@/basics/record-checks';
+import { rememberPackets } from './chat-steps';
+import { holdWords } from './hold.words';
+import { carriesPacket, createPacketText, isCleanText, isMessageId, type PacketMessage } from './packet-text';
+
+const HOLD_MAX_TURNS = 32;
+const HOLD_NOTE_LIMIT = 140;
+const SHAPES = ['paper', 'crumpled', 'sun'] as const;
+
+export type HoldShape = (typeof SHAPES)[number];
+
+/** A paper object on one of its ways between two people. */
+export type HoldPacket = {
+  v: 1;
+  /** The same on the whole journey. */
+  object: string;
+  /** How often it was passed on before. */
+  turn: number;
+  /** The message that brought it before. */
+  parent: string | null;
+  shape: HoldShape;
+  note: string;
+};
+
+const { parse } = createPacketText<HoldPacket>({
+  tag: 'HOLD',
+  normalize(value) {
+    if (!isExactRecord(value, ['v', 'object', 'turn', 'parent', 'shape', 'note'])) return null;
+    const { v, object, turn, parent, shape, note } = value;
+    const isSound =
+      v === 1 &&
+      isMessageId(object) &&
+      isIntegerWithin(turn, 0, HOLD_MAX_TURNS - 1) &&
+      (turn === 0 ? parent === null : isMessageId(parent)) &&
+      isOneOf(shape, SHAPES) &&
+      isCleanText(note, 0, HOLD_NOTE_LIMIT);
+    return isSound ? { v, object, turn, parent: parent as string | null, shape, note } : null;
+  },
+  head: ({ shape, note }) => holdWords.head + holdWords[shape] + (note && `\n${note}`),
+  invalid: 'Invalid Hold object',
+});
+const readPacket = rememberPackets(parse);
+
+export function holdMessage(message: PacketMessage): HoldPacket | null {
+  return carriesPacket(message) ? readPacket(message) : null;
+}

@@ -1,0 +1,149 @@
+import { useEffect, useState } from 'react';
+import {
+  forgetLinkInvitation,
+  join,
+  linkInvitation,
+  type PendingLinkInvitation,
+  watchAnswer,
+} from '@/account/invitations/link-invitation';
+import type { PairingReceipt } from '@/account/invitations/pairing-receipt';
+import { t } from '@/core/i18n/language';
+import { saveContact } from '@/model/contacts/contact-list';
+import { loadAccess, prepareAccess } from '@/net/api/access/access-client';
+import { type ContactInvitation, parseInvitation } from '@/net/api/access/invitation';
+import { parseAccessLink, type ServerAccess } from '@/net/api/access/server-access';
+import { clipboard } from '@/platform/clipboard';
+import { shareSheet } from '@/platform/share-sheet';
+import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
+import { failureText, useNotice, useTask } from '../use-task';
+
+const NO_CONNECTION = 'Не удалось подключиться. Проверьте интернет и попробуйте снова.';
+
+export type LinkInvitationProps = ConnectScreenProps & {
+  /** The link that led here, where one did. */
+  initialAccess?: ServerAccess;
+  invitation?: ContactInvitation;
+};
+
+export type LinkStep = 'loading' | 'retry' | 'missing' | 'welcome' | 'share' | 'joined';
+
+/** Two people connect by a link: one sends it and says who has joined, the other follows it. */
+export function useLinkInvitation(props: LinkInvitationProps) {
+  const { settings, initialAccess, onBack, onReady } = props;
+  const { displayName, mode } = settings;
+  const [step, setStep] = useState<LinkStep>('loading');
+  const [invitation, setInvitation] = useState(props.invitation);
+  const [access, setAccess] = useState<ServerAccess>();
+  const [shared, setShared] = useState<PendingLinkInvitation>();
+  const [peer, setPeer] = useState<PairingReceipt>();
+  const [link, setLink] = useState('');
+  const [isLinkShown, setLinkShown] = useState(false);
+  const [isCopied, setCopied] = useState(false);
+  const [error, say] = useNotice();
+  const [pollError, setPollError] = useState('');
+  const { isBusy, run: runTask } = useTask();
+
+  const run = (task: () => Promise<void>) =>
+    runTask(task, text => {
+      say(/fetch|Load failed|aborted|Network/.test(text) ? NO_CONNECTION : text);
+      if (text) setStep(step => (step === 'loading' ? 'retry' : step));
+    });
+
+  const share = async (url: string) => {
+    setShared(await linkInvitation(url, displayName));
+    setStep('share');
+  };
+
+  const open = () =>
+    run(async () => {
+      setStep('loading');
+      const stored = await loadAccess();
+      const chosen = invitation?.access ?? initialAccess ?? stored;
+      setAccess(chosen);
+      if (!chosen) return setStep('missing');
+      if (invitation || initialAccess) return setStep('welcome');
+      await prepareAccess(chosen, mode);
+      await share(chosen.url);
+    });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
+  useEffect(() => void open(), []);
+
+  useEffect(() => {
+    if (step !== 'share' || !shared) return;
+    return watchAnswer(shared, {
+      joined(peer) {
+        setPeer(peer);
+        setStep('joined');
+      },
+      failed: failure => setPollError(failureText(failure)),
+      waiting: () => setPollError(''),
+    });
+  }, [step, shared]);
+
+  const copy = async () => {
+    if (!shared) return;
+    if (!(await clipboard.setText(shared.code))) {
+      setLinkShown(true);
+      throw new Error('Не удалось скопировать. Нажмите кнопку копирования ещё раз.');
+    }
+    setCopied(true);
+  };
+
+  return {
+    step,
+    invitation,
+    shared,
+    peer,
+    link,
+    setLink,
+    isLinkShown,
+    toggleLink: () => setLinkShown(!isLinkShown),
+    isCopied,
+    error,
+    pollError,
+    isBusy,
+    open,
+    /** Leaves the link that can't be opened for another one. */
+    enterLink() {
+      say('');
+      setStep('missing');
+    },
+    readLink: () =>
+      run(async () => {
+        // untranslated: a mark on the wire
+        const isInvitation = link.includes('#contact=') || link.trim().startsWith('МАРН:');
+        const read = isInvitation ? parseInvitation(link) : undefined;
+        setInvitation(read);
+        setAccess(read ? read.access : parseAccessLink(link));
+        setStep('welcome');
+        setLink('');
+      }),
+    connect: () =>
+      run(async () => {
+        if (!access) throw new Error('Откройте личную ссылку подключения.');
+        const contact = await join(access, invitation, displayName);
+        if (contact) onReady(contact);
+        else await share(access.url);
+      }),
+    async send() {
+      if (!shared) return;
+      const text = `${t('Откройте ссылку, чтобы добавить меня в «RUVI».')}\n${shared.code}`;
+      await shareSheet.shareText(text, t('Приглашение в «RUVI»')).catch(() => run(copy));
+    },
+    copy: () => run(copy),
+    accept: () =>
+      run(async () => {
+        if (!peer) return;
+        const { publicKey, name } = peer;
+        const contact = { publicKey, name, mode };
+        await saveContact(contact);
+        await forgetLinkInvitation();
+        onReady(contact);
+      }),
+    refuse: () =>
+      run(async () => {
+        await forgetLinkInvitation();
+        onBack();
+      }),
+  };
+}

@@ -1,0 +1,3 @@
+export function WebApplicationButton(_props: object): null {
+  return null;
+}

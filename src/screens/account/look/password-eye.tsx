@@ -1,0 +1,37 @@
+import { Pressable, StyleSheet } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Icon } from '@/ui/kit/icons/icon';
+import { colors } from '@/ui/theme/themed-styles';
+
+/** Keeps what is typed out from under the eye. */
+export const besideEye = { paddingRight: 46 };
+
+type PasswordEyeProps = { isShown: boolean; onPress: () => void };
+
+/** Shows and hides what was typed. It stands in the right end of the field before it. */
+export function PasswordEye({ isShown, onPress }: PasswordEyeProps) {
+  useLanguage();
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={t(isShown ? 'Скрыть пароль' : 'Показать пароль')}
+      onPress={onPress}
+      style={styles.eye}
+    >
+      <Icon name="eye" size={20} color={isShown ? colors.blue : colors.muted} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  eye: {
+    position: 'absolute',
+    right: 0,
+    top: 0,
+    width: 44,
+    height: 44,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+});

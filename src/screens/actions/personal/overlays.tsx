@@ -1,0 +1,102 @@
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Contact } from '@/model/contacts/contact-record';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { awaitsPersonalDelivery } from '@/model/messages/tombstones';
+import { MessageBubble } from '@/screens/message/bubble/message-bubble';
+import { type MessageAction, MessageContextMenu } from '@/screens/message/press/context-menu';
+import { MessageDeletionMenu } from '../shared/deletion-menu';
+import { FocusWindow } from '../shared/focus-window';
+import type { MessageActions } from './message-actions';
+
+type MessageActionOverlaysProps = { actions: MessageActions; contact: Contact };
+
+/** What lies over a personal chat while something is done with its messages. */
+export function MessageActionOverlays({ actions, contact }: MessageActionOverlaysProps) {
+  useLanguage();
+  const { menu, deleting, busy, close } = actions;
+  const shown = menu ?? (deleting?.length === 1 ? deleting[0] : undefined);
+  if (!menu && !deleting) return null;
+  return (
+    <FocusWindow
+      isOwn={shown?.from === 'me'}
+      busy={busy}
+      onClose={close}
+      title={deleting && t('Удалить сообщения?')}
+      preview={shown && <MessageBubble message={shown} peerKey={contact.publicKey} peerName={contact.name} />}
+    >
+      {menu ? (
+        <MessageMenu actions={actions} message={menu} />
+      ) : (
+        <DeletionMenu actions={actions} messages={deleting!} />
+      )}
+    </FocusWindow>
+  );
+}
+
+function MessageMenu({ actions, message }: { actions: MessageActions; message: ChatMessage }) {
+  useLanguage();
+  const { attachment } = message;
+  const rows: MessageAction[] = [];
+  if (actions.openMedia && attachment?.kind !== 'image') {
+    const [title, icon] =
+      attachment?.kind === 'file' ? (['Открыть файл', 'file'] as const) : (['Открыть видео', 'video'] as const);
+    const { openMedia, close } = actions;
+    rows.push({
+      title: t(title),
+      icon,
+      run() {
+        close();
+        openMedia();
+      },
+    });
+  }
+  rows.push({ title: t('Ответить'), icon: 'reply', run: () => actions.answerMessage(message) });
+  if (attachment?.kind !== 'image') {
+    rows.push({ title: t('Копировать текст'), icon: 'copy', run: () => void actions.copy([message]) });
+  }
+  rows.push(
+    { title: t('Выбрать'), icon: 'select', run: actions.choose, separate: true },
+    { title: t('Удалить'), icon: 'trash', danger: true, run: () => actions.beginDelete([message]) },
+  );
+  return (
+    <MessageContextMenu
+      actions={rows}
+      reaction={actions.ownReaction}
+      onReact={actions.react}
+      busy={actions.busy}
+      error={actions.error}
+    />
+  );
+}
+
+function DeletionMenu({ actions, messages }: { actions: MessageActions; messages: readonly ChatMessage[] }) {
+  const { canDeleteForAll, busy, error } = actions;
+  return (
+    <MessageDeletionMenu
+      count={messages.length}
+      canDeleteForAll={canDeleteForAll}
+      busy={busy}
+      error={error}
+      detail={deletionDetail(messages, canDeleteForAll)}
+      onAll={() => void actions.remove('all')}
+      onMe={() => void actions.remove('me')}
+      onCancel={actions.close}
+    />
+  );
+}
+
+function deletionDetail(messages: readonly ChatMessage[], canDeleteForAll: boolean): string {
+  if (messages.some(awaitsPersonalDelivery)) {
+    const here = t(
+      '«У меня» удалит сообщения с этого устройства. После подключения Rivu отменит доставку ваших сообщений, которые ещё ждут на сервере.',
+    );
+    const there = t(
+      '«У всех» также удалит уже доставленные сообщения у собеседника после подключения в обновлённой версии Rivu.',
+    );
+    return canDeleteForAll ? `${here} ${there}` : here;
+  }
+  return canDeleteForAll
+    ? t('У меня — только на этом устройстве. У всех — также у собеседника после подключения в обновлённой версии Rivu.')
+    : `${t('Удалить у всех можно только свои сообщения.')} ${t('У меня — только на этом устройстве.')}`;
+}

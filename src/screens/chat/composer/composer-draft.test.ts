@@ -1,0 +1,68 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { composerDrafts } from '@/model/contacts/composer/drafts';
+import { signInSomebodyNew } from '@/net/test-server/signed-in-client';
+import { keyValueStore } from '@/platform/key-value-store.memory';
+import { createComposerDraft } from './composer-draft';
+
+const target = `personal:${'b'.repeat(64)}` as const;
+let owner: string;
+const openChat = () => {
+  const draft = createComposerDraft(owner, target);
+  return { draft, close: draft.open() };
+};
+const stored = () => composerDrafts.load({ owner, target });
+
+beforeEach(async () => {
+  resetDevice();
+  owner = await signInSomebodyNew();
+});
+
+test('what was typed is there again, also right after leaving the chat', async () => {
+  const first = openChat();
+  first.draft.setText('Hel');
+  first.draft.setText('Hello');
+  first.close();
+  expect(openChat().draft.state().text).toBe('Hello');
+  expect(await stored()).toMatchObject({ text: 'Hello' });
+});
+
+test('a text that is being sent leaves the field, and one typed since stays', async () => {
+  const { draft } = openChat();
+  draft.setText('One');
+  const checkpoint = draft.checkpoint();
+  draft.clearAccepted(checkpoint, () => true);
+  expect(draft.state().text).toBe('');
+  draft.setText('Two');
+  draft.clearAccepted(checkpoint);
+  await draft.preserveAccepted(
+    checkpoint,
+    async () => {},
+    async () => {},
+  );
+  await draft.sent(checkpoint);
+  expect(draft.state().text).toBe('Two');
+  draft.checkpoint();
+  await vi.waitFor(async () => expect(await stored()).toMatchObject({ text: 'Two' }));
+});
+
+test('a full disk is told, and the text stays', async () => {
+  const { draft } = openChat();
+  keyValueStore.beforeWrite = () => {
+    throw new Error('SQLITE_FULL');
+  };
+  draft.setText('Hello');
+  draft.checkpoint();
+  await vi.waitFor(() => expect(draft.state().error).toContain('Не удалось сохранить черновик.'));
+  keyValueStore.beforeWrite = undefined;
+  draft.checkpoint();
+  await vi.waitFor(() => expect(draft.state()).toEqual({ text: 'Hello', error: '' }));
+});
+
+test('nothing typed for one profile is shown to the next', () => {
+  const { draft } = openChat();
+  draft.setText('Secret');
+  nativeProfile.changed();
+  expect([draft.state().text, draft.read()]).toEqual(['', '']);
+});

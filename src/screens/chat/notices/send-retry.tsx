@@ -1,0 +1,98 @@
+import { useEffect, useRef, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
+import { useLanguage } from '@/core/i18n/use-language';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+
+type MessageSendRetryProps = {
+  retry: () => Promise<unknown>;
+  /** Why the last attempt failed, in Russian. */
+  error: string | undefined;
+  sending?: boolean;
+  /** An upload that was cut off can go on. */
+  canResume?: boolean;
+  filename?: string;
+};
+
+/** Under an own message that could not leave: why, and the way to try again. */
+export function MessageSendRetry({
+  retry,
+  error,
+  sending = false,
+  canResume = false,
+  filename,
+}: MessageSendRetryProps) {
+  useLanguage();
+  const [isBusy, setBusy] = useState(false);
+  const [ownError, setOwnError] = useState('');
+  const isMounted = useRef(true);
+  useEffect(() => {
+    isMounted.current = true;
+    return () => {
+      isMounted.current = false;
+    };
+  }, []);
+  useEffect(() => {
+    if (sending) setOwnError('');
+  }, [sending]);
+
+  const shown = isBusy ? '' : ownError || error || '';
+  if (sending || !(isBusy || shown || canResume)) return null;
+  const press = async () => {
+    setBusy(true);
+    setOwnError('');
+    const failure = await retry().then(
+      () => '',
+      reason => reason?.message || 'Не получилось. Повторите попытку.',
+    );
+    if (!isMounted.current) return;
+    setOwnError(failure);
+    setBusy(false);
+  };
+  const label = t(isBusy ? 'Отправляем…' : 'Повторить отправку');
+  return (
+    <View style={styles.notice}>
+      {filename !== undefined && (
+        <SectionText numberOfLines={1} style={[styles.text, { color: colors.muted }]}>
+          {filename}
+        </SectionText>
+      )}
+      {shown !== '' && !isGenericServerTimeout(shown) && (
+        <SectionText accessibilityRole="alert" style={[styles.text, { color: colors.red }]}>
+          {t(shown)}
+        </SectionText>
+      )}
+      <Pressable
+        accessibilityRole="button"
+        accessibilityLabel={label}
+        accessibilityState={{ disabled: isBusy, busy: isBusy }}
+        disabled={isBusy}
+        onPress={press}
+        style={[styles.button, { backgroundColor: colors.surface }, isBusy && { opacity: 0.65 }]}
+      >
+        <SectionText style={[styles.label, { color: colors.blue }]}>{label}</SectionText>
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  notice: { alignItems: 'flex-end', gap: chatUiSize(4) },
+  text: {
+    paddingHorizontal: chatUiSize(8),
+    borderRadius: chatUiSize(8),
+    overflow: 'hidden',
+    fontSize: chatUiSize(13),
+    backgroundColor: '#fffffff0',
+  },
+  button: {
+    minHeight: chatUiSize(36),
+    justifyContent: 'center',
+    paddingHorizontal: chatUiSize(12),
+    borderRadius: chatUiSize(14),
+  },
+  label: { fontSize: chatUiSize(14), fontWeight: '600' },
+});

@@ -1,0 +1,79 @@
+import { useEffect, useState } from 'react';
+import { t } from '@/core/i18n/language';
+import { LOCATION_HIDE_DELAY_MS, locationVisible } from '@/model/messages/live-location';
+import { loadLocalChatMessages } from '@/model/messages/local/chat-loaders';
+import { chatClearedAt } from '@/model/messages/local/clear-chat';
+import type { ChatMessage } from '@/model/messages/message-records';
+
+const nothing: readonly ChatMessage[] = [];
+
+export type ChatSource = {
+  messages: readonly ChatMessage[];
+  /** The messages are there, from the live chat or from what was stored. */
+  isReady: boolean;
+  /** Why the stored messages can't be read, translated. */
+  error: string;
+};
+
+/** The live messages of a chat; until those have come, the stored ones. */
+export function useChatMessages(peer: string, live: readonly ChatMessage[] | undefined): ChatSource {
+  const [saved, setSaved] = useState<readonly ChatMessage[]>();
+  const [error, setError] = useState('');
+  const isLive = live !== undefined;
+  useEffect(() => {
+    if (isLive) return;
+    const reading = new AbortController();
+    loadLocalChatMessages(peer, reading.signal).then(
+      messages => {
+        if (!reading.signal.aborted) setSaved(messages);
+      },
+      () => {
+        if (!reading.signal.aborted) {
+          setError(t('Не удалось прочитать сохранённую переписку. Данные не удалены.'));
+        }
+      },
+    );
+    return () => reading.abort();
+  }, [peer, isLive]);
+  return { messages: live ?? saved ?? nothing, isReady: isLive || saved !== undefined, error: isLive ? '' : error };
+}
+
+const isShown = ({ statusStory, profileCover, forwarded, location }: ChatMessage, now: number) =>
+  !statusStory && !profileCover && (forwarded || !location || locationVisible(location, now, true));
+
+const hiddenAt = ({ location }: ChatMessage) =>
+  location ? (location.stoppedAt ?? location.expiresAt) + LOCATION_HIDE_DELAY_MS : Number.POSITIVE_INFINITY;
+
+/** What the timeline shows of them: live locations leave some time after their end. */
+export function useVisibleChatMessages(messages: readonly ChatMessage[]): readonly ChatMessage[] {
+  const [, draw] = useState(0);
+  const now = Date.now();
+  const isAllShown = messages.every(message => isShown(message, now));
+  const shown = isAllShown ? messages : messages.filter(message => isShown(message, now));
+  let next = Number.POSITIVE_INFINITY;
+  for (const message of shown) if (message.location && !message.forwarded) next = Math.min(next, hiddenAt(message));
+  useEffect(() => {
+    if (next === Number.POSITIVE_INFINITY) return;
+    const timer = setTimeout(() => draw(next), Math.max(0, next - Date.now()) + 1);
+    return () => clearTimeout(timer);
+  }, [next]);
+  return shown;
+}
+
+/** Up to when the calls and envelopes of a chat were cleared away with its messages. */
+export function useClearedAt(peer: string): [number, (time: number) => void] {
+  const [clearedAt, setClearedAt] = useState(0);
+  useEffect(() => {
+    let isOpen = true;
+    chatClearedAt(peer).then(
+      time => {
+        if (isOpen) setClearedAt(known => Math.max(known, time));
+      },
+      () => {},
+    );
+    return () => {
+      isOpen = false;
+    };
+  }, [peer]);
+  return [clearedAt, setClearedAt];
+}

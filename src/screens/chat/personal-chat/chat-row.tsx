@@ -1,0 +1,121 @@
+import { memo, useContext } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { type ChatMessage, historyKey } from '@/model/messages/message-records';
+import type { AlbumTileBindings } from '@/screens/message/bubble/bubble-props';
+import { MessageBubble } from '@/screens/message/bubble/message-bubble';
+import { MessageInteraction } from '@/screens/message/press/message-interaction';
+import { useHub } from '@/screens/shell/messenger-context';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+import { MessageSendRetry } from '../notices/send-retry';
+import { styles as dayStyles } from '../timeline/scroll-day';
+import { CallNotice } from './call-row';
+import { ChatRowContext, type RowActions } from './row-context';
+import type { MessageRow, TimelineRow } from './timeline-rows';
+
+/** One row of a personal chat. */
+export const ChatRow = memo(function ChatRow({ row }: { row: TimelineRow }) {
+  const { labels } = useContext(ChatRowContext);
+  return (
+    <View style={styles.row}>
+      {row.isFirstOfDay && <SectionText style={dayStyles.dayChip}>{labels.label(row.time)}</SectionText>}
+      {row.kind === 'call' ? <CallNotice log={row.log} /> : <Message row={row} />}
+    </View>
+  );
+});
+
+function Message({ row }: { row: MessageRow }) {
+  const { message, album, isSelected, isFound, isSending, error } = row;
+  const { actions, contact, canMessage, isSelecting } = useContext(ChatRowContext);
+  const { replyTo, from, status, deleted, secureFailure } = message;
+  const own = from === 'me';
+  const canAnswer = canMessage && !deleted && !secureFailure && !isSelecting;
+  if (album) return <Album row={row} photos={album} />;
+  return (
+    <View ref={actions.measure(row.key)} style={[styles.message, own && styles.own]}>
+      <MessageInteraction
+        onOpen={preview => actions.open(message, preview)}
+        selecting={isSelecting}
+        selected={isSelected}
+        onReply={canAnswer ? () => actions.answer(message) : undefined}
+        onExit={actions.exit}
+      >
+        <MessageBubble
+          message={message}
+          peerKey={contact.publicKey}
+          peerName={contact.name}
+          selected={isSelected}
+          showDeliveryStatus={contact.service !== 'support'}
+          onQuotePress={replyTo && (() => actions.openQuote(replyTo))}
+          onStopLocation={own ? () => actions.stopLocation(message) : undefined}
+        />
+      </MessageInteraction>
+      {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
+      {own && status === 'pending' && canMessage && !secureFailure && (
+        <MessageSendRetry retry={() => actions.retry(message)} error={error} sending={isSending} />
+      )}
+    </View>
+  );
+}
+
+/** Photos that were sent together: each is a message to press and to answer. */
+function Album({ row, photos }: { row: MessageRow; photos: readonly ChatMessage[] }) {
+  const { message, isFound } = row;
+  const { actions, contact, canMessage } = useContext(ChatRowContext);
+  const { replyTo, from } = message;
+  return (
+    <View style={[styles.message, from === 'me' && styles.own]}>
+      <MessageBubble
+        message={message}
+        imageAlbum={photos}
+        peerKey={contact.publicKey}
+        peerName={contact.name}
+        showDeliveryStatus={contact.service !== 'support'}
+        onQuotePress={replyTo && (() => actions.openQuote(replyTo))}
+        albumTileProps={photo => tileBindings(photo as ChatMessage, actions, canMessage)}
+      />
+      {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
+    </View>
+  );
+}
+
+function PhotoRetry({ photo }: { photo: ChatMessage }) {
+  const { actions, contact } = useContext(ChatRowContext);
+  const { sending, error } = useHub(hub => {
+    const conversation = hub?.dialogs.get(contact.publicKey)?.conversation;
+    return { sending: conversation?.outgoingSending(photo.id), error: conversation?.outgoingError(photo.id) };
+  });
+  return (
+    <MessageSendRetry
+      retry={() => actions.retry(photo)}
+      error={error}
+      sending={sending}
+      filename={photo.attachment?.name}
+    />
+  );
+}
+
+function tileBindings(photo: ChatMessage, actions: RowActions, canMessage: boolean): AlbumTileBindings {
+  const isWaiting = photo.from === 'me' && photo.status === 'pending';
+  return {
+    measureRef: actions.measure(historyKey(photo)),
+    onOpen: preview => actions.open(photo, preview),
+    onExit: actions.exit,
+    ...(canMessage && { onReply: () => actions.answer(photo) }),
+    ...(canMessage && isWaiting && { retryContent: <PhotoRetry photo={photo} /> }),
+  };
+}
+
+const styles = StyleSheet.create({
+  row: { gap: chatUiSize(12), paddingHorizontal: chatUiSize(12), paddingBottom: chatUiSize(12) },
+  message: { maxWidth: '86%', gap: chatUiSize(5), alignSelf: 'flex-start', alignItems: 'flex-start' },
+  own: { alignSelf: 'flex-end', alignItems: 'flex-end' },
+  found: {
+    position: 'absolute',
+    inset: -2,
+    borderWidth: 2,
+    borderRadius: chatUiSize(18),
+    pointerEvents: 'none',
+  },
+});

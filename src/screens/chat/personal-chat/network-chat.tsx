@@ -1,0 +1,449 @@
+import { useMemo, useRef, useState } from 'react';
+import { Animated, StyleSheet, View } from 'react-native';
+import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import type { Conversation } from '@/chat/personal/conversation/conversation';
+import { t } from '@/core/i18n/language';
+import { visibleError } from '@/core/i18n/readable-errors';
+import { useLanguage } from '@/core/i18n/use-language';
+import { type ChatMessage, historyKey, type ReplyReference } from '@/model/messages/message-records';
+import { useInsets } from '@/platform/window-frame';
+import { type MessageActions, useMessageActions } from '@/screens/actions/personal/message-actions';
+import { MessageActionOverlays } from '@/screens/actions/personal/overlays';
+import { MessageReplyPreview } from '@/screens/actions/personal/reply-preview';
+import { MessageSelectionToolbar } from '@/screens/actions/personal/selection-toolbar';
+import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
+import { ChatWallpaperArea } from '@/screens/settings/look/wallpaper-area';
+import { useMessenger } from '@/screens/shell/messenger-context';
+import type { NetworkChatProps } from '@/screens/shell/screen-properties';
+import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
+import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { ComposerEmojis } from '../composer/emoji-panel';
+import type { GrowingMessageInputHandle } from '../composer/growing-input';
+import { awaitLocalMessageSave, createComposerSubmission } from '../composer/submission';
+import { useComposerDraft } from '../composer/use-composer-draft';
+import { useChatTyping } from '../composer/use-typing';
+import { useBarHeight } from '../glass/glass-layout';
+import { useChatScrollGlass, useGlassOpacity } from '../glass/use-scroll-glass';
+import { PendingAttachments } from '../notices/pending-attachments';
+import { ChatSearchBar } from '../search/search-bar';
+import { useChatSearch } from '../search/use-chat-search';
+import type { VisibilityCandidate } from '../timeline/row-visibility';
+import { ScrollDay, useScrollDay } from '../timeline/scroll-day';
+import { ChatTailButton } from '../timeline/tail-button';
+import { TimelineList, type TimelineListHandle } from '../timeline/timeline-list';
+import { useChatDayLabels } from '../timeline/use-day-labels';
+import { useRowVisibility } from '../timeline/use-row-visibility';
+import { ChatHeader } from './chat-header';
+import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-messages';
+import { ChatRow } from './chat-row';
+import { ComposerRow } from './composer-row';
+import { EmptyChat } from './empty-chat';
+import { useReadMarking } from './read-marking';
+import { ChatRowContext, type RowActions } from './row-context';
+import { createTimelineRows, rowKeyOf, type TimelineRow } from './timeline-rows';
+
+const GONE = 'Исходное сообщение удалено или недоступно.';
+const FAILED = 'Не получилось. Повторите попытку.';
+const nobodySeen: ReadonlySet<string> = new Set();
+const noCalls = [] as const;
+
+/** The chat with one contact. */
+export function NetworkChat(props: NetworkChatProps) {
+  return (
+    <SectionTypography enabled>
+      <Chat {...props} />
+    </SectionTypography>
+  );
+}
+
+function Chat({ contact, onBack }: NetworkChatProps) {
+  useLanguage();
+  useThemePreference();
+  const peer = contact.publicKey;
+  const chat = useMessenger(({ hub, chatCovered }) => {
+    const dialog = hub?.dialogs.get(peer);
+    return {
+      hub,
+      chatCovered,
+      dialog,
+      live: dialog?.initialized ? dialog.messages : undefined,
+      error: dialog?.error ?? '',
+      logs: hub?.logs ?? noCalls,
+      isBlocked: !!hub?.blocked.has(peer),
+      typingApi: hub?.api,
+    };
+  });
+  const { hub, dialog, live } = chat;
+  const conversation = dialog?.conversation;
+  const canMessage = live !== undefined;
+
+  const list = useRef<TimelineListHandle>(null);
+  const input = useRef<GrowingMessageInputHandle>(null);
+  const actions = useMessageActions(dialog, contact, () => setTimeout(() => input.current?.focus()));
+  const isAppVisible = useAppVisible();
+  const isViewerOpen = useMediaViewerVisible();
+  const isVisible = isAppVisible && !chat.chatCovered && !isViewerOpen && !actions.covered;
+
+  const source = useChatMessages(peer, live);
+  const messages = useVisibleChatMessages(source.messages);
+  const [clearedAt] = useClearedAt(peer);
+  const [localError, setLocalError] = useState('');
+  const [isEmojiOpen, setEmojiOpen] = useState(false);
+  const [emojiError, setEmojiError] = useState('');
+
+  const jump = useSteadyHandler((key: string) => {
+    if (!list.current?.showRow(rowKeyOf(rows, key))) setLocalError(t(GONE));
+  });
+  const search = useChatSearch({ messages, keyOf: historyKey, isEnabled: isVisible && !actions.selecting, jump });
+  const rows = useRows({ messages, conversation, search, actions, calls: chat.logs, peer, clearedAt });
+
+  const { draft, text, error: draftError } = useComposerDraft(hub?.publicKey, `personal:${peer}`);
+  const typing = useChatTyping(
+    chat.typingApi,
+    useMemo(() => ({ peer }), [peer]),
+    canMessage && !chat.isBlocked && !contact.service,
+  );
+
+  const [seen, setSeen] = useState(nobodySeen);
+  const viewport = useRef<View>(null);
+  const [top, onTopLayout] = useBarHeight();
+  const [bottom, onBottomLayout] = useBarHeight();
+  const visibility = useRowVisibility({
+    isEnabled: isVisible && canMessage,
+    viewport,
+    onVisible: shown => setSeen(new Set(shown.map(row => row.key))),
+    top,
+    bottom,
+  });
+  useReadMarking({
+    hub,
+    dialog: canMessage ? dialog : undefined,
+    peer,
+    messages: source.messages,
+    isVisible,
+    seen,
+    isService: !!contact.service || contact.testSlot !== undefined,
+  });
+
+  const [submit] = useState(createComposerSubmission);
+  const send = useSteadyHandler(() =>
+    submit(
+      () => input.current?.finishForSend(),
+      async (final, release) => {
+        if (!conversation) return;
+        if (final !== draft.read()) draft.setText(final);
+        const checkpoint = draft.checkpoint();
+        const replyTo = await actions.replyForSend();
+        setLocalError('');
+        await awaitLocalMessageSave(saved => {
+          const onSaved = () => {
+            void draft.sent(checkpoint);
+            saved();
+          };
+          const accepted = (id: string) => {
+            draft.clearAccepted(checkpoint, () => conversation.stagedText(id));
+            release();
+            typing.stop();
+            setEmojiOpen(false);
+            actions.clearSavedReply(replyTo);
+            list.current?.showNewest(true);
+          };
+          return conversation.sendText(
+            final,
+            onSaved,
+            replyTo && { replyTo },
+            checkpoint && {
+              draft: checkpoint,
+              preserve: (keep, discard) => draft.preserveAccepted(checkpoint, keep, discard),
+              accepted,
+            },
+          );
+        });
+      },
+    ).catch(error => setLocalError(t((error instanceof Error && error.message) || FAILED))),
+  );
+
+  const openQuote = useSteadyHandler(({ author, id }: ReplyReference) =>
+    jump(`${author === hub?.publicKey ? 'me' : 'peer'}:${id}`),
+  );
+  const exit = useSteadyHandler(() => {
+    if (!isVisible || actions.selecting) return;
+    input.current?.blur();
+    onBack();
+  });
+  const retry = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.retry(id));
+  const stopLocation = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.stopLocation(id));
+  const rowActions = useMemo<RowActions>(
+    () => ({
+      open: actions.open,
+      answer: actions.answerMessage,
+      exit,
+      openQuote,
+      retry,
+      stopLocation,
+      measure: visibility.rowRef,
+    }),
+    [actions.open, actions.answerMessage, exit, openQuote, retry, stopLocation, visibility],
+  );
+  const labels = useChatDayLabels();
+  const isSelecting = actions.selecting;
+  const rowContext = useMemo(
+    () => ({ contact, labels, actions: rowActions, canMessage, isSelecting }),
+    [contact, labels, rowActions, canMessage, isSelecting],
+  );
+
+  const glass = useChatScrollGlass(isVisible && !search.open);
+  const isBottomHidden = glass.isBottomHidden && !isSelecting && !isEmojiOpen;
+  const headerOpacity = useGlassOpacity(glass.isActive);
+  const bottomOpacity = useGlassOpacity(isBottomHidden);
+  const scrollDay = useScrollDay(isVisible);
+  const [isTailSeen, setTailSeen] = useState(true);
+  const insets = useInsets();
+  const keyboardViewport = useComposerViewport();
+  const error = [localError, chat.error, source.error, draftError].map(visibleError).find(Boolean);
+
+  const timeline = (
+    <ChatRowContext.Provider value={rowContext}>
+      <ChatMediaGallery
+        messages={messages}
+        author={({ from }) => (from === 'me' ? t('Вы') : contact.name)}
+        source={canMessage ? conversation : undefined}
+        peerKey={peer}
+        onDelete={message => actions.beginDelete([message as ChatMessage])}
+      >
+        <TimelineList
+          ref={list}
+          rows={rows}
+          keyOf={keyOfRow}
+          draw={drawRow}
+          top={top}
+          bottom={bottom}
+          hasRoom={search.key !== undefined}
+          empty={<EmptyChat isReady={source.isReady} error={source.error} />}
+          afterNewest={
+            <>
+              {error && (
+                <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
+                  {t(error)}
+                </TransientNotice>
+              )}
+              {conversation && <PendingAttachments scope={conversation} />}
+            </>
+          }
+          onRowsSeen={useSteadyHandler((shown: TimelineRow[]) => {
+            if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
+            visibility.candidates(shown.flatMap(visibilityCandidates));
+          })}
+          onNewestSeen={setTailSeen}
+          onScroll={useSteadyHandler((distance: number) => {
+            glass.onScroll(distance);
+            scrollDay.onScroll();
+            visibility.refresh();
+          })}
+          onUserScroll={useSteadyHandler((isScrolling: boolean) => {
+            glass.onUserScroll(isScrolling);
+            scrollDay.onUserScroll(isScrolling);
+          })}
+        />
+      </ChatMediaGallery>
+    </ChatRowContext.Provider>
+  );
+
+  return (
+    <View
+      ref={keyboardViewport.ref}
+      onLayout={keyboardViewport.onLayout}
+      style={[styles.chat, { backgroundColor: colors.background }, keyboardViewport.style]}
+    >
+      <ChatWallpaperArea
+        scope={`peer:${peer}`}
+        backdrop={timeline}
+        topCoverHeight={top}
+        topCoverOpacity={headerOpacity}
+      >
+        <View style={styles.overlay}>
+          <Animated.View
+            onLayout={onTopLayout}
+            aria-hidden={glass.isActive}
+            style={[
+              styles.top,
+              {
+                paddingTop: insets.top + chatUiSize(4),
+                opacity: headerOpacity,
+                backgroundColor: `${colors.surface}c7`,
+              },
+              glass.isActive && styles.untouchable,
+            ]}
+          >
+            <ChatHeader
+              contact={contact}
+              isTyping={typing.peers.includes(peer)}
+              isSearchOpen={search.open}
+              canSearch={isVisible && !isSelecting}
+              onBack={onBack}
+              onSearch={() => {
+                setEmojiOpen(false);
+                search.show();
+              }}
+            />
+            {search.open && (
+              <ChatSearchBar
+                query={search.query}
+                count={search.matches.length}
+                index={search.index}
+                onChange={search.change}
+                onMove={search.move}
+                onSubmit={search.submit}
+                onClose={search.close}
+              />
+            )}
+          </Animated.View>
+          <View ref={viewport} collapsable={false} style={styles.viewport}>
+            <ScrollDay time={scrollDay.time} formatDay={labels.label} top={chatUiSize(6)} />
+            {!isTailSeen && <ChatTailButton top={chatUiSize(34)} onPress={() => list.current?.showNewest(true)} />}
+          </View>
+          <Animated.View
+            onLayout={onBottomLayout}
+            aria-hidden={isBottomHidden}
+            style={[styles.bottom, { opacity: bottomOpacity }, isBottomHidden && styles.untouchable]}
+          >
+            {actions.notice !== '' && (
+              <SectionText accessibilityLiveRegion="polite" style={styles.notice}>
+                {actions.notice}
+              </SectionText>
+            )}
+            {isSelecting ? (
+              <MessageSelectionToolbar actions={actions} />
+            ) : (
+              <>
+                {actions.reply && (
+                  <MessageReplyPreview
+                    reply={actions.reply}
+                    peerKey={peer}
+                    peerName={contact.name}
+                    onCancel={() => actions.setReply(undefined)}
+                  />
+                )}
+                <ComposerRow
+                  input={input}
+                  text={text}
+                  canMessage={canMessage}
+                  isEmojiOpen={isEmojiOpen}
+                  placeholder={t(chat.isBlocked ? 'Контакт в чёрном списке' : canMessage ? 'Сообщение' : 'Подключаем…')}
+                  onChangeText={next => {
+                    typing.change(next);
+                    draft.setText(next);
+                  }}
+                  onFocus={() => {
+                    setEmojiOpen(false);
+                    list.current?.showNewest();
+                  }}
+                  onEmoji={() => {
+                    setEmojiError('');
+                    setEmojiOpen(!isEmojiOpen);
+                    if (isEmojiOpen) input.current?.focus();
+                    else input.current?.blur();
+                  }}
+                  onSend={send}
+                />
+                {isEmojiOpen && (
+                  <ComposerEmojis
+                    error={emojiError}
+                    onClose={() => {
+                      setEmojiOpen(false);
+                      input.current?.focus();
+                    }}
+                    onPick={emoji => {
+                      const fits = input.current?.insert(emoji);
+                      setEmojiError(fits ? '' : 'В сообщении может быть не больше 4 000 символов.');
+                      if (fits) setEmojiOpen(false);
+                    }}
+                  />
+                )}
+              </>
+            )}
+            <View style={{ height: isEmojiOpen ? 0 : insets.bottom + chatUiSize(10) }} />
+          </Animated.View>
+        </View>
+      </ChatWallpaperArea>
+      <MessageActionOverlays actions={actions} contact={contact} />
+    </View>
+  );
+}
+
+/** The photos of an album are seen one by one. */
+function visibilityCandidates(row: TimelineRow, index: number): VisibilityCandidate[] {
+  if (row.kind === 'call') return [];
+  return (row.album ?? [row.message]).map(message => ({
+    key: historyKey(message),
+    index,
+    time: message.time,
+    media: !!(message.attachment || message.voice),
+  }));
+}
+
+const keyOfRow = ({ key }: TimelineRow) => key;
+const drawRow = (row: TimelineRow) => <ChatRow row={row} />;
+
+type RowsProps = {
+  messages: readonly ChatMessage[];
+  conversation: Conversation | undefined;
+  search: { key: string | undefined };
+  actions: MessageActions;
+  calls: readonly CallLogEntry[];
+  peer: string;
+  clearedAt: number;
+};
+
+function useRows({ messages, conversation, search, actions, calls, peer, clearedAt }: RowsProps): TimelineRow[] {
+  const [build] = useState(createTimelineRows);
+  // What the chat says of messages on their way can change without a change of the messages.
+  const sending = messages
+    .filter(({ from, status }) => from === 'me' && status === 'pending')
+    .map(({ id }) => `${id} ${conversation?.outgoingSending(id)} ${conversation?.outgoingError(id)}`)
+    .join();
+  const { selectedKeys, selecting } = actions;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  return useMemo(
+    () =>
+      build({
+        messages,
+        calls: calls.filter(log => log.peer === peer && log.time > clearedAt),
+        selected: selectedKeys,
+        isSelecting: selecting,
+        found: search.key,
+        sendingOf: id => ({
+          isSending: !!conversation?.outgoingSending(id),
+          error: conversation?.outgoingError(id),
+        }),
+      }),
+    [build, messages, calls, peer, clearedAt, selectedKeys, selecting, search.key, conversation, sending],
+  );
+}
+
+const styles = StyleSheet.create({
+  chat: { flex: 1, minHeight: 0 },
+  overlay: { position: 'absolute', inset: 0, pointerEvents: 'box-none' },
+  top: { paddingBottom: chatUiSize(2) },
+  untouchable: { pointerEvents: 'none' },
+  viewport: { flex: 1, minHeight: 0, pointerEvents: 'box-none' },
+  bottom: { pointerEvents: 'box-none' },
+  error: { marginHorizontal: chatUiSize(12), marginBottom: chatUiSize(8), textAlign: 'center' },
+  notice: {
+    alignSelf: 'center',
+    marginBottom: chatUiSize(6),
+    paddingHorizontal: chatUiSize(12),
+    paddingVertical: chatUiSize(5),
+    borderRadius: chatUiSize(12),
+    overflow: 'hidden',
+    fontSize: chatUiSize(13),
+    color: '#17603f',
+    backgroundColor: '#e3f6ea',
+  },
+});

@@ -1,0 +1,28 @@
+import { createContext } from 'react';
+import type { View } from 'react-native';
+import type { Contact } from '@/model/contacts/contact-record';
+import type { ChatMessage, ReplyReference } from '@/model/messages/message-records';
+import type { ChatDayLabels } from '../timeline/day-labels';
+
+/** What rows do when they are pressed. All functions stay the same for the life of the chat. */
+export type RowActions = {
+  open: (message: ChatMessage, preview?: () => void) => void;
+  answer: (message: ChatMessage) => void;
+  exit: () => void;
+  openQuote: (reply: ReplyReference) => void;
+  retry: (message: ChatMessage) => Promise<void>;
+  stopLocation: (message: ChatMessage) => Promise<void>;
+  measure: (key: string) => (view: View | null) => void;
+};
+
+/** What all rows of a personal chat have in common; another value draws them all again. */
+export type ChatRows = {
+  readonly contact: Contact;
+  readonly labels: ChatDayLabels;
+  readonly actions: RowActions;
+  /** The live chat is there: messages can be sent. */
+  readonly canMessage: boolean;
+  readonly isSelecting: boolean;
+};
+
+export const ChatRowContext = createContext<ChatRows>(null as unknown as ChatRows);

@@ -1,0 +1,48 @@
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+
+export const CHAT_SEARCH_LIMIT = 160;
+
+/** What follows is written for the app: a packet of something that people do together. */
+const PACKET = /\n\n\[RIVU:[A-Z0-9:_-]+\]/;
+
+/** Few people type the dots of the letter yo. */
+export function normalizeChatSearch(text: string): string {
+  return text.normalize('NFKC').toLowerCase().replaceAll('\u0451', '\u0435').replace(/\s+/g, ' ').trim();
+}
+
+type Message = ChatMessage | GroupMessage;
+
+/** Normalising is slow, and the same messages are searched with every letter. */
+const normalized = new WeakMap<Message, string>();
+
+function searchedText(message: Message): string {
+  let text = normalized.get(message);
+  if (text === undefined) {
+    const { attachment, sharedContact } = message;
+    const readable = message.text.split(PACKET, 1)[0];
+    const parts = [readable, attachment?.caption, attachment?.name, sharedContact?.name];
+    text = normalizeChatSearch(parts.filter(Boolean).join(' '));
+    normalized.set(message, text);
+  }
+  return text;
+}
+
+export type SearchMatch = { key: string; time: number };
+
+/** Oldest first. */
+export function findChatMessages<Found extends Message>(
+  messages: readonly Found[],
+  query: string,
+  keyOf: (message: Found) => string,
+): SearchMatch[] {
+  const wanted = normalizeChatSearch(query.slice(0, CHAT_SEARCH_LIMIT));
+  if (!wanted) return [];
+  const found = new Map<string, SearchMatch>();
+  for (const message of messages) {
+    const { deleted, secureFailure, statusStory, profileCover, time } = message;
+    if (deleted || secureFailure || statusStory || profileCover || !searchedText(message).includes(wanted)) continue;
+    const key = keyOf(message);
+    if (!found.has(key)) found.set(key, { key, time });
+  }
+  return [...found.values()].sort((a, b) => a.time - b.time || (a.key < b.key ? -1 : 1));
+}

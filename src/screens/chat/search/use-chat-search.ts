@@ -1,0 +1,67 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { CHAT_SEARCH_LIMIT, findChatMessages } from './find-messages';
+
+const JUMP_AFTER_MS = 180;
+const closed = { isOpen: false, query: '', selected: '' };
+
+type ChatSearchProps<Message> = {
+  messages: readonly Message[];
+  keyOf: (message: Message) => string;
+  /** False while anything covers the chat: the search then closes. */
+  isEnabled: boolean;
+  /** Moves the timeline to a message. */
+  jump: (key: string) => void;
+};
+
+/** The search in the open chat: it begins at the newest match. Another chat needs another React key. */
+export function useChatSearch<Message extends ChatMessage | GroupMessage>({
+  messages,
+  keyOf,
+  isEnabled,
+  jump,
+}: ChatSearchProps<Message>) {
+  const [state, setState] = useState(closed);
+  const isOpen = isEnabled && state.isOpen;
+  const query = isOpen ? state.query : '';
+  const matches = useMemo(() => findChatMessages(messages, query, keyOf), [messages, query, keyOf]);
+  const selected = matches.findIndex(match => match.key === state.selected);
+  const index = selected < 0 ? matches.length - 1 : selected;
+  const key = matches[index]?.key;
+
+  useEffect(() => {
+    if (!isEnabled) setState(closed);
+  }, [isEnabled]);
+  const go = useSteadyHandler(() => {
+    if (isOpen && key !== undefined) jump(key);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new query goes to its match, be it the same one
+  useEffect(() => {
+    if (key === undefined) return;
+    // From now on the selection stays on this message, whatever arrives.
+    setState(old => (old.selected === key ? old : { ...old, selected: key }));
+    const timer = setTimeout(go, JUMP_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [key, query, go]);
+
+  return {
+    open: isOpen,
+    query,
+    matches,
+    index,
+    key,
+    show: useSteadyHandler(() => {
+      if (isEnabled) setState({ ...closed, isOpen: true });
+    }),
+    close: useSteadyHandler(() => setState(closed)),
+    change: useSteadyHandler((text: string) => {
+      if (isOpen) setState({ isOpen, query: text.slice(0, CHAT_SEARCH_LIMIT), selected: '' });
+    }),
+    move: useSteadyHandler((step: -1 | 1) => {
+      const next = matches[index + step];
+      if (next) setState(old => ({ ...old, selected: next.key }));
+    }),
+    submit: go,
+  };
+}

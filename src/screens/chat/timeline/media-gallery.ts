@@ -1,0 +1,24 @@
+import { createContext } from 'react';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+
+type Message = ChatMessage | GroupMessage;
+
+/** Shows a photo or video of the chat full screen. Where no chat is around, nothing opens. */
+export const ChatMediaGalleryContext = createContext<((message: Message) => void) | null>(null);
+
+export function galleryMessageKey(message: Message): string {
+  return `${'author' in message ? message.author : ''}:${message.from}:${message.id}`;
+}
+
+/** What can be looked at full screen, oldest first. */
+export function galleryMessages(messages: readonly Message[]): Message[] {
+  return messages
+    .filter(message => {
+      const { deleted, mediaDownload, attachment } = message;
+      const isUnfinished = 'mediaV2' in message && message.mediaV2?.state === 'open';
+      return (
+        !deleted && !mediaDownload && !isUnfinished && (attachment?.kind === 'image' || attachment?.kind === 'video')
+      );
+    })
+    .sort((a, b) => a.time - b.time || galleryMessageKey(a).localeCompare(galleryMessageKey(b)));
+}

@@ -1,0 +1,45 @@
+import { Pressable, StyleSheet } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Icon } from '@/ui/kit/icons/icon';
+import { TouchReach } from '@/ui/kit/pages/touch-reach';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+
+type ChatTailButtonProps = { onPress: () => void; disabled?: boolean; top?: number };
+
+/** Leads back to the newest messages. */
+export function ChatTailButton({ onPress, disabled = false, top = chatUiSize(10) }: ChatTailButtonProps) {
+  useLanguage();
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={t('В конец чата')}
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      hitSlop={chatUiSize(6)}
+      onPress={onPress}
+      style={[styles.button, { top }, disabled && styles.faded]}
+    >
+      <TouchReach reach={chatUiSize(6)} />
+      <Icon name="chatBottom" size={18} color="#ffffff" />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  button: {
+    position: 'absolute',
+    right: chatUiSize(10),
+    zIndex: 5,
+    width: chatUiSize(28),
+    height: chatUiSize(42),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderWidth: 1,
+    borderColor: '#ffffff',
+    // Light bubbles pass below it.
+    backgroundColor: '#1b2c3c80',
+    borderRadius: chatUiSize(9),
+  },
+  faded: { opacity: 0.45 },
+});

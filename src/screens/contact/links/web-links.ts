@@ -1,0 +1,61 @@
+import { safeWebUrl } from './safe-web-url';
+
+/** `start` and `end` are places in the text that was searched, `text` is what stands between them. */
+export type WebLinkMatch = { start: number; end: number; text: string; url: string };
+
+const LONGEST_TEXT = 16_000;
+const MOST_LINKS = 100;
+
+const RUN = String.raw`[^\s"<>${'`'}\p{Cs}]`;
+const SIGN = String.raw`[\p{L}\p{N}]`;
+const LABEL = String.raw`${SIGN}(?:[\p{L}\p{N}-]{0,61}${SIGN})?`;
+const FORMS = [
+  `https?://${RUN}+`,
+  String.raw`www\.${SIGN}${RUN}*`,
+  String.raw`(?:${LABEL}\.)+\p{L}{2,24}(?::[0-9]{1,5})?(?:[#/?]${RUN}*)?`,
+];
+const LINK = new RegExp(FORMS.join('|'), 'giu');
+/** An address glued to one of these is part of something else: a mail address, a file, another scheme. */
+const GLUED_BEFORE = /[\p{L}\p{N}\-./:@_]$/u;
+const GLUED_AFTER = /^[\p{L}\p{N}\-@_]/u;
+
+const SENTENCE_END = "!',.:;?»،؛؟’”…›";
+const BRACKETS: { [closing: string]: string } = { ')': '(', ']': '[', '}': '{' };
+
+/** The web addresses in a text, in their order. One that may not be opened isn't among them. */
+export function webLinks(text: unknown): WebLinkMatch[] {
+  if (typeof text !== 'string' || text.length > LONGEST_TEXT) return [];
+  const links: WebLinkMatch[] = [];
+  for (const { 0: found, index: start } of text.matchAll(LINK)) {
+    if (GLUED_BEFORE.test(text.slice(Math.max(0, start - 2), start))) continue;
+    const link = trimSentenceEnd(found);
+    const end = start + link.length;
+    if (GLUED_AFTER.test(text.slice(end, end + 2))) continue;
+    const url = safeWebUrl(/^https?:\/\//i.test(link) ? link : `https://${link}`);
+    if (!url) continue;
+    links.push({ start, end, text: link, url });
+    if (links.length === MOST_LINKS) break;
+  }
+  return links;
+}
+
+/** Takes off the punctuation of the sentence around an address, and closing brackets that it doesn't open itself. */
+export function trimSentenceEnd(candidate: string): string {
+  const count = (sign: string) => candidate.split(sign).length - 1;
+  const surplus = Object.fromEntries(
+    Object.entries(BRACKETS).map(([closing, opening]) => [closing, count(closing) - count(opening)]),
+  );
+  let end = candidate.length;
+  for (; end > 0; end--) {
+    const last = candidate[end - 1]!;
+    if (SENTENCE_END.includes(last)) continue;
+    if (!(surplus[last]! > 0)) break;
+    surplus[last]! -= 1;
+  }
+  return candidate.slice(0, end);
+}
+
+/** A long address with its middle left out. */
+export function compactWebLink(text: string, limit = 74): string {
+  return text.length <= limit ? text : `${text.slice(0, Math.max(20, limit - 15))}…${text.slice(-12)}`;
+}

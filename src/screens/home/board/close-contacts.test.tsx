@@ -1,0 +1,94 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import type { ComponentType, ReactNode } from 'react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { applyLanguage } from '@/core/i18n/language';
+import { person } from '@/model/contacts/contacts.fixture';
+import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
+import { CloseContacts, type CloseContactsProps } from './close-contacts';
+
+const drawn: ReactNode[] = [];
+
+// Everything that is read is one of these: each tells what it draws.
+vi.mock('react-native', async load => {
+  const native = await load<Record<string, unknown>>();
+  const Original = native.Text as ComponentType<{ children?: ReactNode }>;
+  const Text = (props: { children?: ReactNode }) => {
+    drawn.push(props.children);
+    return <Original {...props} />;
+  };
+  return { ...native, Text };
+});
+
+// Without a layout the list would draw no rows; the favourites stand in its header.
+vi.mock('@legendapp/list/react-native', () => ({
+  LegendList: ({ ListHeaderComponent }: { ListHeaderComponent: ReactNode }) => ListHeaderComponent,
+}));
+
+beforeEach(() => applyLanguage('ru'));
+afterEach(cleanup);
+
+const unread = new Map<string, number>();
+const hub = {
+  server: 'online',
+  presence: new Map(),
+  blocked: new Set(),
+  homeAlerts: (peer: string) => ({ text: unread.get(peer) ?? 0, voice: 0, missed: 0 }),
+} as unknown as Messenger;
+const source = createMessengerSource({ hub });
+const favorites = [...'abc'].map((letter, favoriteOrder) => person(letter, { favorite: true, favoriteOrder }));
+
+function showBoard(news: Partial<CloseContactsProps> = {}) {
+  const nothing = () => {};
+  render(
+    <MessengerProvider value={source}>
+      <CloseContacts
+        contacts={favorites}
+        searching={false}
+        availableWidth={376}
+        onOpen={nothing}
+        onRemove={nothing}
+        onFavorite={nothing}
+        onReorder={async () => {}}
+        onSound={async () => {}}
+        favoriteBusy={false}
+        {...news}
+      />
+    </MessengerProvider>,
+  );
+}
+
+test('one more unread message draws its number, and nothing else', () => {
+  unread.set('b'.repeat(64), 6);
+  showBoard();
+  drawn.length = 0;
+  act(() => {
+    unread.set('b'.repeat(64), 7);
+    source.change();
+  });
+  expect(drawn).toEqual([7]);
+});
+
+test('a new order is stored once at a time, and a failure is told', async () => {
+  let fail = (_reason: Error) => {};
+  const reorder = vi.fn(
+    () =>
+      new Promise<void>((_, reject) => {
+        fail = reject;
+      }),
+  );
+  showBoard({ onReorder: reorder });
+  fireEvent.contextMenu(screen.getByText('b'));
+  const move = (name: string, key: string) =>
+    act(async () => void fireEvent.keyDown(screen.getByRole('slider', { name: `Переместить: ${name}` }), { key }));
+  await move('a', 'ArrowUp');
+  expect(reorder).not.toHaveBeenCalled();
+  await move('b', 'ArrowUp');
+  await move('c', 'ArrowUp');
+  expect(reorder).toHaveBeenCalledExactlyOnceWith(
+    'favorites',
+    [...'bac'].map(letter => letter.repeat(64)),
+  );
+  await act(async () => fail(new Error('SQLITE_FULL')));
+  await screen.findByText('Не удалось сохранить порядок. Попробуйте ещё раз.');
+});

@@ -1,0 +1,49 @@
+import { memo, useSyncExternalStore } from 'react';
+import { alertPreferences, watchAlertPreferences } from '@/ui/sounds/alert-preferences';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { ContactGesture } from '../drag/contact-gesture';
+import { ContactFace, type ContactFaceProps } from './contact-face';
+
+type ContactCardProps = ContactFaceProps & {
+  /** The buttons behind the contact are shown. */
+  isRevealed: boolean;
+  /** While something else is asked or searched nothing is dragged, or nothing done at all. */
+  canMove: boolean;
+  isDisabled: boolean;
+};
+
+const soundSetting = () => alertPreferences().sound;
+
+/** A contact of the board with all that can be done with it. It is drawn again when something of its own changes. */
+export const ContactCard = memo(function ContactCard({ isRevealed, canMove, isDisabled, ...face }: ContactCardProps) {
+  useThemePreference();
+  const isSoundOn = useSyncExternalStore(watchAlertPreferences, soundSetting, soundSetting);
+  const { contact, sizes, place, actions } = face;
+  const { publicKey, name, notificationSound = isSoundOn } = contact;
+  const isArranged = place !== undefined;
+  const section = sizes ? 'favorites' : 'contacts';
+  return (
+    <ContactGesture
+      id={publicKey}
+      name={name}
+      group={section}
+      favorite={!!sizes}
+      allowHold={canMove}
+      backgroundColor={sizes ? colors.contactCard : colors.contactList}
+      width={sizes?.cardWidth}
+      editing={isArranged}
+      disabled={isDisabled}
+      open={isRevealed && !isArranged}
+      soundEnabled={notificationSound}
+      onToggleSound={() => actions.toggleSound(contact)}
+      onFavorite={() => actions.changeFavorite(contact)}
+      onReveal={isOpen => actions.reveal(contact, isOpen)}
+      onDelete={() => actions.remove(contact, 'contact')}
+      onHold={() => actions.arrange(section)}
+      onDrop={target => actions.moveOnto(section, publicKey, target)}
+    >
+      <ContactFace {...face} />
+    </ContactGesture>
+  );
+});

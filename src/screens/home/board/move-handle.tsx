@@ -1,0 +1,57 @@
+import { View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+
+const steps: { readonly [key: string]: -1 | 1 } = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 };
+
+type MoveHandleProps = {
+  name: string;
+  /** From 1 to `count`. */
+  place: number;
+  count: number;
+  onStep: (delta: -1 | 1) => void;
+};
+
+/** Where a contact is taken to drag it. Keyboards and screen readers move it from here, a place at a time. */
+export function MoveHandle({ name, place, count, onStep }: MoveHandleProps) {
+  useLanguage();
+  useThemePreference();
+  const keys = {
+    onKeyDown(event: { key: string; preventDefault(): void }) {
+      const delta = steps[event.key];
+      if (!delta) return;
+      event.preventDefault();
+      onStep(delta);
+    },
+  };
+  return (
+    <View
+      {...keys}
+      accessible
+      tabIndex={0}
+      accessibilityRole="adjustable"
+      aria-label={t('Переместить: ') + name}
+      aria-valuemin={1}
+      aria-valuemax={count}
+      aria-valuenow={place}
+      accessibilityActions={[
+        { name: 'increment', label: t('Ниже') },
+        { name: 'decrement', label: t('Выше') },
+      ]}
+      onAccessibilityAction={({ nativeEvent }) => onStep(nativeEvent.actionName === 'decrement' ? -1 : 1)}
+      style={looks.handle}
+    >
+      <SectionText aria-hidden style={{ fontSize: uiSize(22), color: colors.muted }}>
+        ⠿
+      </SectionText>
+    </View>
+  );
+}
+
+const looks = themedStyles(() => ({
+  handle: { width: uiSize(44), height: uiSize(44), alignItems: 'center', justifyContent: 'center' },
+}));

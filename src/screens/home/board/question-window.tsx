@@ -1,0 +1,85 @@
+import { type ReactNode, useRef } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Notice } from '@/screens/account/use-task';
+import { focusInto } from '@/ui/kit/keyboard/focus';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+
+type QuestionWindowProps = {
+  /** Translated, as `detail`. */
+  title: string;
+  /** Whom it is about. */
+  name: string;
+  detail?: string;
+  /** Why the last answer didn't work, still to be translated. */
+  notice: Notice | undefined;
+  isBusy: boolean;
+  closesOutside?: boolean;
+  onClose: () => void;
+  /** The buttons above “Cancel”. */
+  children: ReactNode;
+};
+
+/** Asks something about a contact. While an answer is carried out it can't be left. */
+export function QuestionWindow(props: QuestionWindowProps) {
+  const { title, name, detail, notice, isBusy, closesOutside = false, onClose, children } = props;
+  useLanguage();
+  useThemePreference();
+  const cancel = useRef<View>(null);
+  const close = () => {
+    if (!isBusy) onClose();
+  };
+  return (
+    <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(cancel.current)}>
+      <View aria-modal style={styles.window}>
+        <MenuBackdrop onDismiss={closesOutside ? close : () => {}} color="#102b4480" />
+        <View style={looks.card}>
+          <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
+            <SectionText accessibilityRole="header" style={g.heading}>
+              {title}
+            </SectionText>
+            <SectionText style={g.label}>{name}</SectionText>
+            {detail && <SectionText style={g.body}>{detail}</SectionText>}
+            {notice && (
+              <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
+                {t(notice.text)}
+              </TransientNotice>
+            )}
+            {children}
+            <View ref={cancel}>
+              <Button secondary disabled={isBusy} onPress={close}>
+                {t('Отмена')}
+              </Button>
+            </View>
+          </ScrollView>
+        </View>
+      </View>
+    </SequencedModal>
+  );
+}
+
+const looks = themedStyles(() => ({
+  card: {
+    width: '100%',
+    maxWidth: uiSize(360),
+    maxHeight: '90%',
+    borderRadius: uiSize(22),
+    overflow: 'hidden',
+    backgroundColor: colors.surface,
+  },
+}));
+
+const styles = StyleSheet.create({
+  window: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: uiSize(16) },
+  scroll: { flexGrow: 0 },
+  content: { gap: uiSize(12), padding: uiSize(20) },
+});

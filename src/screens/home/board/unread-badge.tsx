@@ -1,0 +1,77 @@
+import { StyleSheet, View } from 'react-native';
+import type { HomeAlertCounts } from '@/chat/personal/messenger/home-alerts';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useHub } from '@/screens/shell/messenger-context';
+import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { UnreadPulse } from './unread-pulse';
+
+const BLUE = '#229bff';
+const RED = '#d93e4b';
+
+type BadgeKind = keyof HomeAlertCounts;
+
+const kinds: { readonly [kind in BadgeKind]: { label: string; icon: IconName; color: string } } = {
+  text: { label: 'Непрочитанных сообщений: ', icon: 'envelope', color: BLUE },
+  voice: { label: 'Непрослушанных голосовых: ', icon: 'speaker', color: BLUE },
+  missed: { label: 'Пропущенных звонков: ', icon: 'phone', color: RED },
+};
+
+type UnreadBadgeProps = { kind: BadgeKind; count: number; compact: boolean };
+
+/** How much of one kind a contact has sent that the user hasn't looked at. */
+export function UnreadBadge({ kind, count, compact }: UnreadBadgeProps) {
+  useLanguage();
+  const { label, icon, color } = kinds[kind];
+  const size = compact ? 20 : 22;
+  return (
+    <View accessible role="img" aria-label={t(label) + count} style={[styles.badge, compact && styles.compact]}>
+      <View>
+        {kind === 'text' && <UnreadPulse />}
+        <Icon name={icon} size={size} color={color} />
+      </View>
+      <SectionText style={[styles.count, compact && styles.compactCount, { backgroundColor: color }]}>
+        {count}
+      </SectionText>
+    </View>
+  );
+}
+
+/** All badges of a contact. One more message draws these alone. */
+export function UnreadBadges({ peer, compact }: { peer: string; compact: boolean }) {
+  const counts = useHub(hub => {
+    const { text = 0, voice = 0, missed = 0 } = hub?.homeAlerts(peer) ?? {};
+    return { text, voice, missed };
+  });
+  const present = (Object.keys(kinds) as BadgeKind[]).filter(kind => counts[kind] > 0);
+  if (!present.length) return null;
+  return (
+    <View style={compact ? styles.underName : styles.atEnd}>
+      {present.map(kind => (
+        <UnreadBadge key={kind} kind={kind} count={counts[kind]} compact={compact} />
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  underName: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: uiSize(4), marginTop: uiSize(4) },
+  atEnd: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'flex-end', gap: uiSize(5), maxWidth: '55%' },
+  badge: { flexDirection: 'row', alignItems: 'center', flexShrink: 0, gap: uiSize(5) },
+  compact: { gap: uiSize(3) },
+  count: {
+    minWidth: uiSize(20),
+    paddingHorizontal: uiSize(6),
+    paddingVertical: uiSize(2),
+    borderRadius: uiSize(10),
+    overflow: 'hidden',
+    textAlign: 'center',
+    fontSize: uiSize(11),
+    lineHeight: uiSize(13),
+    fontWeight: '700',
+    color: '#ffffff',
+  },
+  compactCount: { minWidth: uiSize(18), paddingHorizontal: uiSize(5) },
+});

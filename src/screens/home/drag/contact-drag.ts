@@ -1,0 +1,190 @@
+import { createContext } from 'react';
+import { Animated, type View } from 'react-native';
+import { createListeners } from '@/basics/listeners';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { dropTarget, offsetAtEdge, type Place, type Point, type Rectangle, type ScrollFigures } from './drop-target';
+
+const HOLD_MS = 500;
+const MEASURE_MS = 100;
+/** A slower frame scrolls no farther than one of this length. */
+const LONGEST_FRAME_MS = 32;
+/** How far a finger may slip and still hold, or leave things where they are. */
+const SLIP = uiSize(8);
+
+/** Something that can be dragged over the others of its group. */
+export type ContactDragMember = {
+  readonly id: string;
+  readonly group: string;
+  readonly node: View;
+  isDisabled(): boolean;
+  /** It was picked up. */
+  onHold(): void;
+  /** It was let go over another one. */
+  onDrop(target: string): void;
+};
+
+/** The list in which things are dragged. */
+export type ContactDragHost = {
+  viewport(): View | null;
+  scroll(): ScrollFigures;
+  scrollTo(offset: number): void;
+};
+
+/** What is dragged, by its place in the list's viewport when it was picked up. */
+export type LiftedContact = { readonly id: string; readonly place: Rectangle };
+
+type Touch = {
+  readonly member: ContactDragMember;
+  readonly start: Point;
+  last: Point;
+  hasMoved: boolean;
+  holdTimer?: ReturnType<typeof setTimeout>;
+};
+
+export type VirtualContactDrag = ReturnType<typeof createVirtualContactDrag>;
+
+/** The drags of the list around; undefined where nothing can be dragged. */
+export const ContactDragContext = createContext<VirtualContactDrag | undefined>(undefined);
+
+/**
+ * Follows a finger or a mouse from the touch of a card to its drop. What is dragged stays in its place, unseen: the list
+ * draws a copy, moved by `travel`.
+ */
+export function createVirtualContactDrag(host: ContactDragHost) {
+  const members = new Map<string, ContactDragMember>();
+  const listeners = createListeners();
+  const travel = new Animated.ValueXY();
+  let touch: Touch | undefined;
+  let lifted: LiftedContact | undefined;
+  let target: string | undefined;
+  let viewport: Rectangle;
+  let places: readonly Place[] = [];
+  let frame = 0;
+  let frameAt = 0;
+  let measuredAt = 0;
+
+  /** `isAtOnce` picks it up without a hold. */
+  function press(id: string, start: Point, isAtOnce: boolean): void {
+    cancel();
+    const member = members.get(id);
+    if (!member || member.isDisabled()) return;
+    const own: Touch = { member, start, last: start, hasMoved: false };
+    touch = own;
+    if (isAtOnce) void lift(own);
+    else own.holdTimer = setTimeout(() => void lift(own), HOLD_MS);
+  }
+
+  async function lift(own: Touch): Promise<void> {
+    const { member } = own;
+    own.holdTimer = undefined;
+    if (member.isDisabled()) return cancel();
+    member.onHold();
+    const list = host.viewport();
+    if (!list) return cancel();
+    const [rectangle, around] = await Promise.all([windowPlace(member.node), windowPlace(list)]);
+    if (touch !== own) return;
+    if (member.isDisabled() || !isVisible(rectangle)) return cancel();
+    viewport = around;
+    lifted = { id: member.id, place: { ...rectangle, x: rectangle.x - around.x, y: rectangle.y - around.y } };
+    frameAt = 0;
+    measuredAt = 0;
+    follow(own);
+    frame = requestAnimationFrame(time => step(own, time));
+    listeners.notify();
+  }
+
+  function step(own: Touch, time: number): void {
+    if (own.member.isDisabled()) {
+      cancel();
+      return;
+    }
+    const elapsed = frameAt ? Math.min(time - frameAt, LONGEST_FRAME_MS) : 16;
+    frameAt = time;
+    const scroll = host.scroll();
+    const offset = own.hasMoved ? offsetAtEdge(scroll, viewport, own.last.y, elapsed) : scroll.offset;
+    if (offset !== scroll.offset) host.scrollTo(offset);
+    follow(own);
+    if (!measuredAt || time - measuredAt > MEASURE_MS) {
+      measuredAt = time;
+      void measure(own);
+    }
+    frame = requestAnimationFrame(next => step(own, next));
+  }
+
+  function follow({ start, last }: Touch): void {
+    travel.setValue({ x: last.x - start.x, y: last.y - start.y });
+    const next = dropTarget(places, last, host.scroll().offset);
+    if (next === target) return;
+    target = next;
+    listeners.notify();
+  }
+
+  async function measure(own: Touch): Promise<void> {
+    const { offset } = host.scroll();
+    const { id, group } = own.member;
+    const others = [...members.values()].filter(other => other.group === group && other.id !== id);
+    const found = await Promise.all(
+      others.map(async other => ({ ...(await windowPlace(other.node)), id: other.id, offset })),
+    );
+    if (touch === own) places = found.filter(isVisible);
+  }
+
+  /** The finger is somewhere else. Whether something is being dragged. */
+  function move(finger: Point, fingers: number): boolean {
+    if (!touch) return false;
+    touch.last = finger;
+    touch.hasMoved ||= Math.hypot(finger.x - touch.start.x, finger.y - touch.start.y) > SLIP;
+    if (fingers !== 1 || (touch.holdTimer && touch.hasMoved)) cancel();
+    return !!touch && !touch.holdTimer;
+  }
+
+  function end(isDrop: boolean): void {
+    if (!touch) return;
+    const { member, holdTimer, hasMoved } = touch;
+    clearTimeout(holdTimer);
+    cancelAnimationFrame(frame);
+    if (lifted) follow(touch);
+    const wanted = isDrop && hasMoved && !member.isDisabled() ? target : undefined;
+    touch = undefined;
+    lifted = undefined;
+    target = undefined;
+    places = [];
+    listeners.notify();
+    if (wanted !== undefined && members.has(wanted)) member.onDrop(wanted);
+  }
+
+  function cancel(): void {
+    end(false);
+  }
+
+  return {
+    travel,
+    watch: listeners.add,
+    lifted: () => lifted,
+    target: () => target,
+    /** Whether the touch belongs to a drag, and to nothing else. */
+    isDragging: () => !!touch && !touch.holdTimer,
+    press,
+    move,
+    drop: () => end(true),
+    cancel,
+    /** Gives back the function that takes the member out again. */
+    join(member: ContactDragMember): () => void {
+      members.set(member.id, member);
+      return () => {
+        if (members.get(member.id) === member) members.delete(member.id);
+        if (touch?.member === member) cancel();
+      };
+    },
+  };
+}
+
+function windowPlace(view: View): Promise<Rectangle> {
+  return new Promise(resolve => {
+    view.measureInWindow((x, y, width, height) => resolve({ x, y, width, height }));
+  });
+}
+
+function isVisible({ width, height }: Rectangle): boolean {
+  return width > 0 && height > 0;
+}

@@ -1,0 +1,99 @@
+import { type ReactNode, useContext } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { attachmentCaption } from '@/core/formats/attachment';
+import { useLanguage } from '@/core/i18n/use-language';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import type { ChatAuraStyle } from '@/ui/theme/chat-auras';
+import { colors } from '@/ui/theme/themed-styles';
+import { AttachmentMessage } from '../media/attachment-message';
+import { ImageAlbum } from '../media/image-album';
+import type { LearnRatio } from '../media/media-shape';
+import { MessageMediaActionContext } from '../press/media-actions';
+import { PhotoMessageTools } from '../press/photo-tools';
+import { MessageLinkText } from '../text/link-text';
+import { ChatAuraSurface } from './aura-surface';
+import type { BubbleKind } from './bubble-kind';
+import type { MessageBubbleProps } from './bubble-props';
+
+type AttachmentFrameProps = MessageBubbleProps & {
+  kind: BubbleKind;
+  aura: ChatAuraStyle;
+  /** Of the picture, width by height. */
+  ratio: number;
+  onRatio: LearnRatio;
+  /** The time and what became of the message. Of a photo with words the latter stands below those. */
+  meta: ReactNode;
+  status: ReactNode;
+};
+
+/** The body of a message with a photo, a video or a file: the media, and below them what was written with them. */
+export function AttachmentFrame(props: AttachmentFrameProps) {
+  useLanguage();
+  const isSelecting = useContext(MessageMediaActionContext)?.selecting;
+  const { message, kind, aura, meta, status, peerKey, mediaSource, previewContent } = props;
+  if (kind.album) {
+    return (
+      <ImageAlbum
+        messages={props.imageAlbum!}
+        peerKey={peerKey}
+        mediaSource={mediaSource}
+        tileProps={props.albumTileProps}
+        footer={meta}
+      />
+    );
+  }
+  const attachment = message.attachment!;
+  const isFramed = !kind.roundVideo;
+  const corners = { borderRadius: isFramed ? (aura.id === 'classic' ? 12 : aura.radius) : 0 };
+  const fill = isFramed && { backgroundColor: aura.fill };
+  const surface = isFramed && <ChatAuraSurface aura={aura} corners={corners} outline={false} />;
+  return (
+    <View style={[corners, isFramed && styles.clipped]}>
+      <View style={fill}>
+        {surface}
+        {previewContent ?? (
+          <AttachmentMessage
+            message={message}
+            peerKey={peerKey}
+            mediaSource={mediaSource}
+            ratio={props.ratio}
+            onRatio={props.onRatio}
+            overlay={kind.mediaOverlay && meta}
+          />
+        )}
+        {previewContent && kind.mediaOverlay && <View style={styles.overPreview}>{meta}</View>}
+        {attachment.kind === 'image' && !previewContent && (
+          <PhotoMessageTools
+            key={`${message.from}:${message.id}`}
+            disabled={isSelecting}
+            onCleanCopy={props.onCleanCopy}
+            onPhotoPoint={props.onTogetherTool}
+          />
+        )}
+        {!kind.mediaOverlay && !kind.hasWords && <View style={styles.meta}>{meta}</View>}
+      </View>
+      {kind.hasWords && (
+        <View style={[styles.words, fill]}>
+          {surface}
+          <SectionText style={[styles.caption, { color: colors.ink }]}>
+            <MessageLinkText text={attachmentCaption(attachment) ?? ''} />
+          </SectionText>
+          {attachment.kind === 'image' && <View style={styles.status}>{status}</View>}
+          {!kind.mediaOverlay && meta}
+        </View>
+      )}
+      {isFramed && <View style={[StyleSheet.absoluteFill, styles.outline, corners]} />}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  clipped: { overflow: 'hidden' },
+  meta: { paddingHorizontal: chatUiSize(9), paddingBottom: chatUiSize(5) },
+  overPreview: { position: 'absolute', right: chatUiSize(7), bottom: chatUiSize(6), pointerEvents: 'none' },
+  words: { paddingHorizontal: chatUiSize(11), paddingVertical: chatUiSize(7) },
+  caption: { fontSize: chatUiSize(17), lineHeight: chatUiSize(23), userSelect: 'none' },
+  status: { alignSelf: 'flex-end' },
+  outline: { borderWidth: 1, borderColor: '#ffffff40', pointerEvents: 'none' },
+});

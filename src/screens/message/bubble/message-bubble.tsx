@@ -1,0 +1,248 @@
+import { memo, type ReactNode } from 'react';
+import { StyleSheet, View, type ViewStyle } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { agreementMessage } from '@/model/activities/agreement';
+import { handoffMessage } from '@/model/activities/handoff';
+import { holdMessage } from '@/model/activities/hold';
+import { Icon } from '@/ui/kit/icons/icon';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import type { ChatAuraStyle } from '@/ui/theme/chat-auras';
+import { SurfaceGradient } from '@/ui/theme/surface-gradient';
+import { colors } from '@/ui/theme/themed-styles';
+import { AgreementMessage } from '../cards/agreement-card';
+import { HandoffMessage } from '../cards/handoff-card';
+import { HoldMessage } from '../cards/hold-card';
+import { SharedContactMessage } from '../cards/shared-contact';
+import { ALBUM_WIDTH, mediaFrame, useMediaRatio } from '../media/media-shape';
+import { TextMessageContent } from '../text/text-content';
+import { AttachmentFrame } from './attachment-frame';
+import { ChatAuraSurface, type Corners, useChatAuraStyle } from './aura-surface';
+import { AuthorLine } from './author-line';
+import { type BubbleKind, type BubbleMessage, bubbleKind } from './bubble-kind';
+import type { MessageBubbleProps } from './bubble-props';
+import { MessageState, MetaLine } from './meta-line';
+import { GroupReactions, PersonalReactions } from './reactions';
+import { ReplyQuote, StoryReplyQuote } from './reply-quote';
+
+/** One message, whatever it holds. */
+export const MessageBubble = memo(function MessageBubble(props: MessageBubbleProps) {
+  useLanguage();
+  const { message, selected = false, showDeliveryStatus = true, groupReactions } = props;
+  const kind = bubbleKind(props);
+  const aura = useChatAuraStyle(kind.own);
+  const hasAura = !kind.singleEmoji && !kind.roundVideo && !message.sharedContact && aura.id !== 'classic';
+  const corners = bubbleCorners(kind, hasAura ? aura : undefined, props.compact);
+  const [ratio, onRatio] = useMediaRatio(message);
+  const frame = kind.visualMedia ? mediaFrame(message.attachment!, ratio) : undefined;
+  const hasStatus = kind.own && showDeliveryStatus;
+  const meta = (
+    <MetaLine
+      message={message}
+      album={kind.album ? props.imageAlbum : undefined}
+      hasStatus={hasStatus && !(kind.hasWords && message.attachment?.kind === 'image')}
+      isOnPicture={kind.mediaOverlay || kind.singleEmoji}
+      size={chatUiSize}
+    />
+  );
+  return (
+    <View
+      style={[
+        containerStyle(kind, aura, hasAura, props, kind.album ? ALBUM_WIDTH : frame?.width),
+        corners,
+        selected && styles.selected,
+      ]}
+    >
+      {hasAura && !message.attachment && <ChatAuraSurface aura={aura} corners={corners} />}
+      {selected && (
+        <View style={[styles.badge, { backgroundColor: colors.blue }]}>
+          <Icon name="check" size={14} color="#ffffff" />
+        </View>
+      )}
+      {kind.authorShown && (
+        <AuthorLine name={props.authorName!} color={props.authorColor} onPress={props.onAuthorPress} />
+      )}
+      {message.forwarded && <ForwardedMark isOnPicture={kind.singleVisualMedia} />}
+      <Quote {...props} isOnPicture={kind.singleVisualMedia} />
+      {message.attachment ? (
+        <AttachmentFrame
+          {...props}
+          kind={kind}
+          aura={aura}
+          ratio={frame ? frame.width / frame.height : 1}
+          onRatio={onRatio}
+          meta={meta}
+          status={hasStatus && <MessageState message={message} album={undefined} size={chatUiSize} />}
+        />
+      ) : (
+        <Body {...props} kind={kind} meta={meta} outset={Math.max(0, kind.sideInset - 4)} />
+      )}
+      {groupReactions?.length ? (
+        <GroupReactions reactions={groupReactions} onPress={props.onReactionPress} />
+      ) : (
+        !groupReactions &&
+        'reactions' in message &&
+        message.reactions && <PersonalReactions reactions={message.reactions} />
+      )}
+    </View>
+  );
+});
+
+function ForwardedMark({ isOnPicture }: { isOnPicture: boolean }) {
+  useLanguage();
+  const color = isOnPicture ? '#ffffff' : colors.text;
+  return (
+    <View style={styles.forwarded}>
+      <Icon name="forward" size={14} color={color} />
+      <SectionText style={{ fontSize: chatUiSize(12), color }}>{t('Переслано')}</SectionText>
+    </View>
+  );
+}
+
+function Quote({
+  message: { replyTo },
+  peerKey,
+  peerName,
+  resolveAuthorName,
+  authorColor,
+  onQuotePress,
+  isOnPicture,
+}: MessageBubbleProps & { isOnPicture: boolean }) {
+  useLanguage();
+  if (!replyTo) return null;
+  const { author, story, text } = replyTo;
+  const name = resolveAuthorName?.(author) ?? (author === peerKey ? peerName || t('Контакт') : t('Вы'));
+  if (story) return <StoryReplyQuote reply={replyTo} name={name} />;
+  return (
+    <ReplyQuote
+      reply={replyTo}
+      name={name}
+      text={text}
+      color={authorColor}
+      isOnPicture={isOnPicture}
+      onPress={onQuotePress}
+    />
+  );
+}
+
+type BodyProps = MessageBubbleProps & { kind: BubbleKind; meta: ReactNode; outset: number };
+
+function Body({ message, previewContent, kind, compact, meta, outset, peerKey, mediaSource }: BodyProps): ReactNode {
+  const card = previewContent ?? packetCard(message, peerKey !== undefined && !mediaSource);
+  if (card) {
+    return (
+      <>
+        {card}
+        <View style={styles.untouchable}>{meta}</View>
+      </>
+    );
+  }
+  if (kind.singleEmoji) return <SingleEmoji emoji={message.text.trim()} meta={meta} />;
+  const [fontSize, lineHeight] = compact ? [20, 26] : [22, 30];
+  return (
+    <TextMessageContent
+      text={message.text}
+      meta={meta}
+      outset={chatUiSize(outset)}
+      style={{
+        color: colors.ink,
+        fontSize: chatUiSize(fontSize * kind.emojiScale),
+        lineHeight: chatUiSize(lineHeight * kind.emojiScale),
+      }}
+    />
+  );
+}
+
+/** What stands in the place of a text that holds more than words. */
+function packetCard(message: BubbleMessage, isPersonal: boolean): ReactNode {
+  if (message.sharedContact) return <SharedContactMessage card={message.sharedContact} />;
+  const agreement = agreementMessage(message);
+  if (agreement) return <AgreementMessage packet={agreement} />;
+  const handoff = handoffMessage(message);
+  if (handoff) return <HandoffMessage packet={handoff} />;
+  const hold = isPersonal && holdMessage(message);
+  return hold && <HoldMessage packet={hold} />;
+}
+
+function SingleEmoji({ emoji, meta }: { emoji: string; meta: ReactNode }) {
+  return (
+    <View style={styles.emojiBox}>
+      <SectionText matchIos style={styles.emoji}>
+        {emoji}
+      </SectionText>
+      <View style={styles.emojiTime}>
+        <SurfaceGradient from="#29435a" to="#1b2c3c" />
+        {meta}
+      </View>
+    </View>
+  );
+}
+
+function bubbleCorners({ own }: BubbleKind, aura: ChatAuraStyle | undefined, compact = false): Corners {
+  const [round, tail] = aura ? [aura.radius, aura.tail] : [compact ? 17 : 21, 6];
+  const outer = aura ? aura.radius : 21;
+  return {
+    borderRadius: chatUiSize(round),
+    borderBottomRightRadius: chatUiSize(own ? tail : outer),
+    borderBottomLeftRadius: chatUiSize(own ? outer : tail),
+  };
+}
+
+function containerStyle(
+  kind: BubbleKind,
+  aura: ChatAuraStyle,
+  hasAura: boolean,
+  { message, compact }: MessageBubbleProps,
+  mediaWidth: number | undefined,
+): ViewStyle {
+  if (kind.singleEmoji) return { maxWidth: '100%' };
+  const plain = kind.own ? colors.outgoing : colors.incoming;
+  const isBare = !!(message.attachment || message.location);
+  const side = kind.sideInset + (hasAura && !isBare ? aura.insetHorizontal : 0);
+  const vertical = (compact ? 6 : 8) + (hasAura ? aura.insetVertical : 0);
+  return {
+    maxWidth: '100%',
+    ...(kind.album && { overflow: 'hidden' }),
+    ...(mediaWidth && { width: chatUiSize(mediaWidth) }),
+    backgroundColor: message.attachment && !kind.album ? 'transparent' : hasAura ? aura.fill : plain,
+    ...(kind.storyReply && { width: chatUiSize(260) }),
+    ...(kind.shortCompactText && { minWidth: chatUiSize(164) }),
+    ...(!isBare && {
+      paddingHorizontal: chatUiSize(side),
+      paddingVertical: chatUiSize(vertical),
+      ...(kind.textual && !kind.own && { paddingRight: chatUiSize(side + 4) }),
+    }),
+    ...(hasAura ? { boxShadow: aura.shadow } : !kind.own && !kind.singleVisualMedia && { boxShadow: FAINT_SHADOW }),
+  };
+}
+
+const FAINT_SHADOW = '0 1px 3px rgba(20,45,66,0.09)';
+
+const styles = StyleSheet.create({
+  selected: { boxShadow: '0 0 0 2px #ffffff, 0 0 0 4px #3b82c4' },
+  badge: {
+    position: 'absolute',
+    top: -chatUiSize(7),
+    left: -chatUiSize(7),
+    zIndex: 2,
+    width: chatUiSize(22),
+    height: chatUiSize(22),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderWidth: 2,
+    borderColor: '#ffffff',
+    borderRadius: chatUiSize(11),
+  },
+  forwarded: { flexDirection: 'row', alignItems: 'center', gap: chatUiSize(4), marginBottom: chatUiSize(2) },
+  untouchable: { pointerEvents: 'none' },
+  emojiBox: { width: chatUiSize(94), height: chatUiSize(76), alignItems: 'center', justifyContent: 'center' },
+  emoji: { fontSize: chatUiSize(56), lineHeight: chatUiSize(70), userSelect: 'none' },
+  emojiTime: {
+    position: 'absolute',
+    right: 0,
+    bottom: 0,
+    borderRadius: chatUiSize(9),
+    overflow: 'hidden',
+  },
+});

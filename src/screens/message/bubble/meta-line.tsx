@@ -1,0 +1,71 @@
+import { memo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { albumMessageStatus } from '@/core/formats/image-album';
+import { locale, t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+import type { BubbleMessage } from './bubble-kind';
+import { MessageReceipt } from './receipt';
+
+type SizeFunction = (size: number) => number;
+
+/** When a message was sent, in the interface's own way. */
+export function clockTime(time: number): string {
+  return new Date(time).toLocaleTimeString(locale(), { hour: '2-digit', minute: '2-digit' });
+}
+
+type MetaLineProps = {
+  message: BubbleMessage;
+  album: readonly BubbleMessage[] | undefined;
+  hasStatus: boolean;
+  /** It lies on a picture, or on one large emoji. */
+  isOnPicture: boolean;
+  size: SizeFunction;
+};
+
+/** The time and what became of the message. */
+export const MetaLine = memo(function MetaLine({ message, album, hasStatus, isOnPicture, size }: MetaLineProps) {
+  const fontSize = size(message.location ? 13 : 11);
+  return (
+    <View style={[styles.row, { gap: size(4) }, isOnPicture && [styles.plate, { paddingHorizontal: size(6) }]]}>
+      <SectionText style={{ fontSize, color: isOnPicture ? '#ffffff' : colors.muted }}>
+        {clockTime(message.time)}
+      </SectionText>
+      {hasStatus && <MessageState message={message} album={album} size={size} />}
+    </View>
+  );
+});
+
+/** The receipt of an own message, or why there is none. */
+export function MessageState({ message, album, size }: Pick<MetaLineProps, 'message' | 'album' | 'size'>) {
+  useLanguage();
+  const isStopped = 'mediaV2SendCancelled' in message && !!message.mediaV2SendCancelled;
+  if ((message.secureFailure || isStopped) && message.status === 'pending') {
+    const isCancelled = message.secureFailure === 'cancelled';
+    const label = isStopped
+      ? 'Не доставлено'
+      : isCancelled
+        ? 'Отправка отменена. Копия сообщения сохранена.'
+        : 'Доставка не подтверждена. Сообщение сохранено; чат закрыт или вы больше не участник.';
+    return (
+      <SectionText accessibilityLabel={t(label)} style={{ fontSize: size(11), color: colors.red }}>
+        {t(isCancelled && !isStopped ? 'Отправка отменена' : 'Не доставлено')}
+      </SectionText>
+    );
+  }
+  const { status, readAt } = album ? albumMessageStatus(album) : message;
+  return (
+    <MessageReceipt
+      status={status as BubbleMessage['status']}
+      readAt={readAt}
+      media={!!(message.attachment || message.voice)}
+      size={size(message.location ? 14 : 13)}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'center', justifyContent: 'flex-end' },
+  plate: { borderRadius: 9, backgroundColor: '#00000073' },
+});

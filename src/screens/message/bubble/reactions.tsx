@@ -1,0 +1,98 @@
+import { useContext } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { type MessageReactions, REACTIONS, type ReactionValue } from '@/model/messages/reactions';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+import { MessageMediaActionContext } from '../press/media-actions';
+import type { ReactionCount } from './bubble-props';
+
+/** The emoji under a personal message, and who chose them. */
+export function PersonalReactions({ reactions: { me, peer } }: { reactions: MessageReactions }) {
+  useLanguage();
+  const chosen = REACTIONS.filter(emoji => me?.emoji === emoji || peer?.emoji === emoji);
+  if (!chosen.length) return null;
+  return (
+    <View style={styles.row}>
+      {chosen.map(emoji => {
+        const isMine = me?.emoji === emoji;
+        const isBoth = isMine && peer?.emoji === emoji;
+        const isPending = isMine && !!me.pending;
+        const who = t(isBoth ? 'вы и собеседник' : isMine ? 'вы' : 'собеседник');
+        return (
+          <View
+            key={emoji}
+            accessible
+            accessibilityLabel={`${emoji}: ${who}${isPending ? t(', ожидает отправки') : ''}`}
+            style={chipStyle(isMine)}
+          >
+            <ChipContent emoji={emoji} count={isBoth ? 2 : undefined} isPending={isPending} />
+          </View>
+        );
+      })}
+    </View>
+  );
+}
+
+type GroupReactionsProps = {
+  reactions: readonly ReactionCount[];
+  onPress: ((emoji: ReactionValue) => void) | undefined;
+};
+
+/** The emoji under a group message; a press tells who chose one. */
+export function GroupReactions({ reactions, onPress }: GroupReactionsProps) {
+  const message = useContext(MessageMediaActionContext);
+  return (
+    <View style={styles.row}>
+      {reactions.map(({ emoji, count, mine, pending }) => (
+        <Pressable
+          key={emoji}
+          accessibilityRole="button"
+          accessibilityLabel={`${emoji}: ${count}`}
+          disabled={!onPress || message?.selecting}
+          onPressIn={message?.beginPress}
+          onLongPress={message?.open}
+          onPress={event => {
+            event.stopPropagation();
+            if (!message?.suppressShort()) onPress?.(emoji);
+          }}
+          style={chipStyle(mine)}
+        >
+          <ChipContent emoji={emoji} count={count} isPending={pending} />
+        </Pressable>
+      ))}
+    </View>
+  );
+}
+
+function ChipContent({ emoji, count, isPending }: { emoji: string; count: number | undefined; isPending: boolean }) {
+  return (
+    <>
+      <SectionText style={{ fontSize: chatUiSize(18) }}>{emoji}</SectionText>
+      {count !== undefined && (
+        <SectionText style={{ fontSize: chatUiSize(12), color: colors.ink }}>{count}</SectionText>
+      )}
+      {isPending && <SectionText style={{ fontSize: chatUiSize(12), color: colors.muted }}>◷</SectionText>}
+    </>
+  );
+}
+
+const chipStyle = (isMine: boolean) => [
+  styles.chip,
+  { backgroundColor: colors.blueLight, borderColor: isMine ? colors.blue : colors.line },
+];
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', flexWrap: 'wrap', gap: chatUiSize(5), marginTop: chatUiSize(4) },
+  chip: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: chatUiSize(4),
+    paddingHorizontal: chatUiSize(7),
+    paddingVertical: chatUiSize(2),
+    borderWidth: 1,
+    borderRadius: chatUiSize(14),
+  },
+});

@@ -1,0 +1,76 @@
+import { memo } from 'react';
+import { Circle, G, Path, Svg } from 'react-native-svg';
+import type { MessageStatus } from '@/core/formats/message-status';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+
+type MessageReceiptProps = {
+  status: MessageStatus;
+  readAt?: number | undefined;
+  /** The message carries a file or a recording: it counts as read as soon as that was opened. */
+  media?: boolean;
+  size?: number;
+};
+
+const ONE_TICK = ['M3 10.5 7.2 14.7 16.5 5.4'];
+const TWO_TICKS = ['M2 10.5 6.2 14.7 15.5 5.4', 'M7 10.5 11.2 14.7 20.5 5.4'];
+
+/** What became of an own message. */
+export const MessageReceipt = memo(function MessageReceipt({
+  status,
+  readAt,
+  media = false,
+  size = 14,
+}: MessageReceiptProps) {
+  useLanguage();
+  const isRead = readAt !== undefined && (media || status === 'delivered');
+  if (status === 'pending' && !isRead) return <Clock size={size} />;
+  const height = 1.4 * size;
+  const [label, color] = isRead
+    ? [t('Прочитано'), '#28bb6a']
+    : status === 'delivered'
+      ? [t('Доставлено, не прочитано'), '#9ce5ac']
+      : [t('Получено сервером, не доставлено'), '#f5c542'];
+  return (
+    <Svg
+      role="img"
+      aria-label={label}
+      width={isRead ? 1.2 * height : height}
+      height={height}
+      viewBox={isRead ? '0 0 24 20' : '0 0 20 20'}
+      style={{ flexShrink: 0 }}
+    >
+      {(isRead ? TWO_TICKS : ONE_TICK).map(path => (
+        <Path
+          key={path}
+          d={path}
+          fill="none"
+          stroke={color}
+          strokeWidth={2.2}
+          strokeLinecap="round"
+          strokeLinejoin="round"
+        />
+      ))}
+    </Svg>
+  );
+});
+
+function Clock({ size }: { size: number }) {
+  useLanguage();
+  return (
+    <Svg
+      role="img"
+      aria-label={t('Ждёт отправки')}
+      width={size}
+      height={size}
+      viewBox="0 0 20 20"
+      style={{ flexShrink: 0 }}
+    >
+      <Circle cx={10} cy={10} r={7} fill="none" stroke="#24415266" strokeWidth={2.6} />
+      <G fill="none" stroke="#ffffff" strokeWidth={1.8} strokeLinecap="round">
+        <Circle cx={10} cy={10} r={7} />
+        <Path d="M10 6v4l3 2" />
+      </G>
+    </Svg>
+  );
+}

@@ -1,0 +1,76 @@
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { REACTIONS } from '@/model/messages/reactions';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import type { BubbleMessage } from '../bubble/bubble-kind';
+import type { AlbumTileBindings, ReactionCount } from '../bubble/bubble-props';
+import { GroupReactions } from '../bubble/reactions';
+import { MessageInteraction } from '../press/message-interaction';
+import { PhotoMessageTools } from '../press/photo-tools';
+import { SwipeReply } from '../press/swipe-reply';
+import { AttachmentMessage } from './attachment-message';
+import type { ChatMediaSource } from './media-source';
+
+type AlbumTileProps = {
+  message: BubbleMessage;
+  bindings: AlbumTileBindings;
+  peerKey: string | undefined;
+  mediaSource: ChatMediaSource | undefined;
+};
+
+/** One photo of an album. */
+export function AlbumTile({ message, bindings, peerKey, mediaSource }: AlbumTileProps) {
+  const {
+    measureRef,
+    selected = false,
+    onOpen,
+    onReply,
+    onExit,
+    onReactionPress,
+    onCleanCopy,
+    onPhotoPoint,
+  } = bindings;
+  const reactions = bindings.reactions ?? ownReactions(message);
+  const photo = (
+    <View style={styles.square}>
+      <AttachmentMessage message={message} peerKey={peerKey} mediaSource={mediaSource} ratio={1} onRatio={ignore} />
+      <PhotoMessageTools compact onCleanCopy={onCleanCopy} onPhotoPoint={onPhotoPoint} />
+      {reactions.length > 0 && (
+        <ScrollView horizontal showsHorizontalScrollIndicator={false} style={styles.reactions}>
+          <GroupReactions reactions={reactions} onPress={onReactionPress} />
+        </ScrollView>
+      )}
+    </View>
+  );
+  const swipes = { onReply, onExit };
+  return (
+    <View ref={measureRef} collapsable={false} style={styles.tile}>
+      {onOpen ? (
+        <MessageInteraction {...swipes} onOpen={onOpen} selecting={false} selected={selected}>
+          {photo}
+        </MessageInteraction>
+      ) : onReply || onExit ? (
+        <SwipeReply {...swipes}>{photo}</SwipeReply>
+      ) : (
+        photo
+      )}
+    </View>
+  );
+}
+
+/** A tile is a square whatever its photo is. */
+const ignore = () => {};
+
+function ownReactions(message: BubbleMessage): ReactionCount[] {
+  const { me, peer } = ('reactions' in message && message.reactions) || {};
+  return REACTIONS.flatMap(emoji => {
+    const mine = me?.emoji === emoji;
+    const count = Number(mine) + Number(peer?.emoji === emoji);
+    return count ? [{ emoji, count, mine, pending: mine && !!me.pending }] : [];
+  });
+}
+
+const styles = StyleSheet.create({
+  tile: { flex: 1 },
+  square: { width: '100%', aspectRatio: 1 },
+  reactions: { position: 'absolute', left: chatUiSize(4), right: chatUiSize(4), bottom: chatUiSize(4) },
+});

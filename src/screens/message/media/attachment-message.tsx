@@ -1,0 +1,46 @@
+import type { ReactNode } from 'react';
+import type { BubbleMessage } from '../bubble/bubble-kind';
+import { LoadedFile } from './loaded-file';
+import { LoadedMedia } from './loaded-media';
+import { MediaFrame } from './media-frame';
+import type { LearnRatio } from './media-shape';
+import { type ChatMediaSource, useMediaSource } from './media-source';
+import { PendingFile, PendingMedia } from './pending-attachment';
+import { ReelSendProgress } from './send-progress';
+
+type AttachmentMessageProps = {
+  message: BubbleMessage;
+  /** The contact of a personal chat. */
+  peerKey: string | undefined;
+  /** Where a group's media are loaded from. */
+  mediaSource: ChatMediaSource | undefined;
+  /** Of the frame, width by height. */
+  ratio: number;
+  onRatio: LearnRatio;
+  /** The time and what became of the message, on the picture. */
+  overlay?: ReactNode;
+};
+
+/** The photo, video or file of a message, whether it is here, on its way, or can't be had. */
+export function AttachmentMessage({ message, peerKey, mediaSource, ratio, onRatio, overlay }: AttachmentMessageProps) {
+  const source = useMediaSource(mediaSource, peerKey);
+  const { from, status, attachment, mediaDownload } = message;
+  if (attachment!.kind === 'file') {
+    return mediaDownload ? (
+      <PendingFile message={message} source={source} />
+    ) : (
+      <LoadedFile message={message} source={source} peerKey={peerKey} />
+    );
+  }
+  const isLeaving = from === 'me' && (status === 'pending' || status === 'queued');
+  return (
+    <MediaFrame attachment={attachment!} ratio={ratio} overlay={overlay}>
+      {mediaDownload ? (
+        <PendingMedia message={message} source={source} />
+      ) : (
+        <LoadedMedia message={message} source={source} peerKey={peerKey} onRatio={onRatio} />
+      )}
+      {isLeaving && <ReelSendProgress source={source} message={message} />}
+    </MediaFrame>
+  );
+}

@@ -1,0 +1,97 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
+import { ChatMediaGalleryContext, galleryMessageKey, galleryMessages } from '@/screens/chat/timeline/media-gallery';
+import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import type { BubbleMessage } from '../bubble/bubble-kind';
+import { useMediaLoader } from './media-resource';
+import { type ChatMediaSource, useCallBusy } from './media-source';
+
+type GalleryProps = {
+  /** Of the whole chat. */
+  messages: readonly BubbleMessage[];
+  author: (message: BubbleMessage) => string;
+  source: ChatMediaSource | undefined;
+  peerKey: string | undefined;
+  onDelete: (message: BubbleMessage) => void;
+};
+
+/** Lets the photos and videos of the chat inside it open full screen, wherever their rows go meanwhile. */
+export function ChatMediaGallery({ children, ...gallery }: GalleryProps & { children: ReactNode }) {
+  const [opened, setOpened] = useState<BubbleMessage>();
+  const isCallBusy = useCallBusy();
+  useEffect(() => {
+    if (isCallBusy) setOpened(undefined);
+  }, [isCallBusy]);
+  const open = useSteadyHandler((message: BubbleMessage) => {
+    if (!isCallBusy) setOpened(message);
+  });
+  return (
+    <ChatMediaGalleryContext.Provider value={open}>
+      {children}
+      {opened && <ChatGalleryWindow {...gallery} opened={opened} onClose={() => setOpened(undefined)} />}
+    </ChatMediaGalleryContext.Provider>
+  );
+}
+
+type ChatGalleryWindowProps = GalleryProps & { opened: BubbleMessage; onClose: () => void };
+
+/** One photo or video full screen, from which the user goes on to the others of the chat. */
+function ChatGalleryWindow({ opened, messages, author, source, peerKey, onDelete, onClose }: ChatGalleryWindowProps) {
+  useLanguage();
+  const media = useMemo(() => galleryMessages(messages), [messages]);
+  const [shown, setShown] = useState<{ key: string; resource: MediaResource }>();
+  /** What is being loaded. */
+  const [target, setTarget] = useState<BubbleMessage | undefined>(opened);
+  const [error, setError] = useState('');
+  const place = media.findIndex(message => galleryMessageKey(message) === shown?.key);
+  const message = media[place];
+
+  const close = useSteadyHandler(onClose);
+  const isGone = shown && !message;
+  useEffect(() => {
+    if (isGone) close();
+  }, [isGone, close]);
+
+  const load = useMediaLoader();
+  const fail = useSteadyHandler((reason: string) => {
+    if (!shown || !target) return close();
+    setError(t(reason));
+    setTarget(undefined);
+  });
+  useEffect(() => {
+    if (!target) return;
+    const show = (resource: MediaResource) => {
+      setShown({ key: galleryMessageKey(target), resource });
+      setTarget(current => (current === target ? undefined : current));
+    };
+    return load(source, target, peerKey, show, fail);
+  }, [load, target, source, peerKey, fail]);
+
+  if (!shown || !message) return null;
+  const stepTo = (next: BubbleMessage | undefined) =>
+    next &&
+    (() => {
+      if (target) return;
+      setError('');
+      setTarget(next);
+    });
+  return (
+    <NativeMediaViewer
+      uri={shown.resource.url}
+      meta={message.attachment!}
+      author={author(message)}
+      time={message.time}
+      onClose={onClose}
+      onDelete={shown.key === galleryMessageKey(opened) ? () => onDelete(message) : undefined}
+      navigation={{
+        previous: stepTo(media[place - 1]),
+        next: stepTo(media[place + 1]),
+        busy: target !== undefined,
+        error,
+      }}
+    />
+  );
+}

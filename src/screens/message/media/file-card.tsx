@@ -1,0 +1,63 @@
+import type { ReactNode } from 'react';
+import { Pressable, type PressableProps, StyleSheet, View } from 'react-native';
+import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+
+type FileCardProps = Omit<PressableProps, 'children' | 'style'> & {
+  icon: IconName;
+  title: string;
+  /** Small, below the title. */
+  note?: string;
+  /** What a tap does, in its place. */
+  action?: string | undefined;
+  children?: ReactNode;
+};
+
+/** A file as people see it in a chat. It has the same height in every state. */
+export function FileCard({ icon, title, note, action, children, ...press }: FileCardProps) {
+  return (
+    <Pressable {...press} accessibilityRole="button" style={styles.card}>
+      <View style={[styles.badge, { backgroundColor: colors.blueLight }]}>
+        <Icon name={icon} size={24} color={colors.blue} />
+      </View>
+      <View style={styles.words}>
+        <SectionText numberOfLines={2} style={[styles.title, { color: colors.ink }]}>
+          {title}
+        </SectionText>
+        <View style={styles.note}>
+          {(action || note) && (
+            <SectionText style={[styles.small, { color: action ? colors.blue : colors.muted }]}>
+              {action ?? note}
+            </SectionText>
+          )}
+          {children}
+        </View>
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: chatUiSize(10),
+    width: chatUiSize(224),
+    maxWidth: '100%',
+    padding: chatUiSize(10),
+  },
+  badge: {
+    width: chatUiSize(42),
+    height: chatUiSize(42),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: chatUiSize(12),
+  },
+  words: { flex: 1 },
+  title: { fontSize: chatUiSize(15), lineHeight: chatUiSize(19) },
+  // As high as a line of text above a bar.
+  note: { minHeight: chatUiSize(24), justifyContent: 'center' },
+  small: { fontSize: chatUiSize(12) },
+});

@@ -1,0 +1,71 @@
+import { useReducer, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { fileSize } from '@/core/formats/attachment';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { openNativeMedia } from '@/screens/contact/files/open-file';
+import { chooseWebLink } from '@/screens/contact/links/open-web-link';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+import type { BubbleMessage } from '../bubble/bubble-kind';
+import { useInnerPress, useMediaOpener } from '../press/inner-press';
+import { FileCard } from './file-card';
+import { useNativeMediaResource } from './media-resource';
+import type { ChatMediaSource } from './media-source';
+import { useWebShortcut } from './web-shortcut';
+
+type LoadedFileProps = { message: BubbleMessage; source: ChatMediaSource | undefined; peerKey: string | undefined };
+
+/** A file that is on this device; another app opens it, and a web shortcut its address. */
+export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {
+  useLanguage();
+  const attachment = message.attachment!;
+  const [attempt, reload] = useReducer((count: number) => count + 1, 0);
+  const { resource, error } = useNativeMediaResource(source, message, peerKey, attempt);
+  const link = useWebShortcut(resource?.url, attachment);
+  const [isOpening, setOpening] = useState(false);
+  const [openError, setOpenError] = useState('');
+
+  const hand = async (uri: string) => {
+    setOpening(true);
+    setOpenError('');
+    await openNativeMedia(uri, attachment).catch((reason: Error) => setOpenError(reason.message));
+    setOpening(false);
+  };
+  const canOpen = resource && !link.isReading && !isOpening;
+  const open = canOpen ? () => (link.url ? chooseWebLink(link.url) : void hand(resource.url)) : undefined;
+  useMediaOpener(open);
+  const press = useInnerPress(open);
+  const retry = useInnerPress(error ? reload : open);
+  const failure = error ?? openError;
+  return (
+    <View>
+      <FileCard
+        {...press}
+        accessibilityLabel={t(link.url ? 'Открыть ссылку' : 'Открыть файл')}
+        icon={link.url ? 'link' : 'file'}
+        title={link.url ?? attachment.name}
+        note={fileSize(attachment.bytes)}
+        action={link.url && t('Открыть ссылку')}
+      />
+      {failure !== '' && (
+        <View style={styles.failure}>
+          <TransientNotice accessibilityRole="alert" style={[styles.text, { color: colors.red }]}>
+            {t(failure)}
+          </TransientNotice>
+          <Pressable {...retry} accessibilityRole="button" style={styles.retry}>
+            <SectionText style={[styles.text, { color: colors.blue }]}>{t('Повторить загрузку')}</SectionText>
+          </Pressable>
+        </View>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  failure: { width: chatUiSize(224), maxWidth: '100%', paddingHorizontal: chatUiSize(10) },
+  retry: { minHeight: chatUiSize(44), justifyContent: 'center' },
+  text: { fontSize: chatUiSize(13) },
+});

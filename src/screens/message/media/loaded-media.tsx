@@ -1,0 +1,142 @@
+import { useContext, useEffect, useReducer, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
+import { ChatMediaGalleryContext } from '@/screens/chat/timeline/media-gallery';
+import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress';
+import { Icon } from '@/ui/kit/icons/icon';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import type { BubbleMessage } from '../bubble/bubble-kind';
+import { useInnerPress, useMediaOpener } from '../press/inner-press';
+import { LateSpinner } from './late-spinner';
+import { LocalPicture } from './local-picture';
+import { useNativeMediaResource } from './media-resource';
+import type { LearnRatio } from './media-shape';
+import type { ChatMediaSource } from './media-source';
+
+type LoadedMediaProps = {
+  message: BubbleMessage;
+  source: ChatMediaSource | undefined;
+  peerKey: string | undefined;
+  onRatio: LearnRatio;
+};
+
+/** Fills the frame of a photo or video that is on this device. */
+export function LoadedMedia({ message, source, peerKey, onRatio }: LoadedMediaProps) {
+  useLanguage();
+  const { name, kind } = message.attachment!;
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0);
+  const show = useContext(ChatMediaGalleryContext);
+  const { resource, error } = useNativeMediaResource(source, message, peerKey, attempt);
+  const picture = usePictureOf(resource, kind === 'video');
+  const [broken, setBroken] = useState<string>();
+  const isBroken = !!picture && picture === broken;
+
+  const open = show && resource ? () => show(message) : undefined;
+  useMediaOpener(open);
+  const press = useInnerPress(open);
+  const failure = error ?? (isBroken ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
+  return (
+    <>
+      <Pressable
+        {...press}
+        accessibilityRole="button"
+        accessibilityLabel={t(kind === 'video' ? 'Открыть видео' : 'Открыть фото')}
+        style={StyleSheet.absoluteFill}
+      >
+        {picture && !isBroken && (
+          <LocalPicture
+            key={attempt}
+            uri={picture}
+            label={name}
+            onRatio={ratio => onRatio(ratio, picture !== resource?.url)}
+            onFailure={() => setBroken(picture)}
+          />
+        )}
+        {kind === 'video' && resource && (
+          <View style={styles.centre}>
+            <View style={styles.play}>
+              <Icon name="play" size={26} color="#ffffff" />
+            </View>
+          </View>
+        )}
+        {!resource && !failure && (
+          <View style={styles.centre}>
+            <LateSpinner />
+            <MediaReceiveProgress source={source} message={message} light trackedOnly />
+          </View>
+        )}
+      </Pressable>
+      {failure !== '' && (
+        <MediaFailure
+          text={failure}
+          onRetry={() => {
+            setBroken(undefined);
+            retry();
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+/** What is drawn of a photo or video: its small picture. A photo of which none can be made is drawn itself. */
+function usePictureOf(resource: MediaResource | undefined, isVideo: boolean): string | undefined {
+  const [rendered, setRendered] = useState<MediaResource>();
+  useEffect(() => {
+    let isShown = true;
+    void resource?.previewReady?.then(() => isShown && setRendered(resource));
+    return () => {
+      isShown = false;
+    };
+  }, [resource]);
+  if (isVideo) return resource?.posterUrl;
+  const isFinal = !resource?.previewReady || rendered === resource;
+  return resource?.previewUrl ?? (isFinal ? resource?.url : undefined);
+}
+
+function MediaFailure({ text, onRetry }: { text: string; onRetry: () => void }) {
+  useLanguage();
+  const press = useInnerPress(onRetry);
+  return (
+    <View style={[styles.centre, styles.failure]}>
+      <TransientNotice accessibilityRole="alert" style={styles.reason}>
+        {t(text)}
+      </TransientNotice>
+      <Pressable {...press} accessibilityRole="button" style={styles.retry}>
+        <SectionText style={styles.retryText}>{t('Повторить загрузку')}</SectionText>
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  centre: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: chatUiSize(6),
+    pointerEvents: 'box-none',
+  },
+  play: {
+    width: chatUiSize(52),
+    height: chatUiSize(52),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: chatUiSize(26),
+    backgroundColor: '#00000073',
+  },
+  failure: { padding: chatUiSize(8), backgroundColor: '#00000059' },
+  reason: { fontSize: chatUiSize(12), textAlign: 'center', color: '#ffffff' },
+  retry: {
+    minHeight: chatUiSize(44),
+    justifyContent: 'center',
+    paddingHorizontal: chatUiSize(12),
+    borderRadius: chatUiSize(14),
+    backgroundColor: '#ffffffe6',
+  },
+  retryText: { fontSize: chatUiSize(13), fontWeight: '600', textAlign: 'center', color: '#1f5f94' },
+});

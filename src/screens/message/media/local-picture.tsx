@@ -1,0 +1,67 @@
+import { memo, useEffect, useState } from 'react';
+import { Image, StyleSheet } from 'react-native';
+import { files } from '@/platform/files';
+import { pictures } from '@/platform/pictures';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+
+/** A small file can unfold to more points than a device has memory for. */
+const MOST_PIXELS = 100_000_000;
+
+type LocalPictureProps = {
+  /** An address of `@/platform/files`. */
+  uri: string;
+  label?: string;
+  resizeMode?: 'cover' | 'contain';
+  /** Width by height, known before the picture is drawn. */
+  onRatio?: (ratio: number) => void;
+  /** It is no picture, or one too large to be shown. */
+  onFailure?: () => void;
+};
+
+/** Fills its container with a picture that lies on this device. */
+export const LocalPicture = memo(function LocalPicture({
+  uri,
+  label,
+  resizeMode = 'cover',
+  onRatio,
+  onFailure,
+}: LocalPictureProps) {
+  const [url, setUrl] = useState<string>();
+  const tellRatio = useSteadyHandler((ratio: number) => onRatio?.(ratio));
+  const fail = useSteadyHandler(() => onFailure?.());
+  useEffect(() => {
+    let isShown = true;
+    let close = () => {};
+    openPicture(uri).then(
+      picture => {
+        if (!isShown) return picture.release();
+        close = picture.release;
+        tellRatio(picture.ratio);
+        setUrl(picture.url);
+      },
+      () => isShown && fail(),
+    );
+    return () => {
+      isShown = false;
+      close();
+    };
+  }, [uri, tellRatio, fail]);
+  if (!url) return null;
+  return (
+    <Image
+      source={{ uri: url }}
+      accessibilityLabel={label}
+      resizeMode={resizeMode}
+      fadeDuration={0}
+      onError={fail}
+      style={StyleSheet.absoluteFill}
+    />
+  );
+});
+
+/** Whatever a sender calls it: what its first bytes say decides. */
+async function openPicture(uri: string): Promise<{ url: string; release: () => void; ratio: number }> {
+  const header = await pictures.inspect(uri);
+  if (!header || header.width * header.height > MOST_PIXELS) throw new Error('PICTURE_UNREADABLE');
+  return { ...(await files.open(uri)), ratio: header.width / header.height };
+}

@@ -1,0 +1,69 @@
+import type { ReactNode } from 'react';
+import { Image, StyleSheet, View } from 'react-native';
+import { type Attachment, fileSize } from '@/core/formats/attachment';
+import { useLanguage } from '@/core/i18n/use-language';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+
+type MediaFrameProps = {
+  attachment: Attachment;
+  /** Width by height. */
+  ratio: number;
+  /** The time and what became of the message. */
+  overlay: ReactNode;
+  /** Lies over the little preview. */
+  children: ReactNode;
+};
+
+/** The place of a photo or video. What is loaded or fails in it moves nothing around it. */
+export function MediaFrame({ attachment, ratio, overlay, children }: MediaFrameProps) {
+  useLanguage();
+  const { bytes, delivery, roundVideo } = attachment;
+  const below = (
+    <View style={roundVideo ? styles.below : styles.bottom}>
+      <SectionText style={styles.size}>{fileSize(bytes)}</SectionText>
+      {overlay}
+    </View>
+  );
+  return (
+    <>
+      <View style={[styles.frame, { aspectRatio: ratio }, roundVideo && styles.circle]}>
+        {delivery?.preview && (
+          <Image
+            source={{ uri: delivery.preview }}
+            resizeMode="cover"
+            fadeDuration={0}
+            style={StyleSheet.absoluteFill}
+          />
+        )}
+        {children}
+        {!roundVideo && below}
+      </View>
+      {roundVideo && below}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  frame: { width: '100%', overflow: 'hidden', backgroundColor: '#1d3a54' },
+  circle: { borderRadius: 9999 },
+  bottom: {
+    position: 'absolute',
+    left: chatUiSize(7),
+    right: chatUiSize(7),
+    bottom: chatUiSize(6),
+    flexDirection: 'row',
+    alignItems: 'flex-end',
+    justifyContent: 'space-between',
+    pointerEvents: 'none',
+  },
+  below: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', marginTop: chatUiSize(4) },
+  size: {
+    paddingHorizontal: chatUiSize(6),
+    borderRadius: 9,
+    overflow: 'hidden',
+    fontSize: chatUiSize(11),
+    color: '#ffffff',
+    backgroundColor: '#00000073',
+  },
+});

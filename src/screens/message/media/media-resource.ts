@@ -1,0 +1,106 @@
+import { useEffect, useState } from 'react';
+import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/media-resource-keys';
+import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
+import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+
+export type ShownMedia = {
+  resource?: MediaResource | undefined;
+  /** Why there is none, in Russian. */
+  error?: string;
+};
+
+/**
+ * The media of a message as a file, kept while it is shown. Without a `source` it comes from what is stored of the chat
+ * with `peerKey`. Another `attempt` loads it again.
+ */
+export function useNativeMediaResource(
+  source: MediaSource | undefined,
+  message: ResourceMessage,
+  peerKey: string | undefined,
+  attempt: number,
+): ShownMedia {
+  const key = mediaResourceKey(message);
+  const [shown, setShown] = useState<ShownMedia & { key: string; attempt: number }>();
+  const load = useMediaLoader();
+  const start = useSteadyHandler(() =>
+    load(
+      source,
+      message,
+      peerKey,
+      resource => setShown({ key, attempt, resource }),
+      error => setShown({ key, attempt, error }),
+    ),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another file
+  useEffect(start, [start, source, key, peerKey, attempt]);
+  const isCurrent = shown?.key === key && (shown.resource ? !shown.resource.unavailable : shown.attempt === attempt);
+  return isCurrent ? shown : { resource: peekMediaResource(source, message) };
+}
+
+/** Gives back the function that ends the wait. */
+type LoadMedia = (
+  source: MediaSource | undefined,
+  message: ResourceMessage,
+  peerKey: string | undefined,
+  /** Called again when the file has gained its preview. */
+  show: (resource: MediaResource) => void,
+  /** Also called when the file goes while it is shown. */
+  fail: (error: string) => void,
+) => () => void;
+
+/** Loads one file after the other. The one that is shown is kept until the next is there, or its view goes. */
+export function useMediaLoader(): LoadMedia {
+  const [loader] = useState(createMediaLoader);
+  useEffect(() => loader.close, [loader]);
+  return loader.load;
+}
+
+function createMediaLoader(): { load: LoadMedia; close: () => void } {
+  let letGo = () => {};
+  return {
+    load(source, message, peerKey, show, fail) {
+      let isWanted = true;
+      const { promise, release } = acquireMedia(source, message, peerKey);
+      promise.then(
+        resource => {
+          if (!isWanted) return;
+          isWanted = false;
+          letGo();
+          const tell = () => (resource.unavailable ? fail('Медиа удалено.') : show(resource));
+          tell();
+          const unwatch = resource.watch(tell);
+          letGo = () => {
+            unwatch();
+            release();
+          };
+        },
+        (error: Error) => {
+          if (isWanted) fail(error.message);
+        },
+      );
+      return () => {
+        if (isWanted) release();
+        isWanted = false;
+      };
+    },
+    close: () => letGo(),
+  };
+}
+
+function acquireMedia(
+  source: MediaSource | undefined,
+  message: ResourceMessage,
+  peerKey: string | undefined,
+): { promise: Promise<MediaResource>; release: () => void } {
+  if (source) return acquireMediaResource(source, message);
+  const loading = new AbortController();
+  const promise = loadNativeMediaResource(undefined, message, peerKey, loading.signal);
+  return {
+    promise,
+    release() {
+      loading.abort();
+      promise.then(resource => resource.dispose()).catch(() => {});
+    },
+  };
+}

@@ -1,0 +1,48 @@
+import { useMemo, useReducer } from 'react';
+import type { Attachment } from '@/core/formats/attachment';
+import { progressivePreviewRatio } from '@/core/formats/progressive-preview';
+import { mediaResourceKey } from '@/core/storage/cache/media-resource-keys';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import type { BubbleMessage } from '../bubble/bubble-kind';
+import { readAttachmentGeometry, rememberAttachmentGeometry } from './geometry-cache';
+
+/** Told the shape of a photo or video once it is known; `prepared` when a rendered picture has it. */
+export type LearnRatio = (ratio: number, prepared: boolean) => void;
+
+/** In design units, as all lengths here. A photo with words is as wide. */
+export const ALBUM_WIDTH = 320;
+const WIDEST = 248;
+const NARROWEST = 120;
+const HIGHEST = 360;
+/** A strip lower than this has no room for its time, nor for a finger. */
+const LOWEST = 64;
+
+/** The size of a photo or video in a bubble, the same before and after it is loaded. */
+export function mediaFrame({ kind, caption, roundVideo }: Attachment, ratio = 1): { width: number; height: number } {
+  if (roundVideo) return { width: WIDEST, height: WIDEST };
+  const width = kind === 'image' && caption ? ALBUM_WIDTH : within(HIGHEST * ratio, NARROWEST, WIDEST);
+  return { width, height: within(width / ratio, LOWEST, HIGHEST) };
+}
+
+const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
+
+/**
+ * Width by height of the photo or video of a message: as it was shown before, else as its little preview says. Whoever
+ * has loaded it tells the true one.
+ */
+export function useMediaRatio(message: BubbleMessage): [ratio: number | undefined, learn: LearnRatio] {
+  const [, draw] = useReducer((count: number) => count + 1, 0);
+  const { attachment } = message;
+  const key = attachment ? mediaResourceKey(message) : '';
+  const preview = attachment?.delivery?.preview;
+  const previewRatio = useMemo(() => progressivePreviewRatio(preview), [preview]);
+  const ratio = readAttachmentGeometry(key)?.ratio ?? previewRatio;
+  const learn = useSteadyHandler((found: number, prepared: boolean) => {
+    const settled = previewRatio && isNear(found, previewRatio) ? previewRatio : found;
+    if (rememberAttachmentGeometry(key, settled, prepared)?.ratio !== ratio) draw();
+  });
+  return [ratio, learn];
+}
+
+/** A little preview has whole pixels only. The timeline must not move for the rest. */
+const isNear = (one: number, other: number) => Math.abs(one / other - 1) < 0.02;

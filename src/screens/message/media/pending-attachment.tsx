@@ -1,0 +1,69 @@
+import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress';
+import { Icon } from '@/ui/kit/icons/icon';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import type { BubbleMessage } from '../bubble/bubble-kind';
+import { useInnerPress } from '../press/inner-press';
+import { FileCard } from './file-card';
+import type { ChatMediaSource } from './media-source';
+
+type PendingProps = { message: BubbleMessage; source: ChatMediaSource | undefined };
+
+/** Why a file isn't here yet; a tap fetches again what couldn't be had. */
+function usePending({ message, source }: PendingProps) {
+  const { id, mediaDownload } = message;
+  const hasFailed = mediaDownload === 'failed';
+  const retry = () => {
+    const author = 'author' in message ? message.author : undefined;
+    // How it ends is seen in the message.
+    source?.retryIncomingAttachment?.(id, author).catch(() => {});
+  };
+  const press = useInnerPress(hasFailed ? retry : undefined);
+  return { hasFailed, press, label: t(hasFailed ? 'Повторить загрузку' : 'Загрузка…') };
+}
+
+/** Fills the frame of a photo or video that is still on its way. */
+export function PendingMedia({ message, source }: PendingProps) {
+  useLanguage();
+  const { hasFailed, press, label } = usePending({ message, source });
+  return (
+    <Pressable {...press} accessibilityRole="button" accessibilityLabel={label} style={styles.media}>
+      <Icon name={message.attachment!.kind === 'video' ? 'video' : 'photo'} size={30} color="#ffffff" />
+      {hasFailed ? (
+        <SectionText style={styles.failure}>{label}</SectionText>
+      ) : (
+        <>
+          <ActivityIndicator color="#ffffff" />
+          <MediaReceiveProgress source={source} message={message} light />
+        </>
+      )}
+    </Pressable>
+  );
+}
+
+/** A file that is still on its way. */
+export function PendingFile({ message, source }: PendingProps) {
+  useLanguage();
+  const { hasFailed, press, label } = usePending({ message, source });
+  const { name } = message.attachment!;
+  return (
+    <FileCard {...press} accessibilityLabel={label} icon="file" title={name} action={hasFailed ? label : undefined}>
+      {!hasFailed && <MediaReceiveProgress source={source} message={message} />}
+    </FileCard>
+  );
+}
+
+const styles = StyleSheet.create({
+  media: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: chatUiSize(6),
+    padding: chatUiSize(8),
+    backgroundColor: '#00000047',
+  },
+  failure: { fontSize: chatUiSize(12), textAlign: 'center', color: '#ffffff' },
+});

@@ -1,0 +1,76 @@
+import { type ReactNode, useMemo, useRef } from 'react';
+import { Pressable } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useCancelBackgroundHold } from '@/ui/kit/people/background-hold';
+import { LONG_PRESS_MS, MessageMediaActionContext, type MessageMediaActions } from './media-actions';
+import { rowButton } from './row-button';
+import { SwipeReply } from './swipe-reply';
+
+type MessageInteractionProps = {
+  children?: ReactNode;
+  /** Opens the menu of the message, or selects it; gets what shows its medium full screen, if anything does. */
+  onOpen: (preview?: () => void) => void;
+  selecting: boolean;
+  selected: boolean;
+  onShortPress?: (() => void) | undefined;
+  onReply?: (() => void) | undefined;
+  onExit?: (() => void) | undefined;
+};
+
+/** The row of a message as something to press, hold and swipe. */
+export function MessageInteraction({
+  children,
+  onOpen,
+  selecting,
+  selected,
+  onShortPress,
+  onReply,
+  onExit,
+}: MessageInteractionProps) {
+  useLanguage();
+  const cancelHold = useCancelBackgroundHold();
+  const isHeld = useRef(false);
+  const preview = useRef<(() => void) | null>(null);
+  const open = useSteadyHandler(() => {
+    isHeld.current = true;
+    onOpen(preview.current ?? undefined);
+  });
+  const beginPress = useSteadyHandler(() => {
+    cancelHold();
+    isHeld.current = false;
+  });
+  const actions = useMemo<MessageMediaActions>(
+    () => ({ open, preview, selecting, beginPress, suppressShort: () => isHeld.current }),
+    [open, selecting, beginPress],
+  );
+
+  const press = () => {
+    if (selecting) open();
+    else if (!isHeld.current) onShortPress?.();
+  };
+  const row = (
+    <MessageMediaActionContext.Provider value={actions}>
+      <Pressable
+        {...rowButton(open)}
+        accessibilityLabel={t(selecting ? 'Выбрать сообщение' : 'Действия с сообщением')}
+        accessibilityState={{ selected }}
+        accessibilityActions={[{ name: 'longpress', label: t('Действия с сообщением') }]}
+        onAccessibilityAction={open}
+        onPressIn={beginPress}
+        onPress={press}
+        delayLongPress={LONG_PRESS_MS}
+        onLongPress={selecting ? undefined : open}
+      >
+        {children}
+      </Pressable>
+    </MessageMediaActionContext.Provider>
+  );
+  if (selecting || !(onReply || onExit)) return row;
+  return (
+    <SwipeReply onReply={onReply} onExit={onExit} allowSwipe={() => !isHeld.current}>
+      {row}
+    </SwipeReply>
+  );
+}

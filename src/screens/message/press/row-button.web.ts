@@ -1,0 +1,21 @@
+import type { KeyboardEvent, MouseEvent } from 'react';
+import type { PressableProps } from 'react-native';
+
+/** A browser allows no button inside a button, and opens a menu of its own where a finger or the right key holds on. */
+export function rowButton(open: () => void): PressableProps {
+  return {
+    role: 'group',
+    onContextMenu(event: MouseEvent) {
+      // Words that are marked keep the browser's menu, which copies them.
+      if (getSelection()?.toString()) return;
+      event.preventDefault();
+      // A finger's long press has opened the menu already.
+      if ((event.nativeEvent as PointerEvent).pointerType === 'mouse') open();
+    },
+    onKeyDown(event: KeyboardEvent) {
+      if (event.target !== event.currentTarget || event.key !== 'Enter') return;
+      event.preventDefault();
+      open();
+    },
+  } as PressableProps;
+}

@@ -1,0 +1,149 @@
+import { type ReactNode, type RefObject, useContext, useLayoutEffect, useState } from 'react';
+import { Animated, PanResponder, type PanResponderGestureState, StyleSheet } from 'react-native';
+import { type BackGesture, ChatBackGesture } from '@/screens/chat/glass/scene-contexts';
+import { ignoreClickOfDrag } from '@/ui/kit/windows/stray-clicks';
+
+const DECIDED = 14;
+const FARTHEST = 72;
+const COMPLETE = 48;
+
+type SwipeReplyProps = {
+  children?: ReactNode;
+  /** Of a swipe to the left. */
+  onReply?: (() => void) | undefined;
+  /** Of a swipe to the right. */
+  onExit?: (() => void) | undefined;
+  /** Takes all free room, and swipes before its children do. */
+  fill?: boolean;
+  /** True while the touch belongs to a gesture inside. */
+  gestureExclusion?: RefObject<boolean>;
+  allowSwipe?: () => boolean;
+};
+
+/** A row that is pulled to the left to answer it, and to the right to leave the chat. */
+export function SwipeReply({ children, fill = false, ...actions }: SwipeReplyProps) {
+  const scene = useContext(ChatBackGesture);
+  const [swipe] = useState(createSwipe);
+  useLayoutEffect(() => {
+    swipe.latest = { ...actions, fill, scene };
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another scene ends what moved the former one
+  useLayoutEffect(() => swipe.leaveScene, [swipe, scene]);
+  return (
+    <Animated.View
+      {...swipe.handlers}
+      style={[fill && styles.fill, styles.noBrowserSwipe, { transform: [{ translateX: swipe.offset }] }]}
+    >
+      {children}
+    </Animated.View>
+  );
+}
+
+type Direction = 'reply' | 'exit';
+type Latest = Omit<SwipeReplyProps, 'children'> & { scene: { begin: () => BackGesture } | null };
+
+/** The gesture of one row; it reads `latest` at every event. */
+function createSwipe() {
+  const offset = new Animated.Value(0);
+  let isVertical = false;
+  let candidate: Direction | undefined;
+  let active: Direction | undefined;
+  let back: BackGesture | undefined;
+  /** How far the finger had gone when the row took the touch: from there the system counts anew. */
+  let taken = { dx: 0, dy: 0 };
+
+  const isAllowed = () => !swipe.latest.gestureExclusion?.current && swipe.latest.allowSwipe?.() !== false;
+  const leaveScene = () => {
+    back?.cancel();
+    back = undefined;
+  };
+  const cancel = () => {
+    active = undefined;
+    candidate = undefined;
+    leaveScene();
+    offset.setValue(0);
+  };
+
+  const claims = ({ dx, dy, numberActiveTouches }: PanResponderGestureState): boolean => {
+    if (numberActiveTouches !== 1 || isVertical || !isAllowed()) return false;
+    const [across, along] = [Math.abs(dx), Math.abs(dy)];
+    if (along > DECIDED && along >= across) {
+      isVertical = true;
+      return false;
+    }
+    const direction = dx < 0 ? 'reply' : 'exit';
+    const { onReply, onExit } = swipe.latest;
+    if (!(direction === 'reply' ? onReply : onExit) || across <= DECIDED || across <= 1.5 * along) return false;
+    candidate = direction;
+    taken = { dx, dy };
+    return true;
+  };
+
+  const follow = (dx: number) => {
+    if (back) back.move(dx);
+    else if (active === 'reply') offset.setValue(Math.min(0, Math.max(-FARTHEST, dx)));
+    else offset.setValue(Math.max(0, Math.min(FARTHEST, dx)));
+  };
+
+  const { panHandlers: handlers } = PanResponder.create({
+    onStartShouldSetPanResponderCapture: ({ nativeEvent }) => {
+      if (nativeEvent.touches.length <= 1) {
+        isVertical = false;
+        candidate = undefined;
+        const { gestureExclusion } = swipe.latest;
+        if (gestureExclusion) gestureExclusion.current = false;
+      }
+      return false;
+    },
+    onMoveShouldSetPanResponderCapture: (_, gesture) => !!swipe.latest.fill && claims(gesture),
+    onMoveShouldSetPanResponder: (_, gesture) => claims(gesture),
+    onPanResponderGrant() {
+      leaveScene();
+      active = candidate;
+      candidate = undefined;
+      if (active === 'exit') back = swipe.latest.scene?.begin();
+      offset.setValue(0);
+      follow(taken.dx);
+    },
+    onPanResponderReject() {
+      candidate = undefined;
+    },
+    onPanResponderStart: (_, { numberActiveTouches }) => {
+      if (numberActiveTouches > 1) cancel();
+    },
+    onPanResponderMove: (_, { dx, numberActiveTouches }) => {
+      if (!active) return;
+      if (numberActiveTouches === 1 && isAllowed()) follow(taken.dx + dx);
+      else cancel();
+    },
+    onPanResponderRelease: (_, { dx, dy }) => {
+      ignoreClickOfDrag();
+      if (!active) return;
+      const isReply = active === 'reply';
+      active = undefined;
+      const distance = (taken.dx + dx) * (isReply ? -1 : 1);
+      const isComplete = isAllowed() && distance >= COMPLETE && Math.abs(taken.dy + dy) < 0.65 * distance;
+      const act = () => {
+        if (isAllowed()) (isReply ? swipe.latest.onReply : swipe.latest.onExit)?.();
+      };
+      if (back) {
+        back.finish(isComplete, act);
+        back = undefined;
+        return;
+      }
+      Animated.spring(offset, { toValue: 0, useNativeDriver: true }).start();
+      if (isComplete) act();
+    },
+    onPanResponderTerminate: cancel,
+    onPanResponderTerminationRequest: () => false,
+  });
+
+  const swipe = { latest: {} as Latest, offset, handlers, leaveScene };
+  return swipe;
+}
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  // Else a browser would take the swipe itself, and leave the page.
+  noBrowserSwipe: { touchAction: 'pan-y pinch-zoom' } as object,
+});

@@ -1,0 +1,59 @@
+import { type ReactNode, useContext, useMemo, useRef } from 'react';
+import type { GestureResponderEvent } from 'react-native';
+import { chooseWebLink } from '@/screens/contact/links/open-web-link';
+import { compactWebLink, type WebLinkMatch, webLinks } from '@/screens/contact/links/web-links';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+import { MessageMediaActionContext } from '../press/media-actions';
+
+/** The pieces of a text inside a text element: web addresses in it can be pressed. */
+export function MessageLinkText({ text }: { text: string }): ReactNode {
+  const links = useMemo(() => webLinks(text), [text]);
+  const press = useLinkPress();
+  if (!links.length) return text;
+  return links.flatMap((link, index) => [
+    text.slice(links[index - 1]?.end ?? 0, link.start),
+    <Link key={link.start} link={link} press={press} />,
+    ...(index === links.length - 1 ? [text.slice(link.end)] : []),
+  ]);
+}
+
+function Link({ link, press }: { link: WebLinkMatch; press: LinkPress }) {
+  return (
+    <SectionText
+      accessibilityRole="link"
+      accessibilityLabel={link.text}
+      onPressIn={press.begin}
+      onLongPress={press.hold}
+      onPress={event => press.tap(event, link.url)}
+      style={{ color: colors.blue, textDecorationLine: 'underline' }}
+    >
+      {compactWebLink(link.text)}
+    </SectionText>
+  );
+}
+
+type LinkPress = ReturnType<typeof useLinkPress>;
+
+/** How a link inside a message takes a finger: a tap opens it, a long press the menu of the message. */
+export function useLinkPress() {
+  const message = useContext(MessageMediaActionContext);
+  const isHeld = useRef(false);
+  return {
+    begin() {
+      message?.beginPress();
+      isHeld.current = false;
+    },
+    hold(event: GestureResponderEvent) {
+      event.stopPropagation();
+      isHeld.current = true;
+      if (!message?.selecting) message?.open();
+    },
+    tap(event: GestureResponderEvent, url: string) {
+      event.stopPropagation();
+      if (isHeld.current || message?.suppressShort()) return;
+      if (message?.selecting) message.open();
+      else chooseWebLink(url);
+    },
+  };
+}
