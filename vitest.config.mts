@@ -42,7 +42,7 @@ export default defineConfig({
           name: 'interface',
           environment: 'happy-dom',
           include: ['src/**/*.test.tsx'],
-          server: { deps: { inline: [/react-native-svg/, /react-native-safe-area-context/, /^expo/] } },
+          server: { deps: { inline: [/react-native-svg/, /@legendapp/, /react-native-safe-area-context/, /^expo/] } },
           testTimeout: 20_000,
         },
       },

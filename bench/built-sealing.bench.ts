@@ -21,7 +21,7 @@ const browser = await launchBrowser();
 const page = await openPhone(browser, server.url);
 await page.addInitScript(FIND_SEALING);
 await page.goto('/');
-await page.waitForFunction('globalThis.sealingModule !== undefined');
+await page.waitForFunction(() => 'sealingModule' in globalThis);
 await page.evaluate('sealing = __r(sealingModule)');
 await page.evaluate(await bundleModules('seal', `export * from './bench/sealing-in-page'`));
 

@@ -15,7 +15,9 @@ async function middle(page: Page, name: string): Promise<Point> {
 
 /** The favourites, in the order in which they stand. */
 async function order(page: Page): Promise<string> {
-  const names = await favorites(page).getByText(/^(Boris|Clara|Dora)$/).allTextContents();
+  const names = await favorites(page)
+    .getByText(/^(Boris|Clara|Dora)$/)
+    .allTextContents();
   return names.map(name => name[0]).join('');
 }
 
@@ -51,31 +53,39 @@ browserTest('favourites are ordered by finger, mouse and keys, and stay so', asy
   expect(await order(anna)).toBe('CBD');
 });
 
-browserTest('a contact leaves the favourites and stays, or is deleted on both sides after a question', async ({ open }) => {
-  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
-  const boris = await open('Boris', { account: true });
-  const finger = await fingerOf(anna);
-  const start = await middle(anna, 'Boris');
-  await finger.swipe(start, { x: start.x + 120, y: start.y });
-  await anna.getByRole('button', { name: 'Добавить в избранное' }).click();
-  await favorites(anna).waitFor();
+browserTest(
+  'a contact leaves the favourites and stays, or is deleted on both sides after a question',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const boris = await open('Boris', { account: true });
+    const finger = await fingerOf(anna);
+    const start = await middle(anna, 'Boris');
+    await finger.swipe(start, { x: start.x + 120, y: start.y });
+    await anna.getByRole('button', { name: 'Добавить в избранное' }).click();
+    await favorites(anna).waitFor();
 
-  await finger.press(await middle(anna, 'Boris'));
-  await anna.getByRole('button', { name: 'Убрать из избранного: Boris' }).waitFor();
-  await finger.lift();
-  await anna.getByRole('button', { name: 'Убрать из избранного: Boris' }).click();
-  await anna.getByRole('button', { name: 'Убрать из избранного', exact: true }).click();
-  await favorites(anna).waitFor({ state: 'detached' });
+    await finger.press(await middle(anna, 'Boris'));
+    await anna.getByRole('button', { name: 'Убрать из избранного: Boris' }).waitFor();
+    await finger.lift();
+    await anna.getByRole('button', { name: 'Убрать из избранного: Boris' }).click();
+    await anna.getByRole('button', { name: 'Убрать из избранного', exact: true }).click();
+    await favorites(anna).waitFor({ state: 'detached' });
 
-  const row = await middle(anna, 'Boris');
-  await finger.swipe(row, { x: row.x - 80, y: row.y });
-  await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).click();
-  await anna.getByText('Контакт будет удалён у вас обоих').waitFor();
-  await anna.getByRole('button', { name: 'Отмена' }).click();
-  await contact(boris, 'Anna').waitFor();
-  await finger.swipe(row, { x: row.x - 80, y: row.y });
-  await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).click();
-  await anna.getByRole('button', { name: 'Удалить контакт', exact: true }).click();
-  await contact(anna, 'Boris').waitFor({ state: 'detached' });
-  await contact(boris, 'Anna').waitFor({ state: 'detached' });
-});
+    // The button that appears under a finger isn't pressed by lifting it.
+    const row = await middle(anna, 'Boris');
+    await finger.press({ x: 45, y: row.y });
+    await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).waitFor();
+    await finger.lift();
+    await anna.getByRole('button', { name: 'Готово: Все контакты' }).click();
+    await finger.swipe(row, { x: row.x - 80, y: row.y });
+    await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).click();
+    await anna.getByText('Контакт будет удалён у вас обоих').waitFor();
+    await anna.getByRole('button', { name: 'Отмена' }).click();
+    await contact(boris, 'Anna').waitFor();
+    await finger.swipe(row, { x: row.x - 80, y: row.y });
+    await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).click();
+    await anna.getByRole('button', { name: 'Удалить контакт', exact: true }).click();
+    await contact(anna, 'Boris').waitFor({ state: 'detached' });
+    await contact(boris, 'Anna').waitFor({ state: 'detached' });
+  },
+);

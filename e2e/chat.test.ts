@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { openChat } from './home-steps';
 
 const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение' });
 const message = (page: Page, text: string) =>
@@ -14,17 +15,15 @@ async function write(page: Page, text: string): Promise<void> {
 browserTest('two people talk', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
   const boris = await open('Boris', { account: true });
-  await anna.getByRole('button', { name: 'Boris' }).click();
-  await boris.getByRole('button', { name: 'Anna' }).click();
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
 
   await write(anna, 'Will you come on Saturday?');
   await message(boris, 'Saturday').waitFor();
   await message(anna, 'Saturday').getByRole('img', { name: 'Прочитано' }).waitFor();
 
   await message(boris, 'Saturday').click({ button: 'right' });
-  await boris.screenshot({ path: '/tmp/menu.png' });
   await boris.getByRole('button', { name: 'Ответить' }).click();
-  await boris.screenshot({ path: '/tmp/reply.png' });
   await write(boris, 'Yes, with cake');
   await message(anna, 'with cake').getByText('Will you come').waitFor();
 
@@ -34,17 +33,14 @@ browserTest('two people talk', async ({ open }) => {
 
   await field(anna).fill('Half a th');
   await boris.getByText('пишет сообщение').waitFor();
-  await anna.screenshot({ path: '/tmp/anna.png' });
-  await boris.screenshot({ path: '/tmp/boris.png' });
 
   await message(boris, 'Yes, with cake').click({ button: 'right' });
   await boris.getByRole('button', { name: 'Удалить' }).click();
-  await boris.screenshot({ path: '/tmp/delete.png' });
   await boris.getByRole('button', { name: 'Удалить у всех' }).click();
   await message(anna, 'with cake').waitFor({ state: 'detached' });
 
   await anna.reload();
-  await anna.getByRole('button', { name: 'Boris' }).click();
+  await openChat(anna, 'Boris');
   await message(anna, 'Saturday').waitFor();
   expect(await message(anna, 'with cake').count()).toBe(0);
   expect(await field(anna).inputValue()).toBe('Half a th');

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { type Language, t } from '@/core/i18n/language';
 import { emailWord } from '@/screens/account/look/email-word';
 import type { RunningServer } from '../server/start';
+import { openSettings } from './home-steps';
 import { PASSWORD } from './people';
 
 export type Newcomer = { page: Page; server: RunningServer; language: Language; login: string };
@@ -15,6 +16,13 @@ export function onPage({ page, language }: Pick<Newcomer, 'page' | 'language'>) 
     field: (text: string) => page.getByRole('textbox', { name: say(text), exact: true }),
     sees: (text: string, values?: (string | number)[]) => page.getByText(say(text, values)).first().waitFor(),
   };
+}
+
+/** Goes from the home screen to the account's card. */
+export async function seesAccount({ page, language, login }: Newcomer): Promise<void> {
+  const { say } = onPage({ page, language });
+  await openSettings(page, say('Настройки'));
+  await page.getByRole('heading', { name: `${say('Ваш аккаунт:')} ${login}` }).waitFor();
 }
 
 export const emailOf = ({ login }: Pick<Newcomer, 'login'>) => `${login}@example.org`;
@@ -53,6 +61,6 @@ export async function register(person: Newcomer): Promise<string> {
   const key = (await page.getByText(/^RIVU-/).textContent())!;
   await page.getByRole('checkbox').click();
   await press('Завершить регистрацию');
-  await sees('Ваш аккаунт:');
+  await seesAccount(person);
   return key;
 }

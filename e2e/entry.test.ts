@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { emailOf, fillForm, type Newcomer, onPage, register } from './entry-steps';
+import { emailOf, fillForm, type Newcomer, onPage, register, seesAccount } from './entry-steps';
 import { PASSWORD } from './people';
 
 const NO_ANSWER = 'Нет ответа сервера. Проверьте интернет и повторите.';
@@ -38,7 +38,7 @@ browserTest(
     await page.goto('/');
     const person: Newcomer = { page, server, language: 'ru', login: 'vera' };
     const { press, field, sees } = onPage(person);
-    await sees('Ваш аккаунт: vera');
+    await seesAccount(person);
 
     // "Back" takes a question back, and stays in the app.
     for (const question of ['Удалить аккаунт', 'Выйти из профиля']) {
@@ -53,7 +53,7 @@ browserTest(
     await sees('Не подошёл логин или пароль.');
     await field('Пароль').fill(PASSWORD);
     await twice(person, () => press('Войти'));
-    await sees('Ваш аккаунт: vera');
+    await seesAccount(person);
     await page.getByText('VERA', { exact: true }).waitFor();
 
     await press('Удалить аккаунт');
@@ -128,7 +128,7 @@ for (const language of ['en', 'de'] as const) {
       await sees(NO_ANSWER);
       await page.unroute('**/api/accounts/create');
       await twice(person, () => press('Завершить регистрацию'));
-      await sees('Ваш аккаунт:');
+      await seesAccount(person);
 
       await signOut(person);
       await press('Войти');
@@ -141,7 +141,7 @@ for (const language of ['en', 'de'] as const) {
       await field('Ключ восстановления').fill(key);
       await field('Новый пароль').fill('three new words');
       await twice(person, () => press('Сохранить новый пароль'));
-      await sees('Ваш аккаунт:');
+      await seesAccount(person);
     },
     options,
   );

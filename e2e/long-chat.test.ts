@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
+import { openChat } from './home-steps';
 
 const HOUR = 3_600_000;
 const words = 'we could go to the lake on Sunday if it does not rain and take the old boat'.split(' ');
@@ -26,7 +27,7 @@ const message = (page: Page, text: string) =>
 browserTest('a chat of 5,000 messages is searched, and stands still while others write', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'], histories: { Boris: talk(5000) } });
   const boris = await open('Boris', { account: true });
-  await anna.getByRole('button', { name: 'Boris' }).click();
+  await openChat(anna, 'Boris');
   await message(anna, 'No. 5000:').waitFor();
 
   await anna.getByRole('button', { name: 'Поиск в переписке' }).click();
@@ -35,10 +36,9 @@ browserTest('a chat of 5,000 messages is searched, and stands still while others
   await message(anna, 'No. 779:').waitFor();
   await anna.getByRole('button', { name: 'Предыдущее совпадение' }).click();
   await message(anna, 'No. 778:').waitFor();
-  await anna.screenshot({ path: '/tmp/search.png' });
   await anna.getByRole('button', { name: 'Закрыть поиск' }).click();
 
-  await boris.getByRole('button', { name: 'Anna' }).click();
+  await openChat(boris, 'Anna');
   const place = () => message(anna, 'No. 778:').boundingBox();
   await anna.waitForTimeout(500);
   const before = await place();
@@ -48,8 +48,6 @@ browserTest('a chat of 5,000 messages is searched, and stands still while others
   }
   await boris.waitForTimeout(3000);
   expect(await place()).toEqual(before);
-  await anna.screenshot({ path: '/tmp/still.png' });
   await anna.getByRole('button', { name: 'В конец чата' }).click();
   await message(anna, 'news 10').waitFor();
-  await anna.screenshot({ path: '/tmp/end.png' });
 });

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { openSettings } from './home-steps';
 
 const start = (page: Page) => page.getByRole('button', { name: 'Создать аккаунт' });
 
@@ -96,6 +97,8 @@ browserTest('a locked app shows nothing until the device has recognised its pers
   const { authenticatorId } = await device.send('WebAuthn.addVirtualAuthenticator', {
     options: { protocol: 'ctap2', transport: 'internal', hasUserVerification: true, isUserVerified: true },
   });
+  await openSettings(page);
+  await account.waitFor();
   const lock = page.getByRole('switch', { name: 'Защита входа' });
   await lock.click();
   await expect.poll(() => lock.isChecked()).toBe(true);
@@ -116,6 +119,7 @@ browserTest('a locked app shows nothing until the device has recognised its pers
   expect(await account.count()).toBe(0);
   await device.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified: true });
   await unlock.click();
+  await openSettings(page);
   await account.waitFor();
 });
 

@@ -10,7 +10,7 @@ type Comment = { value: string; start: number; loc: { start: { line: number }; e
 
 const CYRILLIC = /[а-яё]/i;
 const UNTRANSLATED = /^[\s*]*untranslated\b/;
-const NOT_TRANSLATED_FILE = /\.(words|test|fixture|memory)\.tsx?$|\.d\.ts$/;
+const NOT_TRANSLATED_FILE = /\.(words|test|fixture|memory)\.tsx?$|\.d\.ts$|\/gallery\/entries\//;
 
 /** The files below `paths` whose Russian texts belong in the catalogue. */
 export function filesWithTexts(paths: readonly string[]): string[] {

@@ -3,7 +3,9 @@ import type { Screens } from '@/screens/shell/screen-properties';
 
 /** The module of each screen runs when that is first shown. A screen is drawn again only when what it is given has changed. */
 export const screens: Screens = {
-  HomeScreen: late(() => (require('./plain-home') as typeof import('./plain-home')).PlainHome),
+  HomeScreen: late(
+    () => (require('@/screens/home/home-screen') as typeof import('@/screens/home/home-screen')).HomeScreen,
+  ),
   ConnectScreen: late(
     () =>
       (require('@/screens/account/connect/connect-screen') as typeof import('@/screens/account/connect/connect-screen'))

@@ -83,10 +83,19 @@ const lost: ChatMessage[] = [
   message('peer', '', { attachment: file('file', 'Очень длинное название файла с билетами на поезд и обратно.pdf') }),
 ];
 
+const album = [0, 1, 2].map(index =>
+  message('peer', '', {
+    attachment: file('image', 'd.jpg', { album: { id: 'a'.repeat(32), index, count: 3 }, caption: `№ ${index % 2}` }),
+    ...(index === 1 && { mediaDownload: 'failed' }),
+    ...(index === 2 && { reactions: { me: { emoji: '❤️', time: 1, id: 'd'.repeat(32) } } }),
+  }),
+);
+
 const nothing = () => {};
 
 function Cards() {
   const bubbles = [
+    { message: album[2]!, imageAlbum: album, mediaSource: emptySource },
     ...personal.map(each => ({ message: each, peerKey: BORIS })),
     ...lost.map(each => ({ message: each, mediaSource: emptySource })),
     ...loading.map(each => ({ message: each, mediaSource: source })),

@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import { createListeners } from '@/basics/listeners';
 import type { PeerSession, PeerSessionOptions } from '@/calls/session/peer-session';
 import { OPUS_FORMAT, type SessionDescription } from '@/model/calls/session-description';
 import { provideCallSessions } from './call-session';
@@ -6,21 +7,28 @@ import { provideCallSessions } from './call-session';
 const SOUND = ['v=0', 'm=audio 9 UDP/TLS/RTP/SAVPF 111', 'a=rtpmap:111 opus/48000/2'];
 const PICTURE = ['m=video 9 UDP/TLS/RTP/SAVPF 96', 'a=sendrecv'];
 
-export type RecordedSession = Awaited<ReturnType<typeof record>>;
+/** The quality that the user has chosen. */
+export const chosen = { voice: { mode: 'auto' as const, ceiling: 24 }, changes: createListeners() };
 
-/** Lets the app hold calls whose connections only note what is asked of them. Gives them in the order of their opening. */
-export function recordSessions(): RecordedSession[] {
+export type RecordedSession = ReturnType<typeof record>;
+
+/**
+ * Lets the app hold calls whose connections only note what is asked of them. Gives them in the order of their opening;
+ * `prepare` sees each one first.
+ */
+export function recordSessions(prepare: (session: RecordedSession) => void = () => {}): RecordedSession[] {
   const opened: RecordedSession[] = [];
   provideCallSessions({
     open(options) {
       const session = record(options);
+      prepare(session);
       opened.push(session);
       return session;
     },
     quality: {
       loadVoiceQuality: async () => 'auto',
-      effectiveVoiceSelection: () => ({ mode: 'auto', ceiling: 24 }),
-      watchVoiceQuality: () => () => {},
+      effectiveVoiceSelection: () => ({ ...chosen.voice }),
+      watchVoiceQuality: changed => chosen.changes.add(changed),
       loadVideoQuality: async () => {},
       videoQuality: () => 'auto',
       videoQualityLimit: () => 250_000,

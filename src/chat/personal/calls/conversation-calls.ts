@@ -13,8 +13,8 @@ export const RINGING_MS = 45_000;
 /** So long an answered call may take until the two hear each other. */
 export const CONNECTING_MS = 30_000;
 
-const ENDED = 'Звонок завершён';
-const DECLINED = 'Вы отклонили звонок';
+export const CALL_ENDED = 'Звонок завершён';
+export const CALL_DECLINED = 'Вы отклонили звонок';
 
 export const newCallSession = (): string => hex(randomBytes(16));
 
@@ -76,12 +76,12 @@ export const conversationCallsOperations = {
   },
 
   /** Ends the call at once, and tells the peer. Fails when they could not be told. */
-  async hangup(this: Conversation, reason: string = ENDED): Promise<void> {
+  async hangup(this: Conversation, reason: string = CALL_ENDED): Promise<void> {
     const { session, phase, voice, video, startedAt } = this.call;
     const isLive = liveCall(this.call);
     const isIncoming = phase === 'incoming';
     const isUnanswered = startedAt === undefined && (isIncoming || isCalling(this.call));
-    const isWished = reason === ENDED || reason === DECLINED;
+    const isWished = reason === CALL_ENDED || reason === CALL_DECLINED;
     this.finish(reason, isUnanswered && isWished ? (isIncoming ? 'declined' : 'cancelled') : undefined);
     if (!isLive) return;
     try {

@@ -6,10 +6,8 @@ import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 import { changeCall } from '../polling/call-events';
 import { traced } from '../polling/traced-step';
-import { newCallSession } from './conversation-calls';
+import { CALL_DECLINED, CALL_ENDED, newCallSession } from './conversation-calls';
 
-const ENDED = 'Звонок завершён';
-const DECLINED = 'Вы отклонили звонок';
 const OVER = 'Звонок уже завершён';
 const ELSEWHERE = 'Звонок уже открыт на другом экране';
 const NOT_STARTED = 'Не удалось начать звонок';
@@ -78,7 +76,7 @@ export const messengerCallsOperations = {
     if (!liveCall(call)) return;
     if (conversation.call.session !== session) {
       // The server is still being asked for it.
-      return changeCall(this, dialog, { ...call, phase: 'ended', reason: ENDED, endReason: 'cancelled' });
+      return changeCall(this, dialog, { ...call, phase: 'ended', reason: CALL_ENDED, endReason: 'cancelled' });
     }
 
     const isRinging = call.phase === 'incoming';
@@ -88,14 +86,14 @@ export const messengerCallsOperations = {
     if (!isCallOf(this, dialog, session) || !liveCall(dialog.call)) return;
     if (isOver) return conversation.dismiss(OVER);
     try {
-      await conversation.hangup(isRinging ? DECLINED : ENDED);
-      await decline;
+      await conversation.hangup(isRinging ? CALL_DECLINED : CALL_ENDED);
     } finally {
       if (isCallOf(this, dialog, session)) {
-        dialog.call = { ...dialog.call, reason: ENDED };
+        dialog.call = { ...dialog.call, reason: CALL_ENDED };
         this.emit();
       }
     }
+    await decline;
   },
 
   /** Takes the call that has just ended unanswered off the screen. */
@@ -116,7 +114,7 @@ const isAllowed = (reply: unknown): boolean => isRecord(reply) && reply.allowed 
 async function isRefused(decline: Promise<unknown>): Promise<boolean> {
   const within = followWithin(DECLINING_MS);
   try {
-    return !isAllowed(await raceAbort(decline, within.controller.signal, OVER));
+    return !isAllowed(await raceAbort(decline, within.controller.signal, ''));
   } catch {
     return false;
   } finally {

@@ -1,11 +1,9 @@
 import { isRecord } from '@/basics/record-checks';
-import { type CallState, liveCall } from '@/calls/state/call-state';
+import { liveCall } from '@/calls/state/call-state';
 import type { NativeCallTerminal } from '@/calls/state/system-calls';
 import { t } from '@/core/i18n/language';
 import type { Messenger } from '../messenger/messenger';
-
-const ENDED = 'Звонок завершён';
-const DECLINED = 'Вы отклонили звонок';
+import { CALL_DECLINED, CALL_ENDED } from './conversation-calls';
 
 export const nativeCallEndOperations = {
   /**
@@ -17,27 +15,31 @@ export const nativeCallEndOperations = {
     if (this.closed || !api || !identity) throw new Error('Нет подключения для завершения звонка.');
     if (terminal.owner !== identity.publicKey) throw new Error('Звонок принадлежит другому профилю.');
     const { session, peer, instance, terminalReason } = terminal;
-    const dialog = this.dialogs.get(peer);
-    const ownCall = () => (dialog?.call.session === session ? dialog.call : undefined);
-    const isLive = () => liveCall(ownCall() ?? { phase: 'idle' });
+    const liveDialog = () => {
+      const dialog = this.dialogs.get(peer);
+      return dialog?.call.session === session && liveCall(dialog.call) ? dialog : undefined;
+    };
 
-    if (instance === this.instance && terminalReason === 'ended' && ownCall()?.phase === 'active') {
+    const talking = liveDialog();
+    if (talking?.call.phase === 'active' && instance === this.instance && terminalReason === 'ended') {
       // The two must not hear each other until the server has answered. What it is told below releases the call, too.
       this.endingNativeSession = session;
-      dialog!.conversation.hangup(ENDED).catch(() => {});
+      talking.conversation.hangup(CALL_ENDED).catch(() => {});
       this.endingNativeSession = undefined;
     }
     const reply = await api.nativeCallEnd(session, peer, terminalReason, instance);
     assertOpen(this);
     if (!isRecord(reply) || reply.allowed !== true) {
-      if (isLive()) dialog!.conversation.dismiss('Звонок уже завершён');
+      liveDialog()?.conversation.dismiss('Звонок уже завершён');
       await this.saveLocal();
       return assertOpen(this);
     }
-    const reason = (reply.reason ?? terminalReason) === 'declined' ? DECLINED : ENDED;
-    if (isLive()) await dialog!.conversation.hangup(reason).catch(() => {});
+    const reason = (reply.reason ?? terminalReason) === 'declined' ? CALL_DECLINED : CALL_ENDED;
+    await liveDialog()
+      ?.conversation.hangup(reason)
+      .catch(() => {});
     assertOpen(this);
-    recordEnd(this, terminal, reason, ownCall());
+    recordEnd(this, terminal, reason);
     await this.saveLocal();
     assertOpen(this);
     this.emit();
@@ -48,19 +50,23 @@ function assertOpen({ closed }: Messenger): void {
   if (closed) throw new Error('Профиль изменился.');
 }
 
-/** What the list of calls says of a call already stays, unless the user has declined it. */
-function recordEnd(
-  hub: Messenger,
-  { session, peer, incoming = true, video = false }: NativeCallTerminal,
-  reason: string,
-  call?: CallState,
-): void {
-  const known = hub.logs.find(entry => entry.id === session && entry.peer === peer);
-  const name = hub.dialogs.get(peer)?.contact.name ?? t('Контакт');
-  const entry = known ?? { id: session, peer, name, time: Date.now(), incoming, video, reason, duration: 0 };
+/** What the list of calls says already stays, unless the user has declined the call. */
+function recordEnd(hub: Messenger, terminal: NativeCallTerminal, reason: string): void {
+  const { session, peer, incoming = true, video = false } = terminal;
+  const { contact, call } = hub.dialogs.get(peer) ?? {};
+  const known = hub.logs.find(entry => entry.id === session && entry.peer === peer) ?? {
+    id: session,
+    peer,
+    name: contact?.name ?? t('Контакт'),
+    time: Date.now(),
+    incoming,
+    video,
+    reason,
+    duration: 0,
+  };
   hub.recordCallLog({
-    ...entry,
-    video: entry.video || video || call?.video === true,
-    reason: reason === DECLINED ? DECLINED : entry.reason,
+    ...known,
+    video: known.video || video || (call?.session === session && call.video === true),
+    reason: reason === CALL_DECLINED ? reason : known.reason,
   });
 }

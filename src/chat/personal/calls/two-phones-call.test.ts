@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { connectPhones, newPhone, type Phone, restartableServer, startPhone } from '../phones.fixture';
 
 type Server = Awaited<ReturnType<typeof restartableServer>>;
@@ -44,16 +44,21 @@ async function phasesBecome(ofAnna: string, ofBoris: string): Promise<void> {
 /** The newest line in the list of calls. */
 const logged = (phone: Phone) => phone.hub.logs[0]!.reason;
 
-test('two people talk until one of them hangs up', async () => {
+const LOST = 'Не удалось восстановить соединение. Позвоните ещё раз.';
+
+test.each([
+  ['one of them hangs up', () => boris.hub.hangup(anna.key), 'Звонок завершён'],
+  ['the connection is lost', () => boris.sessions.at(-1)!.callbacks.ended(LOST), LOST],
+])('two people talk until %s', async (_what, end, ofBoris) => {
   await anna.hub.call(boris.key);
   await phasesBecome('ringing', 'incoming');
   await boris.hub.accept(anna.key);
   await phasesBecome('connecting', 'connecting');
   for (const { sessions } of [anna, boris]) sessions.at(-1)!.callbacks.connected();
   await phasesBecome('active', 'active');
-  await boris.hub.hangup(anna.key);
+  await end();
   await phasesBecome('ended', 'ended');
-  expect([logged(anna), logged(boris)]).toEqual(['Собеседник завершил звонок', 'Звонок завершён']);
+  expect([logged(anna), logged(boris)]).toEqual(['Собеседник завершил звонок', ofBoris]);
   for (const { sessions } of [anna, boris]) expect(sessions.at(-1)!.close).toHaveBeenCalled();
 });
 
@@ -85,6 +90,76 @@ test.each([
   await phasesBecome('ended', 'ended');
   expect([logged(anna), logged(boris)]).toEqual([ofAnna, ofBoris]);
   expect(callOf(boris)).toMatchObject({ video: true, endReason: expect.stringMatching('declined|cancelled') });
+});
+
+test('a call that is given up before the server has answered leaves no trace but its own line', async () => {
+  const [api, known] = [anna.hub.api!, anna.hub.logs];
+  let answer = () => {};
+  const asked = new Promise<void>(resolve => {
+    answer = resolve;
+  });
+  vi.spyOn(api, 'claimCall').mockReturnValueOnce(asked.then(() => ({ ok: true })));
+  const release = vi.spyOn(api, 'releaseCall');
+  const calling = anna.hub.call(boris.key);
+  await anna.hub.hangup(boris.key);
+  release.mockClear();
+  answer();
+  await calling;
+  // Otherwise the server would take the two for busy.
+  expect(release).toHaveBeenCalledWith(callOf(anna).session, anna.hub.instance);
+  expect(callOf(anna).phase).toBe('ended');
+  expect(anna.hub.logs).toEqual([expect.objectContaining({ incoming: false, duration: 0 }), ...known]);
+});
+
+test.each([
+  ['does not reach the server', () => Promise.reject(new Error('No network')), 'No network'],
+  ['gets no answer', () => new Promise(() => {}), undefined],
+])('the phone stops ringing when the decline %s', async (_what, decline, failure) => {
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  vi.spyOn(boris.hub.api!, 'nativeCallEnd').mockImplementationOnce(decline);
+  const hangup = boris.hub.hangup(anna.key);
+  if (failure) await expect(hangup).rejects.toThrow(failure);
+  await phasesBecome('ended', 'ended');
+  expect([logged(anna), logged(boris)]).toEqual(['Звонок отклонён', 'Вы отклонили звонок']);
+});
+
+test.each([
+  [{ busy: true, party: 'peer' }, 'Абонент разговаривает', '', 1],
+  [{ busy: true, party: 'self' }, 'Звонок уже открыт на другом экране', 'Звонок уже открыт на другом экране', 0],
+])('a call that the server refuses says who is busy (%o)', async (claim, reason, toast, lines) => {
+  const known = anna.hub.logs.length;
+  anna.hub.toast = '';
+  vi.spyOn(anna.hub.api!, 'claimCall').mockResolvedValueOnce({ ok: false, ...claim });
+  await anna.hub.call(boris.key);
+  expect(callOf(anna)).toMatchObject({ phase: 'ended', reason });
+  expect(anna.hub.toast).toBe(toast);
+  expect(anna.hub.logs).toHaveLength(known + lines);
+  expect(anna.hub.busyFeedback?.session).toBe(lines ? callOf(anna).session : undefined);
+  expect(anna.hub.active).toBeUndefined();
+});
+
+test('a call that the phone itself declines ends everywhere', async () => {
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  const { key: owner, hub } = boris;
+  const { session } = callOf(boris);
+  const terminal = { owner, instance: hub.instance, session, peer: anna.key, terminalReason: 'declined' };
+  await hub.endNativeCall(terminal);
+  await phasesBecome('ended', 'ended');
+  expect([logged(anna), logged(boris)]).toEqual(['Звонок отклонён', 'Вы отклонили звонок']);
+  await expect(hub.endNativeCall({ ...terminal, owner: anna.key })).rejects.toThrow('другому профилю');
+});
+
+test('a session without sound makes way for a call', async () => {
+  const { conversation } = anna.hub.dialogs.get(boris.key)!;
+  conversation.setCall({ phase: 'active', session: 'c'.repeat(32), voice: false });
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  expect(callOf(boris).voice).toBe(true);
+  expect(anna.hub).toMatchObject({ upgrading: undefined, toast: '' });
+  await anna.hub.hangup(boris.key);
+  await phasesBecome('ended', 'ended');
 });
 
 test('whoever was called while the app was dead hears of it, once', async () => {

@@ -103,7 +103,10 @@ test('what the app reads at its start is understood', async () => {
   expect(await client.map2gisCapabilities(signal)).toBeNull();
   expect(await client.mapYandexCapabilities(signal)).toBeNull();
   expect(await client.mediaV2Protocol()).toMatchObject({ protocol: 2 });
-  expect(await client.getNativeInvitations()).toMatchObject({ enabled: false, invitationUrl: '' });
+  expect(await client.getNativeInvitations()).toMatchObject({
+    enabled: false,
+    invitationUrl: expect.stringMatching(/\/web$/),
+  });
   expect(await client.getQualityAccess()).toMatchObject({ dedicated: false, limits: { revision: 1 } });
   expect(await client.getMediaPolicy()).toMatchObject({ photo: 'original' });
   expect(await client.getStoryPolicy()).toMatchObject({ photo: '1280' });

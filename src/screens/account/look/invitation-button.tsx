@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, type TextStyle, useWindowDimensions, type ViewStyle } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { TouchReach } from '@/ui/kit/pages/touch-reach';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
@@ -65,6 +66,7 @@ export function InvitationButton(props: InvitationButtonProps) {
       onPress={onPress}
       style={({ pressed }) => [box, warm && warmBox(props), (pressed || disabled) && { opacity: 0.5 }]}
     >
+      {warm && <TouchReach reach={warmReach} />}
       <SectionText matchIos={warm} style={text}>
         {children}
       </SectionText>

@@ -108,7 +108,13 @@ function tileBindings(photo: ChatMessage, actions: RowActions, canMessage: boole
 }
 
 const styles = StyleSheet.create({
-  row: { gap: chatUiSize(12), paddingHorizontal: chatUiSize(12), paddingBottom: chatUiSize(12) },
+  // The sign of a selected message reaches above it, and the list cuts off what leaves a row.
+  row: {
+    gap: chatUiSize(12),
+    paddingHorizontal: chatUiSize(12),
+    paddingTop: chatUiSize(8),
+    paddingBottom: chatUiSize(4),
+  },
   message: { maxWidth: '86%', gap: chatUiSize(5), alignSelf: 'flex-start', alignItems: 'flex-start' },
   own: { alignSelf: 'flex-end', alignItems: 'flex-end' },
   found: {

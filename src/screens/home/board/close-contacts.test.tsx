@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import type { ComponentType, ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import type { PeerPresence } from '@/chat/presence-labels';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
@@ -17,21 +18,19 @@ vi.mock('react-native', async load => {
     drawn.push(props.children);
     return <Original {...props} />;
   };
-  return { ...native, Text };
+  return { unstable_batchedUpdates: undefined, ...native, Text };
 });
 
-// Without a layout the list would draw no rows; the favourites stand in its header.
-vi.mock('@legendapp/list/react-native', () => ({
-  LegendList: ({ ListHeaderComponent }: { ListHeaderComponent: ReactNode }) => ListHeaderComponent,
-}));
-
 beforeEach(() => applyLanguage('ru'));
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 const unread = new Map<string, number>();
 const hub = {
   server: 'online',
-  presence: new Map(),
+  presence: new Map<string, PeerPresence>(),
   blocked: new Set(),
   homeAlerts: (peer: string) => ({ text: unread.get(peer) ?? 0, voice: 0, missed: 0 }),
 } as unknown as Messenger;
@@ -67,6 +66,15 @@ test('one more unread message draws its number, and nothing else', () => {
     source.change();
   });
   expect(drawn).toEqual([7]);
+});
+
+test('how long somebody has been away grows by itself', () => {
+  vi.useFakeTimers();
+  hub.presence.set('b'.repeat(64), { state: 'offline', lastSeenAt: Date.now() - 50_000 });
+  showBoard();
+  screen.getByText('был(а) только что');
+  act(() => void vi.advanceTimersByTime(15_000));
+  screen.getByText('был(а) 1 мин назад');
 });
 
 test('a new order is stored once at a time, and a failure is told', async () => {

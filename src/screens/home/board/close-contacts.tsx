@@ -18,7 +18,7 @@ import { ContactFace } from './contact-face';
 import { ContactFlatList, type ContactListHandle } from './contact-list';
 import type { ContactRemovalRequest } from './contact-removal';
 import { FavoriteGrid } from './favorite-grid';
-import { GRID_REACH, gridSizes } from './grid-sizes';
+import { gridSizes } from './grid-sizes';
 import { PresenceClock } from './presence';
 import { SectionHeading } from './section-heading';
 import { boardSections } from './sections';
@@ -63,10 +63,11 @@ export function CloseContacts(props: CloseContactsProps) {
       sizes: section === 'favorites' ? sizes : undefined,
       place: arranged === section ? place + 1 : undefined,
       count: arranged === section ? sections[section].length : undefined,
+      canMove: !searching,
       isSaving,
       actions,
     }),
-    [sizes, arranged, sections, isSaving, actions],
+    [sizes, arranged, sections, searching, isSaving, actions],
   );
   const draw = useCallback(
     (contact: Contact, section: ContactSection, place: number) => (
@@ -74,11 +75,10 @@ export function CloseContacts(props: CloseContactsProps) {
         key={contact.publicKey}
         {...faceOf(contact, section, place)}
         isRevealed={revealed === contact.publicKey}
-        canMove={!searching}
         isDisabled={isSaving || favoriteBusy}
       />
     ),
-    [faceOf, revealed, searching, isSaving, favoriteBusy],
+    [faceOf, revealed, isSaving, favoriteBusy],
   );
   const hasPanel = hasContactPanel(theme);
   const drawRow = useCallback(
@@ -119,7 +119,7 @@ export function CloseContacts(props: CloseContactsProps) {
         </TransientNotice>
       )}
       {favorites.length > 0 && (
-        <View testID="favorite-contacts" style={styles.favorites}>
+        <View testID="favorite-contacts">
           <SectionHeading title={t('Избранное')} isArranged={arranged === 'favorites'} {...heading}>
             <Icon name="star" size={22} color="#e3a008" filled />
           </SectionHeading>
@@ -168,7 +168,6 @@ const MARGIN = uiSize(18);
 const styles = StyleSheet.create({
   content: { paddingHorizontal: MARGIN },
   listed: { marginHorizontal: MARGIN },
-  favorites: { marginHorizontal: -GRID_REACH },
   apart: { marginBottom: uiSize(3) },
   panelTop: { borderTopWidth: 1, borderTopLeftRadius: uiSize(17), borderTopRightRadius: uiSize(17) },
   panelBottom: { borderBottomLeftRadius: uiSize(17), borderBottomRightRadius: uiSize(17) },

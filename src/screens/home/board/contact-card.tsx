@@ -8,18 +8,17 @@ import { ContactFace, type ContactFaceProps } from './contact-face';
 type ContactCardProps = ContactFaceProps & {
   /** The buttons behind the contact are shown. */
   isRevealed: boolean;
-  /** While something else is asked or searched nothing is dragged, or nothing done at all. */
-  canMove: boolean;
+  /** Something is being asked or stored. */
   isDisabled: boolean;
 };
 
 const soundSetting = () => alertPreferences().sound;
 
 /** A contact of the board with all that can be done with it. It is drawn again when something of its own changes. */
-export const ContactCard = memo(function ContactCard({ isRevealed, canMove, isDisabled, ...face }: ContactCardProps) {
+export const ContactCard = memo(function ContactCard({ isRevealed, isDisabled, ...face }: ContactCardProps) {
   useThemePreference();
   const isSoundOn = useSyncExternalStore(watchAlertPreferences, soundSetting, soundSetting);
-  const { contact, sizes, place, actions } = face;
+  const { contact, sizes, place, canMove, actions } = face;
   const { publicKey, name, notificationSound = isSoundOn } = contact;
   const isArranged = place !== undefined;
   const section = sizes ? 'favorites' : 'contacts';
@@ -31,7 +30,7 @@ export const ContactCard = memo(function ContactCard({ isRevealed, canMove, isDi
       favorite={!!sizes}
       allowHold={canMove}
       backgroundColor={sizes ? colors.contactCard : colors.contactList}
-      width={sizes?.cardWidth}
+      width={sizes && (sizes.cardWidth ?? '100%')}
       editing={isArranged}
       disabled={isDisabled}
       open={isRevealed && !isArranged}

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -26,12 +25,14 @@ export type ContactFaceProps = {
   /** While the section is being arranged: the contact's place in it, from 1 to `count`. */
   place?: number | undefined;
   count?: number | undefined;
+  /** Not while searching. */
+  canMove: boolean;
   isSaving: boolean;
   actions: BoardActions;
 };
 
 /** A contact as the board shows it: a card with the picture on top, or a row that begins with it. */
-export function ContactFace({ contact, sizes, place, count = 0, isSaving, actions }: ContactFaceProps) {
+export function ContactFace({ contact, sizes, place, count = 0, canMove, isSaving, actions }: ContactFaceProps) {
   useLanguage();
   useThemePreference();
   const { publicKey, name } = contact;
@@ -56,7 +57,7 @@ export function ContactFace({ contact, sizes, place, count = 0, isSaving, action
         accessibilityLabel={t('Открыть диалог: ') + name}
         accessibilityHint={t('Удерживайте, чтобы изменить порядок или удалить')}
         accessibilityActions={[
-          { name: 'edit', label: t('Изменить порядок') },
+          ...(canMove ? [{ name: 'edit', label: t('Изменить порядок') }] : []),
           { name: 'delete', label: t(isCard ? 'Убрать из избранного' : 'Удалить контакт') },
         ]}
         onAccessibilityAction={({ nativeEvent }) =>
@@ -70,7 +71,7 @@ export function ContactFace({ contact, sizes, place, count = 0, isSaving, action
         </SectionText>
         <PresenceLine contact={contact} isCentred={isCard} />
       </Pressable>
-      <UnreadBadges peer={publicKey} compact={isCard} />
+      <UnreadBadges peer={publicKey} compact={isCard} isHidden={isArranged && !isCard} />
     </Pressable>
   );
   const removal = isArranged && (
@@ -82,29 +83,25 @@ export function ContactFace({ contact, sizes, place, count = 0, isSaving, action
     />
   );
   const handle = isArranged && (
-    <View style={isCard && styles.cardHandle}>
-      <MoveHandle name={name} place={place} count={count} onStep={delta => actions.step(section, publicKey, delta)} />
-    </View>
+    <MoveHandle
+      name={name}
+      place={place}
+      count={count}
+      onStep={delta => actions.step(section, publicKey, delta)}
+      style={isCard && styles.cardHandle}
+    />
   );
-  if (!isCard) {
-    return (
-      <View style={[styles.row, isBlocked && styles.blocked]}>
-        {removal}
-        {content}
-        {handle}
-      </View>
-    );
-  }
-  const pinned: ReactNode = (
-    <>
+  return isCard ? (
+    <FavoriteCard style={[styles.card, { padding: sizes.cardInset, minHeight: sizes.cardHeight }]} content={content}>
       {removal}
       {handle}
-    </>
-  );
-  return (
-    <FavoriteCard pinned={pinned} style={[styles.card, { padding: sizes.cardInset, minHeight: sizes.cardHeight }]}>
-      {content}
     </FavoriteCard>
+  ) : (
+    <View style={[styles.row, isBlocked && styles.blocked]}>
+      {removal}
+      {content}
+      {handle}
+    </View>
   );
 }
 

@@ -10,7 +10,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { Animated, type GestureResponderEvent, StyleSheet, View } from 'react-native';
+import { Animated, type GestureResponderEvent, type ScrollView, StyleSheet, View } from 'react-native';
 import type { Contact } from '@/model/contacts/contact-record';
 import { appState } from '@/platform/app-state';
 import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
@@ -41,27 +41,32 @@ type ContactFlatListProps = {
 export function ContactFlatList({ ref, contacts, draw, drawLifted, header, footer }: ContactFlatListProps) {
   const viewport = useRef<View>(null);
   const list = useRef<LegendListRef>(null);
+  const scroll = useRef<ScrollView>(null);
   const [drag] = useState(() =>
     createVirtualContactDrag({
       viewport: () => viewport.current,
       scroll() {
-        const { scroll = 0, contentLength = 0, scrollLength = 0 } = list.current?.getState() ?? {};
-        return { offset: scroll, contentHeight: contentLength, height: scrollLength };
+        const state = list.current?.getState();
+        return {
+          offset: state?.scroll ?? 0,
+          contentHeight: state?.contentLength ?? 0,
+          height: state?.scrollLength ?? 0,
+        };
       },
-      scrollTo: offset => void list.current?.scrollToOffset({ offset, animated: false }),
+      // The list's own scrolling prepares a longer way, and takes several times as long.
+      scrollTo: offset => scroll.current?.scrollTo({ y: offset, animated: false }),
     }),
   );
   const stillness = useStillList(viewport, drag);
   const lifted = useSyncExternalStore(drag.watch, drag.lifted, drag.lifted);
   useEffect(() => appState.watch(state => state !== 'active' && drag.cancel()), [drag]);
-  useImperativeHandle(ref, () => ({
-    scrollTo: ({ y = 0, animated = true }) => void list.current?.scrollToOffset({ offset: y, animated }),
-  }));
+  useImperativeHandle(ref, () => ({ scrollTo: place => scroll.current?.scrollTo(place) }), []);
   return (
     <ContactDragContext.Provider value={drag}>
       <View ref={viewport} collapsable={false} {...touchesOf(drag)} style={styles.viewport}>
         <LegendList
           ref={list}
+          refScrollView={scroll}
           {...stillness}
           data={contacts}
           keyExtractor={keyOf}
@@ -72,6 +77,8 @@ export function ContactFlatList({ ref, contacts, draw, drawLifted, header, foote
           drawDistance={DRAWN_AHEAD}
           estimatedItemSize={uiSize(77)}
           recycleItems={false}
+          // Else it would open below the favourites: they are measured after the rows.
+          maintainVisibleContentPosition={false}
           ListHeaderComponent={header}
           ListFooterComponent={footer}
           {...passingTaps}

@@ -40,7 +40,7 @@ export function ContactRemoval({ request, onConfirm, onBlock, onClose }: Contact
         {t(isBusy ? 'Подождите…' : isDeletion ? 'Удалить контакт' : 'Убрать из избранного')}
       </Button>
       {isDeletion && (
-        <Button softDanger disabled={isBusy} onPress={() => answer(onBlock)}>
+        <Button danger softDanger disabled={isBusy} onPress={() => answer(onBlock)}>
           {t('В чёрный список')}
         </Button>
       )}

@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useId, useMemo, useState } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { GRID_REACH } from './grid-sizes';
 
 export type FavoriteHeight = {
   /** Of the tallest content among the cards. */
@@ -33,14 +34,14 @@ export function FavoriteGrid({ children, gap, centerSingle = false }: FavoriteGr
 }
 
 type FavoriteCardProps = {
+  content: ReactNode;
+  /** What lies over the content. */
   children: ReactNode;
-  /** What lies over the card. */
-  pinned?: ReactNode;
   style?: StyleProp<ViewStyle>;
 };
 
 /** A card of the grid. What counts is the height of its content, not its own: else the grid could never shrink. */
-export function FavoriteCard({ children, pinned, style }: FavoriteCardProps) {
+export function FavoriteCard({ content, children, style }: FavoriteCardProps) {
   const id = useId();
   const grid = useContext(FavoriteHeightContext);
   const measure = grid?.measure;
@@ -48,14 +49,14 @@ export function FavoriteCard({ children, pinned, style }: FavoriteCardProps) {
   return (
     <View style={style}>
       <View style={{ minHeight: grid?.height }}>
-        <View onLayout={event => measure?.(id, event.nativeEvent.layout.height)}>{children}</View>
+        <View onLayout={event => measure?.(id, event.nativeEvent.layout.height)}>{content}</View>
       </View>
-      {pinned}
+      {children}
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  grid: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'flex-start' },
+  grid: { marginHorizontal: -GRID_REACH, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'flex-start' },
   centred: { justifyContent: 'center' },
 });

@@ -1,10 +1,10 @@
-import { View } from 'react-native';
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { colors } from '@/ui/theme/themed-styles';
 
 const steps: { readonly [key: string]: -1 | 1 } = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 };
 
@@ -14,10 +14,11 @@ type MoveHandleProps = {
   place: number;
   count: number;
   onStep: (delta: -1 | 1) => void;
+  style?: StyleProp<ViewStyle>;
 };
 
 /** Where a contact is taken to drag it. Keyboards and screen readers move it from here, a place at a time. */
-export function MoveHandle({ name, place, count, onStep }: MoveHandleProps) {
+export function MoveHandle({ name, place, count, onStep, style }: MoveHandleProps) {
   useLanguage();
   useThemePreference();
   const keys = {
@@ -43,7 +44,7 @@ export function MoveHandle({ name, place, count, onStep }: MoveHandleProps) {
         { name: 'decrement', label: t('Выше') },
       ]}
       onAccessibilityAction={({ nativeEvent }) => onStep(nativeEvent.actionName === 'decrement' ? -1 : 1)}
-      style={looks.handle}
+      style={[styles.handle, style]}
     >
       <SectionText aria-hidden style={{ fontSize: uiSize(22), color: colors.muted }}>
         ⠿
@@ -52,6 +53,6 @@ export function MoveHandle({ name, place, count, onStep }: MoveHandleProps) {
   );
 }
 
-const looks = themedStyles(() => ({
+const styles = StyleSheet.create({
   handle: { width: uiSize(44), height: uiSize(44), alignItems: 'center', justifyContent: 'center' },
-}));
+});

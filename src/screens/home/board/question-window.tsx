@@ -41,7 +41,7 @@ export function QuestionWindow(props: QuestionWindowProps) {
   return (
     <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(cancel.current)}>
       <View aria-modal style={styles.window}>
-        <MenuBackdrop onDismiss={closesOutside ? close : () => {}} color="#102b4480" />
+        <MenuBackdrop onDismiss={close} disabled={!closesOutside} color="#102b4480" />
         <View style={looks.card}>
           <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
             <SectionText accessibilityRole="header" style={g.heading}>

@@ -39,8 +39,15 @@ export function UnreadBadge({ kind, count, compact }: UnreadBadgeProps) {
   );
 }
 
+type UnreadBadgesProps = {
+  peer: string;
+  compact: boolean;
+  /** They give their room away, but a finger that holds one keeps it. */
+  isHidden: boolean;
+};
+
 /** All badges of a contact. One more message draws these alone. */
-export function UnreadBadges({ peer, compact }: { peer: string; compact: boolean }) {
+export function UnreadBadges({ peer, compact, isHidden }: UnreadBadgesProps) {
   const counts = useHub(hub => {
     const { text = 0, voice = 0, missed = 0 } = hub?.homeAlerts(peer) ?? {};
     return { text, voice, missed };
@@ -48,7 +55,7 @@ export function UnreadBadges({ peer, compact }: { peer: string; compact: boolean
   const present = (Object.keys(kinds) as BadgeKind[]).filter(kind => counts[kind] > 0);
   if (!present.length) return null;
   return (
-    <View style={compact ? styles.underName : styles.atEnd}>
+    <View style={[compact ? styles.underName : styles.atEnd, isHidden && styles.hidden]}>
       {present.map(kind => (
         <UnreadBadge key={kind} kind={kind} count={counts[kind]} compact={compact} />
       ))}
@@ -59,6 +66,7 @@ export function UnreadBadges({ peer, compact }: { peer: string; compact: boolean
 const styles = StyleSheet.create({
   underName: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: uiSize(4), marginTop: uiSize(4) },
   atEnd: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'flex-end', gap: uiSize(5), maxWidth: '55%' },
+  hidden: { display: 'none' },
   badge: { flexDirection: 'row', alignItems: 'center', flexShrink: 0, gap: uiSize(5) },
   compact: { gap: uiSize(3) },
   count: {

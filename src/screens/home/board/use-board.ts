@@ -19,8 +19,8 @@ export type BoardActions = {
   /** Asks first. */
   remove(contact: Contact, kind: 'favorite' | 'contact'): void;
   toggleSound(contact: Contact): void;
-  /** Moves a contact to where another one of the section stands. */
-  moveOnto(section: ContactSection, key: string, target: string): void;
+  /** Moves a contact to where another one of the section stands. Resolves when the board shows it. */
+  moveOnto(section: ContactSection, key: string, target: string): Promise<void>;
   /** Moves a contact by one place. */
   step(section: ContactSection, key: string, delta: -1 | 1): void;
 };
@@ -63,12 +63,12 @@ export function useBoard(props: CloseContactsProps, sections: BoardSections): Bo
           throw new Error(failure);
         });
       }, say);
-    const moveOnto: BoardActions['moveOnto'] = (section, key, target) => {
+    const moveOnto: BoardActions['moveOnto'] = async (section, key, target) => {
       const { sections, searching, onReorder } = latest.current;
       const keys = keysOf(sections, section);
       const next = movedOnto(keys, key, target);
       if (searching || key === target || next === keys) return;
-      void save(() => onReorder(section, next), 'Не удалось сохранить порядок. Попробуйте ещё раз.');
+      await save(() => onReorder(section, next), 'Не удалось сохранить порядок. Попробуйте ещё раз.');
     };
     return {
       moveOnto,
@@ -99,7 +99,7 @@ export function useBoard(props: CloseContactsProps, sections: BoardSections): Bo
       step(section, key, delta) {
         const keys = keysOf(latest.current.sections, section);
         const neighbour = keys[keys.indexOf(key) + delta];
-        if (neighbour !== undefined) moveOnto(section, key, neighbour);
+        if (neighbour !== undefined) void moveOnto(section, key, neighbour);
       },
     };
   });

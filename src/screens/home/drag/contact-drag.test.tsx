@@ -11,7 +11,7 @@ let scrolled: number;
 let disabled: boolean;
 let drag: VirtualContactDrag;
 const held = vi.fn();
-const dropped = vi.fn();
+const dropped = vi.fn(async (_id: string, _target: string) => {});
 
 const viewAt = (top: () => number, height: number) =>
   ({
@@ -47,6 +47,7 @@ afterEach(() => {
   drag.cancel();
   vi.useRealTimers();
   vi.clearAllMocks();
+  dropped.mockResolvedValue();
 });
 
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
@@ -61,9 +62,19 @@ test('who is held, moved over another one and let go is dropped there', async ()
   drag.move(row(3), 1);
   await pass(50);
   expect([drag.lifted()?.id, drag.target()]).toEqual(['row 1', 'row 3']);
+  let stored = () => {};
+  dropped.mockReturnValue(
+    new Promise(resolve => {
+      stored = resolve;
+    }),
+  );
   drag.drop();
   expect(dropped).toHaveBeenCalledExactlyOnceWith('row 1', 'row 3');
-  expect([drag.lifted(), drag.target()]).toEqual([undefined, undefined]);
+  // Back in its old place it would flash there.
+  expect([drag.lifted()?.id, drag.target()]).toEqual(['row 1', undefined]);
+  stored();
+  await pass(0);
+  expect(drag.lifted()).toBeUndefined();
 });
 
 test('a card has nothing to do with the rows below it', async () => {

@@ -2,6 +2,7 @@ import { createContext } from 'react';
 import { Animated, type View } from 'react-native';
 import { createListeners } from '@/basics/listeners';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { ignoreClicksFromBefore } from '@/ui/kit/windows/stray-clicks';
 import { dropTarget, offsetAtEdge, type Place, type Point, type Rectangle, type ScrollFigures } from './drop-target';
 
 const HOLD_MS = 500;
@@ -19,8 +20,8 @@ export type ContactDragMember = {
   isDisabled(): boolean;
   /** It was picked up. */
   onHold(): void;
-  /** It was let go over another one. */
-  onDrop(target: string): void;
+  /** It was let go over another one. Resolves when it stands in its new place, or stays in the old one. */
+  onDrop(target: string): Promise<void>;
 };
 
 /** The list in which things are dragged. */
@@ -57,8 +58,12 @@ export function createVirtualContactDrag(host: ContactDragHost) {
   let touch: Touch | undefined;
   let lifted: LiftedContact | undefined;
   let target: string | undefined;
+  /** Where the finger was when the copy last moved. */
+  let followed: Point | undefined;
   let viewport: Rectangle;
   let places: readonly Place[] = [];
+  /** How far the drag itself has scrolled the list: a phone tells that some frames later. */
+  let scrolledTo: number | undefined;
   let frame = 0;
   let frameAt = 0;
   let measuredAt = 0;
@@ -78,7 +83,11 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     const { member } = own;
     own.holdTimer = undefined;
     if (member.isDisabled()) return cancel();
+    // Already now nothing else may take the touch.
+    listeners.notify();
     member.onHold();
+    // What appears under the finger isn't meant.
+    ignoreClicksFromBefore();
     const list = host.viewport();
     if (!list) return cancel();
     const [rectangle, around] = await Promise.all([windowPlace(member.node), windowPlace(list)]);
@@ -86,9 +95,10 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     if (member.isDisabled() || !isVisible(rectangle)) return cancel();
     viewport = around;
     lifted = { id: member.id, place: { ...rectangle, x: rectangle.x - around.x, y: rectangle.y - around.y } };
+    scrolledTo = undefined;
     frameAt = 0;
     measuredAt = 0;
-    follow(own);
+    follow(own, host.scroll().offset);
     frame = requestAnimationFrame(time => step(own, time));
     listeners.notify();
   }
@@ -101,9 +111,11 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     const elapsed = frameAt ? Math.min(time - frameAt, LONGEST_FRAME_MS) : 16;
     frameAt = time;
     const scroll = host.scroll();
-    const offset = own.hasMoved ? offsetAtEdge(scroll, viewport, own.last.y, elapsed) : scroll.offset;
-    if (offset !== scroll.offset) host.scrollTo(offset);
-    follow(own);
+    const from = scrolledTo ?? scroll.offset;
+    const offset = own.hasMoved ? offsetAtEdge({ ...scroll, offset: from }, viewport, own.last.y, elapsed) : from;
+    scrolledTo = offset === from ? undefined : offset;
+    if (scrolledTo !== undefined) host.scrollTo(scrolledTo);
+    follow(own, offset);
     if (!measuredAt || time - measuredAt > MEASURE_MS) {
       measuredAt = time;
       void measure(own);
@@ -111,9 +123,10 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     frame = requestAnimationFrame(next => step(own, next));
   }
 
-  function follow({ start, last }: Touch): void {
-    travel.setValue({ x: last.x - start.x, y: last.y - start.y });
-    const next = dropTarget(places, last, host.scroll().offset);
+  function follow({ start, last }: Touch, offset: number): void {
+    if (last !== followed) travel.setValue({ x: last.x - start.x, y: last.y - start.y });
+    followed = last;
+    const next = dropTarget(places, last, offset);
     if (next === target) return;
     target = next;
     listeners.notify();
@@ -143,14 +156,21 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     const { member, holdTimer, hasMoved } = touch;
     clearTimeout(holdTimer);
     cancelAnimationFrame(frame);
-    if (lifted) follow(touch);
+    if (lifted) follow(touch, host.scroll().offset);
     const wanted = isDrop && hasMoved && !member.isDisabled() ? target : undefined;
+    const dropped = lifted;
+    const putDown = () => {
+      if (lifted !== dropped) return;
+      lifted = undefined;
+      listeners.notify();
+    };
     touch = undefined;
-    lifted = undefined;
     target = undefined;
     places = [];
     listeners.notify();
-    if (wanted !== undefined && members.has(wanted)) member.onDrop(wanted);
+    // The copy stays where it was let go until the others have made room.
+    if (wanted !== undefined && members.has(wanted)) void member.onDrop(wanted).finally(putDown);
+    else putDown();
   }
 
   function cancel(): void {

@@ -1,6 +1,8 @@
 import { type ReactNode, useContext, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
-import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
+import { type DimensionValue, type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { CancelBackgroundHold } from '@/ui/kit/people/background-hold';
+import { contactPictures } from '@/ui/kit/people/contact-pictures';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SwipeContactRow } from '../rows/swipe-contact-row';
 import { ContactDragContext } from './contact-drag';
@@ -15,7 +17,7 @@ type ContactGestureProps = {
   favorite: boolean;
   allowHold: boolean;
   backgroundColor: string;
-  width?: number | undefined;
+  width?: DimensionValue | undefined;
   /** A touch picks the contact up at once, and nothing is swiped. */
   editing: boolean;
   disabled: boolean;
@@ -27,7 +29,7 @@ type ContactGestureProps = {
   onReveal: (open: boolean) => void;
   onDelete: () => void;
   onHold: () => void;
-  onDrop: (target: string) => void;
+  onDrop: (target: string) => Promise<void>;
   children: ReactNode;
 };
 
@@ -42,6 +44,10 @@ export function ContactGesture(props: ContactGestureProps) {
     props.onHold();
   });
   const drop = useSteadyHandler(props.onDrop);
+  // A picture that is held shows its own menu, where there is one.
+  const leaveToPicture = useSteadyHandler(() => {
+    if (contactPictures()) drag?.cancel();
+  });
   useLayoutEffect(() => {
     if (!drag || !node.current) return;
     return drag.join({ id, group, node: node.current, isDisabled, onHold: hold, onDrop: drop });
@@ -88,7 +94,7 @@ export function ContactGesture(props: ContactGestureProps) {
         onReveal={props.onReveal}
         onDelete={props.onDelete}
       >
-        {children}
+        <CancelBackgroundHold.Provider value={leaveToPicture}>{children}</CancelBackgroundHold.Provider>
       </SwipeContactRow>
       {isTarget && <View style={[styles.target, { borderRadius: radius }]} />}
     </View>

@@ -13,7 +13,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 
-export type MediaNavigation = {
+type MediaNavigation = {
   previous?: (() => void) | undefined;
   next?: (() => void) | undefined;
   /** The next one is being loaded. */
@@ -96,22 +96,29 @@ export function NativeMediaViewer({ uri, meta, author, time, onClose, onDelete, 
             {t(notice)}
           </TransientNotice>
         )}
-        <ViewerFooter navigation={navigation} onDelete={onDelete && (() => closeThen(close, onDelete))} />
+        <ViewerFooter
+          navigation={navigation}
+          isSharing={isSharing}
+          onDelete={
+            onDelete &&
+            (() => {
+              onClose();
+              onDelete();
+            })
+          }
+        />
       </View>
     </SequencedModal>
   );
 }
 
-function closeThen(close: () => void, action: () => void): void {
-  close();
-  action();
-}
-
 function ViewerFooter({
   navigation,
+  isSharing,
   onDelete,
 }: {
   navigation: MediaNavigation | undefined;
+  isSharing: boolean;
   onDelete: (() => void) | undefined;
 }): ReactNode {
   useLanguage();
@@ -127,7 +134,7 @@ function ViewerFooter({
           <ViewerButton label={t('Далее')} icon="chevron" disabled={busy || !next} onPress={next} />
         </>
       )}
-      {onDelete && <ViewerButton label={t('Удалить')} icon="trash" onPress={onDelete} />}
+      {onDelete && <ViewerButton label={t('Удалить')} icon="trash" disabled={isSharing} onPress={onDelete} />}
     </View>
   );
 }

@@ -12,13 +12,14 @@ import type { LearnRatio } from '../media/media-shape';
 import { MessageMediaActionContext } from '../press/media-actions';
 import { PhotoMessageTools } from '../press/photo-tools';
 import { MessageLinkText } from '../text/link-text';
-import { ChatAuraSurface } from './aura-surface';
+import { ChatAuraSurface, type Corners } from './aura-surface';
 import type { BubbleKind } from './bubble-kind';
 import type { MessageBubbleProps } from './bubble-props';
 
 type AttachmentFrameProps = MessageBubbleProps & {
   kind: BubbleKind;
   aura: ChatAuraStyle;
+  corners: Corners;
   /** Of the picture, width by height. */
   ratio: number;
   onRatio: LearnRatio;
@@ -31,7 +32,7 @@ type AttachmentFrameProps = MessageBubbleProps & {
 export function AttachmentFrame(props: AttachmentFrameProps) {
   useLanguage();
   const isSelecting = useContext(MessageMediaActionContext)?.selecting;
-  const { message, kind, aura, meta, status, peerKey, mediaSource, previewContent } = props;
+  const { message, kind, aura, corners, meta, status, peerKey, mediaSource, previewContent } = props;
   if (kind.album) {
     return (
       <ImageAlbum
@@ -45,13 +46,10 @@ export function AttachmentFrame(props: AttachmentFrameProps) {
   }
   const attachment = message.attachment!;
   const isFramed = !kind.roundVideo;
-  const corners = { borderRadius: isFramed ? (aura.id === 'classic' ? 12 : aura.radius) : 0 };
-  const fill = isFramed && { backgroundColor: aura.fill };
-  const surface = isFramed && <ChatAuraSurface aura={aura} corners={corners} outline={false} />;
   return (
-    <View style={[corners, isFramed && styles.clipped]}>
-      <View style={fill}>
-        {surface}
+    <View style={[corners, isFramed && [styles.clipped, { backgroundColor: aura.fill }]]}>
+      {isFramed && <ChatAuraSurface aura={aura} corners={corners} outline={false} />}
+      <View>
         {previewContent ?? (
           <AttachmentMessage
             message={message}
@@ -74,8 +72,7 @@ export function AttachmentFrame(props: AttachmentFrameProps) {
         {!kind.mediaOverlay && !kind.hasWords && <View style={styles.meta}>{meta}</View>}
       </View>
       {kind.hasWords && (
-        <View style={[styles.words, fill]}>
-          {surface}
+        <View style={styles.words}>
           <SectionText style={[styles.caption, { color: colors.ink }]}>
             <MessageLinkText text={attachmentCaption(attachment) ?? ''} />
           </SectionText>

@@ -33,7 +33,8 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
   const kind = bubbleKind(props);
   const aura = useChatAuraStyle(kind.own);
   const hasAura = !kind.singleEmoji && !kind.roundVideo && !message.sharedContact && aura.id !== 'classic';
-  const corners = bubbleCorners(kind, hasAura ? aura : undefined, props.compact);
+  const isFramed = message.attachment && !kind.album;
+  const corners = isFramed ? frameCorners(kind, aura) : bubbleCorners(kind, hasAura ? aura : undefined, props.compact);
   const [ratio, onRatio] = useMediaRatio(message);
   const frame = kind.visualMedia ? mediaFrame(message.attachment!, ratio) : undefined;
   const hasStatus = kind.own && showDeliveryStatus;
@@ -70,6 +71,7 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
           {...props}
           kind={kind}
           aura={aura}
+          corners={corners}
           ratio={frame ? frame.width / frame.height : 1}
           onRatio={onRatio}
           meta={meta}
@@ -82,6 +84,7 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
         <GroupReactions reactions={groupReactions} onPress={props.onReactionPress} />
       ) : (
         !groupReactions &&
+        !kind.album &&
         'reactions' in message &&
         message.reactions && <PersonalReactions reactions={message.reactions} />
       )}
@@ -177,6 +180,11 @@ function SingleEmoji({ emoji, meta }: { emoji: string; meta: ReactNode }) {
       </View>
     </View>
   );
+}
+
+/** Media have no tail. */
+function frameCorners({ roundVideo }: BubbleKind, aura: ChatAuraStyle): Corners {
+  return { borderRadius: roundVideo ? 0 : aura.id === 'classic' ? 12 : aura.radius };
 }
 
 function bubbleCorners({ own }: BubbleKind, aura: ChatAuraStyle | undefined, compact = false): Corners {

@@ -32,7 +32,7 @@ export function AlbumTile({ message, bindings, peerKey, mediaSource }: AlbumTile
   const reactions = bindings.reactions ?? ownReactions(message);
   const photo = (
     <View style={styles.square}>
-      <AttachmentMessage message={message} peerKey={peerKey} mediaSource={mediaSource} ratio={1} onRatio={ignore} />
+      <AttachmentMessage message={message} peerKey={peerKey} mediaSource={mediaSource} ratio={1} isTile />
       <PhotoMessageTools compact onCleanCopy={onCleanCopy} onPhotoPoint={onPhotoPoint} />
       {reactions.length > 0 && (
         <ScrollView horizontal showsHorizontalScrollIndicator={false} style={styles.reactions}>
@@ -56,9 +56,6 @@ export function AlbumTile({ message, bindings, peerKey, mediaSource }: AlbumTile
     </View>
   );
 }
-
-/** A tile is a square whatever its photo is. */
-const ignore = () => {};
 
 function ownReactions(message: BubbleMessage): ReactionCount[] {
   const { me, peer } = ('reactions' in message && message.reactions) || {};

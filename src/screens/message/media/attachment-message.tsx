@@ -16,13 +16,23 @@ type AttachmentMessageProps = {
   mediaSource: ChatMediaSource | undefined;
   /** Of the frame, width by height. */
   ratio: number;
-  onRatio: LearnRatio;
+  /** One of an album's photos, which are squares whatever they show. */
+  isTile?: boolean;
+  onRatio?: LearnRatio;
   /** The time and what became of the message, on the picture. */
   overlay?: ReactNode;
 };
 
 /** The photo, video or file of a message, whether it is here, on its way, or can't be had. */
-export function AttachmentMessage({ message, peerKey, mediaSource, ratio, onRatio, overlay }: AttachmentMessageProps) {
+export function AttachmentMessage({
+  message,
+  peerKey,
+  mediaSource,
+  ratio,
+  isTile = false,
+  onRatio = ignore,
+  overlay,
+}: AttachmentMessageProps) {
   const source = useMediaSource(mediaSource, peerKey);
   const { from, status, attachment, mediaDownload } = message;
   if (attachment!.kind === 'file') {
@@ -36,11 +46,13 @@ export function AttachmentMessage({ message, peerKey, mediaSource, ratio, onRati
   return (
     <MediaFrame attachment={attachment!} ratio={ratio} overlay={overlay}>
       {mediaDownload ? (
-        <PendingMedia message={message} source={source} />
+        <PendingMedia message={message} source={source} isTile={isTile} />
       ) : (
-        <LoadedMedia message={message} source={source} peerKey={peerKey} onRatio={onRatio} />
+        <LoadedMedia message={message} source={source} peerKey={peerKey} isTile={isTile} onRatio={onRatio} />
       )}
       {isLeaving && <ReelSendProgress source={source} message={message} />}
     </MediaFrame>
   );
 }
+
+const ignore = () => {};

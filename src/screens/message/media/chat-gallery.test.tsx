@@ -48,4 +48,10 @@ test('from one photo the user goes on to the next, one at a time', async () => {
 
   rerender(chat([photos[0]!, photos[2]!]));
   await vi.waitFor(() => expect(screen.queryByText('Author 2')).toBeNull());
+
+  press('Открыть фото');
+  await screen.findByText('Author 1');
+  press('Удалить');
+  expect(onDelete.mock.calls).toEqual([[photos[0]]]);
+  await vi.waitFor(() => expect(screen.queryByText('Author 1')).toBeNull());
 });

@@ -1,4 +1,4 @@
-export type AttachmentShape = {
+type AttachmentShape = {
   /** Width by height. */
   readonly ratio: number;
   /** Taken from a rendered picture; one that was only measured gives way to it. */

@@ -40,7 +40,7 @@ test('what was written with each photo is said once', () => {
 
 test('every photo of an album is a message of its own', () => {
   const reactions = { me: { emoji: '❤️', time: 1, id: '1' }, peer: { emoji: '❤️', time: 1, id: '2' } } as const;
-  const messages = [photo(0), photo(1, undefined, { reactions, status: 'sent' }), photo(2)];
+  const messages = [photo(0), photo(1, undefined, { status: 'sent' }), photo(2, undefined, { reactions })];
   const onOpen = vi.fn();
   render(
     <MessageBubble
@@ -49,7 +49,7 @@ test('every photo of an album is a message of its own', () => {
       albumTileProps={({ id }) => ({ onOpen: () => onOpen(id) })}
     />,
   );
-  expect(screen.getByLabelText('❤️: 2')).toBeTruthy();
+  expect(screen.getAllByLabelText(/^❤️/)).toHaveLength(1);
   // The album has come as far as its last photo.
   expect(screen.getByRole('img', { name: 'Получено сервером, не доставлено' })).toBeTruthy();
   const rightClick = Object.assign(new MouseEvent('contextmenu', { bubbles: true }), { pointerType: 'mouse' });

@@ -21,11 +21,13 @@ type LoadedMediaProps = {
   message: BubbleMessage;
   source: ChatMediaSource | undefined;
   peerKey: string | undefined;
+  /** There is room for a sign, not for a sentence. */
+  isTile: boolean;
   onRatio: LearnRatio;
 };
 
 /** Fills the frame of a photo or video that is on this device. */
-export function LoadedMedia({ message, source, peerKey, onRatio }: LoadedMediaProps) {
+export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: LoadedMediaProps) {
   useLanguage();
   const { name, kind } = message.attachment!;
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
@@ -72,7 +74,8 @@ export function LoadedMedia({ message, source, peerKey, onRatio }: LoadedMediaPr
       </Pressable>
       {failure !== '' && (
         <MediaFailure
-          text={failure}
+          text={t(failure)}
+          isTile={isTile}
           onRetry={() => {
             setBroken(undefined);
             retry();
@@ -98,20 +101,34 @@ function usePictureOf(resource: MediaResource | undefined, isVideo: boolean): st
   return resource?.previewUrl ?? (isFinal ? resource?.url : undefined);
 }
 
-function MediaFailure({ text, onRetry }: { text: string; onRetry: () => void }) {
+function MediaFailure({ text, isTile, onRetry }: { text: string; isTile: boolean; onRetry: () => void }) {
   useLanguage();
   const press = useInnerPress(onRetry);
+  const label = t('Повторить загрузку');
   return (
     <View style={[styles.centre, styles.failure]}>
-      <TransientNotice accessibilityRole="alert" style={styles.reason}>
-        {t(text)}
-      </TransientNotice>
-      <Pressable {...press} accessibilityRole="button" style={styles.retry}>
-        <SectionText style={styles.retryText}>{t('Повторить загрузку')}</SectionText>
+      {!isTile && (
+        <TransientNotice accessibilityRole="alert" style={styles.reason}>
+          {text}
+        </TransientNotice>
+      )}
+      <Pressable
+        {...press}
+        accessibilityRole="button"
+        accessibilityLabel={isTile ? `${text} ${label}` : label}
+        style={styles.retry}
+      >
+        {isTile ? (
+          <Icon name="arrowDown" size={20} color={RETRY} />
+        ) : (
+          <SectionText style={styles.retryText}>{label}</SectionText>
+        )}
       </Pressable>
     </View>
   );
 }
+
+const RETRY = '#1f5f94';
 
 const styles = StyleSheet.create({
   centre: {
@@ -138,5 +155,5 @@ const styles = StyleSheet.create({
     borderRadius: chatUiSize(14),
     backgroundColor: '#ffffffe6',
   },
-  retryText: { fontSize: chatUiSize(13), fontWeight: '600', textAlign: 'center', color: '#1f5f94' },
+  retryText: { fontSize: chatUiSize(13), fontWeight: '600', textAlign: 'center', color: RETRY },
 });

@@ -4,7 +4,7 @@ import type { MediaResource, MediaSource } from '@/core/storage/cache/media-reso
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
-export type ShownMedia = {
+type ShownMedia = {
   resource?: MediaResource | undefined;
   /** Why there is none, in Russian. */
   error?: string;

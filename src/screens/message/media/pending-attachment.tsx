@@ -26,12 +26,12 @@ function usePending({ message, source }: PendingProps) {
 }
 
 /** Fills the frame of a photo or video that is still on its way. */
-export function PendingMedia({ message, source }: PendingProps) {
+export function PendingMedia({ message, source, isTile }: PendingProps & { isTile: boolean }) {
   useLanguage();
   const { hasFailed, press, label } = usePending({ message, source });
   return (
     <Pressable {...press} accessibilityRole="button" accessibilityLabel={label} style={styles.media}>
-      <Icon name={message.attachment!.kind === 'video' ? 'video' : 'photo'} size={30} color="#ffffff" />
+      {!isTile && <Icon name={message.attachment!.kind === 'video' ? 'video' : 'photo'} size={30} color="#ffffff" />}
       {hasFailed ? (
         <SectionText style={styles.failure}>{label}</SectionText>
       ) : (

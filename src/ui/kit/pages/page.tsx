@@ -32,8 +32,12 @@ export function Page({ screen, children }: { screen: string; children?: ReactNod
   });
   const isEntry = screen === 'account-entry' || screen === 'signed-out';
   const isConnection = /^connect[-:]/.test(screen);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it is the new screen that begins at its top
-  useLayoutEffect(() => scroll.current?.scrollTo({ y: 0, animated: false }), [screen]);
+  const shown = useRef(screen);
+  useLayoutEffect(() => {
+    if (shown.current === screen) return;
+    shown.current = screen;
+    scroll.current?.scrollTo({ y: 0, animated: false });
+  }, [screen]);
   const area = (
     <ScrollView
       ref={scroll}

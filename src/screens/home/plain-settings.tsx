@@ -5,10 +5,7 @@ import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
-import type { HomeScreenProps } from '@/screens/shell/screen-properties';
-import { BrandText } from '@/ui/kit/brand/wordmark';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -20,29 +17,15 @@ import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-prefer
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { themes } from '@/ui/theme/themes';
 
-/** The home of somebody who has an account and nothing else yet. */
-export function PlainHome({ settings, externalError, contacts, onOpen, onAdd }: HomeScreenProps) {
+/** What can be set so far. */
+export function PlainSettings({ mode, children }: { mode: string; children?: ReactNode }) {
   const language = useLanguage();
   const theme = useThemePreference();
   const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference, chatAuraPreference);
   return (
-    <Page screen="home">
-      <BrandText />
-      {externalError !== '' && (
-        <TransientNotice accessibilityRole="alert" style={g.error}>
-          {externalError}
-        </TransientNotice>
-      )}
-      <SectionText accessibilityRole="header" style={g.title}>
-        {settings.displayName}
-      </SectionText>
-      {contacts.map(contact => (
-        <Button key={contact.publicKey} onPress={() => onOpen(contact)}>
-          {contact.name}
-        </Button>
-      ))}
-      <Button onPress={onAdd}>{t('Добавить собеседника')}</Button>
-      <AccountPanel mode={settings.mode} />
+    <Page screen="settings">
+      {children}
+      <AccountPanel mode={mode} />
       <Choices
         title={t('Язык приложения')}
         failure="Не удалось сохранить язык. Попробуйте ещё раз."

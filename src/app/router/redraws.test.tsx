@@ -1,0 +1,60 @@
+import { act, render, screen } from '@testing-library/react';
+import { Profiler } from 'react';
+import { expect, test, vi } from 'vitest';
+import { startedHub } from '@/chat/personal/messenger/messenger.fixture';
+import { createDialog } from '@/chat/personal/polling/conversation-events';
+import { applyLanguage } from '@/core/i18n/language';
+import type { Contact } from '@/model/contacts/contact-record';
+import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
+import { saveSettings } from '@/model/contacts/own-profile/settings';
+import { InsetsProvider } from '@/platform/window-frame';
+import { NetworkChat } from '@/screens/chat/personal-chat/network-chat';
+import { HomeScreen } from '@/screens/home/home-screen';
+import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
+import { Content } from './screen-router';
+
+/** Room for both screens. */
+const size = { width: 1000, height: 900 };
+vi.mock('@/platform/window-frame', async original => ({
+  ...(await original<object>()),
+  useWindowSize: () => size,
+}));
+
+// Without a layout the board has no rows: each of them shows who is there by itself.
+test('who comes online draws neither the home screen nor the chat with somebody else', async () => {
+  applyLanguage('ru');
+  const contacts = [person('a', { name: 'Anna' }), person('b', { name: 'Boris' })];
+  await storeContacts(await openProfile(), contacts);
+  await saveSettings({ displayName: 'Vera', mode: 'vps-relay' });
+  const hub = await startedHub();
+  for (const contact of contacts) hub.dialogs.set(contact.publicKey, createDialog(hub, contact));
+  hub.server = 'online';
+  const source = createMessengerSource({ hub });
+  const drawn = vi.fn();
+  render(
+    <InsetsProvider
+      initialMetrics={{ frame: { x: 0, y: 0, ...size }, insets: { top: 0, right: 0, bottom: 0, left: 0 } }}
+    >
+      <MessengerProvider value={source}>
+        <Profiler id="screens" onRender={drawn}>
+          <Content screens={{ HomeScreen, NetworkChat }} />
+        </Profiler>
+      </MessengerProvider>
+    </InsetsProvider>,
+  );
+  act(() => source.current().open(contacts[0]!.publicKey));
+  await screen.findByRole('textbox', { name: 'Сообщение' });
+  await screen.findByText('Те, кто рядом');
+  const comesOnline = ({ publicKey }: Contact) =>
+    act(async () => {
+      hub.presence.set(publicKey, { state: 'online' });
+      source.change();
+    });
+  // What is still being read is drawn when it comes.
+  await act(() => new Promise(resolve => setTimeout(resolve, 50)));
+  drawn.mockClear();
+  await comesOnline(contacts[1]!);
+  expect(drawn).not.toHaveBeenCalled();
+  await comesOnline(contacts[0]!);
+  expect(drawn).toHaveBeenCalled();
+});

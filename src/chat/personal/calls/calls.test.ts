@@ -1,0 +1,215 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import type { PeerPacketType } from '@/core/crypto/sealed-packets';
+import type { SessionDescription } from '@/model/calls/session-description';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { newServer } from '../changes/peer-server.fixture';
+import { idOf, newChat, newFriend } from '../conversation/conversation.fixture';
+import { chosen, describe, recordSessions } from './call-sessions.fixture';
+
+const SESSION = idOf(100);
+
+beforeEach(async () => {
+  resetDevice();
+  await nativeProfile.initialize();
+  vi.useFakeTimers();
+});
+
+afterEach(() => void vi.useRealTimers());
+
+async function startChat(server = newServer(), canCall = true) {
+  if (canCall) recordSessions();
+  const { chat, friend, identity, shown } = await newChat(server.friend);
+  const calls = {
+    callProtocol: async () => 2,
+    iceServers: async () => [],
+    getCallRouting: async () => ({ routing: 'relay' }),
+    cancelWake: async () => {},
+  };
+  chat.server = { ...server, ...calls } as unknown as ServerClient;
+  let signals = 0;
+  return {
+    chat,
+    shown,
+    server,
+    sent: () =>
+      server.packets(identity.publicKey).map(({ type, data }) => [type, data.reason].filter(Boolean).join(' ')),
+    receive: (type: PeerPacketType, data: object, age = 0) => {
+      const packet = friend.packet(identity.publicKey, type, { ...data }, idOf(++signals));
+      return chat.receive({ ...packet, time: packet.time - age });
+    },
+  };
+}
+
+type Started = Awaited<ReturnType<typeof startChat>>;
+
+test('where no calls can be held none is placed, and one that comes is missed at once', async () => {
+  // The first test: later ones hand the sessions in.
+  const { chat, receive, sent } = await startChat(newServer(), false);
+  await expect(chat.start(true)).rejects.toThrow('Не удалось начать звонок. Попробуйте снова.');
+  expect(chat.call).toMatchObject({ phase: 'ended', reason: 'Не удалось начать звонок. Попробуйте снова.' });
+  expect(await receive('offer', describe('offer', SESSION))).toBe(true);
+  expect(chat.hooks.missed).toHaveBeenCalledWith(SESSION, expect.any(Number), false);
+  expect(chat.call.phase).toBe('ended');
+  expect(sent()).toEqual([]);
+});
+
+const answered = async ({ chat, receive }: Started) => {
+  await chat.start(true, SESSION);
+  await receive('answer', describe('answer', SESSION));
+};
+
+test.each<[string, string, number, string, string[], (started: Started) => Promise<unknown>]>([
+  [
+    'is never prepared',
+    'preparing',
+    30_000,
+    'Нет ответа',
+    ['hangup ended'],
+    async ({ chat }) => {
+      chat.server!.iceServers = () => new Promise(() => {});
+      void chat.start(true, SESSION);
+    },
+  ],
+  [
+    'nobody answers',
+    'calling',
+    45_000,
+    'Нет ответа',
+    ['offer', 'hangup ended', 'missed'],
+    ({ chat }) => chat.start(true, SESSION),
+  ],
+  ['finds no path', 'connecting', 30_000, 'Нет ответа', ['offer', 'hangup ended'], answered],
+  [
+    'nobody hears',
+    'incoming',
+    35_000,
+    'Пропущенный звонок',
+    ['ringing', 'hangup declined'],
+    ({ receive }) => receive('offer', describe('offer', SESSION), 10_000),
+  ],
+])('a call that %s ends by itself', async (_what, phase, after, reason, packets, begin) => {
+  const started = await startChat();
+  await begin(started);
+  await vi.advanceTimersByTimeAsync(after - 1);
+  expect(started.chat.call.phase).toBe(phase);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(started.chat.call).toMatchObject({ phase: 'ended', session: SESSION, reason });
+  expect(started.sent()).toEqual(packets);
+  expect(started.chat.peerSession).toBeUndefined();
+});
+
+test('hanging up ends the call at once, also where the peer cannot be told', async () => {
+  const { chat, server } = await startChat();
+  await chat.start(true, SESSION);
+  server.refuses = () => {
+    throw new Error('No network');
+  };
+  const { calls } = server;
+  const hangup = chat.hangup();
+  expect(chat.call).toMatchObject({ phase: 'ended', endReason: 'cancelled' });
+  await expect(hangup).rejects.toThrow('No network');
+  // The missed call is told of all the same.
+  expect(server.calls - calls).toBe(2);
+});
+
+test('what an ended call still brings changes nothing of the next one', async () => {
+  const { chat, sent, receive } = await startChat();
+  let finish = (_offer: SessionDescription) => {};
+  const late = new Promise<SessionDescription>(resolve => {
+    finish = resolve;
+  });
+  const opened = recordSessions(({ offer }) => offer.mockReturnValueOnce(late));
+  const starting = chat.start(true, SESSION);
+  await vi.waitFor(() => expect(opened).toHaveLength(1));
+  await chat.hangup();
+  recordSessions();
+  await chat.start(true, idOf(101));
+  const { call } = chat;
+  finish(describe('offer', SESSION));
+  await starting;
+  const { connected, ended, microphone } = opened[0]!.callbacks;
+  connected();
+  microphone('muted');
+  ended('Late');
+  expect(await receive('hangup', { session: SESSION })).toBe(false);
+  expect(chat.call).toBe(call);
+  expect(sent()).toEqual(['hangup ended', 'offer']);
+});
+
+test.each([
+  [false, 'Не удалось начать звонок. Попробуйте снова.'],
+  [true, 'Разрешите доступ к камере в настройках устройства.'],
+])('a call that cannot start says what the user can do about it (video: %s)', async (video, reason) => {
+  const { chat, sent } = await startChat();
+  const refusal = new Error('Разрешите доступ к камере в настройках устройства.');
+  recordSessions(({ offer }) => offer.mockRejectedValue(refusal));
+  await expect(chat.start(true, SESSION, video)).rejects.toThrow(refusal);
+  expect(chat.call).toMatchObject({ phase: 'ended', reason });
+  expect(sent()).toEqual([]);
+});
+
+test('signals count in the order in which they were meant, and only once', async () => {
+  const { chat, receive } = await startChat();
+  const sessions = recordSessions();
+  const candidate = { session: SESSION, generation: 0, kind: 'candidate', sequence: 0, ufrag: 'u', candidate: null };
+  // Faster than the offer that they belong to.
+  expect(await receive('ice', candidate)).toBe(false);
+  expect(await receive('offer', describe('offer', SESSION, true))).toBe(true);
+  expect(await receive('ice', candidate)).toBe(false);
+  chat.mute(true);
+  await chat.accept({ session: SESSION });
+  expect(sessions[0]!.mute).toHaveBeenCalledWith(true);
+  expect(await receive('ice', candidate)).toBe(true);
+  expect(sessions[0]!.receiveIce).toHaveBeenCalledWith(candidate);
+
+  const state = { session: SESSION, microphone: 'ready', background: false, camera: 'on' };
+  await receive('media', { ...state, sequence: 2 });
+  await receive('media', { ...state, sequence: 1, microphone: 'muted' });
+  await receive('media', { ...state, sequence: 3, microphone: 'unknown' });
+  expect(chat.call).toMatchObject({ peerMicrophone: 'ready', peerBackground: false, peerCamera: 'on' });
+});
+
+test('an answer that does not fit ends the call on both sides', async () => {
+  const { chat, receive, sent, shown } = await startChat();
+  recordSessions(({ applyAnswer }) =>
+    applyAnswer.mockRejectedValue(new Error('Ответ относится к другому соединению.')),
+  );
+  await chat.start(true, SESSION);
+  expect(await receive('answer', describe('answer', SESSION))).toBe(true);
+  expect(chat.call).toMatchObject({ phase: 'ended', reason: 'Ответ относится к другому соединению.' });
+  expect(shown.errors).toEqual(['Ответ относится к другому соединению.']);
+  expect(sent()).toEqual(['offer', 'hangup']);
+});
+
+test('whoever keeps the own call says so only once that has been offered', async () => {
+  const { publicKey } = await getIdentity();
+  let friend = newFriend();
+  while (friend.key < publicKey) friend = newFriend();
+  const { chat, receive, sent } = await startChat(newServer(friend));
+  const starting = chat.start(true, SESSION);
+  // Otherwise the other one would hear “busy” before it rings.
+  expect(await receive('offer', describe('offer', idOf(101)))).toBe(false);
+  await starting;
+  expect(await receive('offer', describe('offer', idOf(101)))).toBe(true);
+  expect(sent()).toEqual(['offer', 'hangup busy']);
+  expect(chat.call).toMatchObject({ phase: 'calling', session: SESSION });
+});
+
+test('a new choice of quality reaches the running call, and no other one', async () => {
+  const { chat } = await startChat();
+  const sessions = recordSessions();
+  await chat.start(true, SESSION);
+  const { setQuality } = sessions[0]!;
+  chosen.changes.notify();
+  chosen.voice.ceiling = 48;
+  chosen.changes.notify();
+  await chat.hangup();
+  chosen.voice.ceiling = 64;
+  chosen.changes.notify();
+  expect(setQuality.mock.calls).toEqual([
+    ['auto', undefined, 24],
+    ['auto', undefined, 48],
+  ]);
+});

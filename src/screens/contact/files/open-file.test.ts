@@ -1,0 +1,24 @@
+import { expect, test, vi } from 'vitest';
+import type { Attachment } from '@/core/formats/attachment';
+import { temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
+import { files } from '@/platform/files.memory';
+import { shareSheet } from '@/platform/share-sheet';
+import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
+import { openNativeMedia } from './open-file';
+
+const attachment = { name: '../Tickets.pdf', mime: '', bytes: 3 } as Attachment;
+const copies = () => [...files.held.keys()].filter(uri => uri.startsWith(files.cache));
+
+test('another app gets a copy for a day, and none stays when nobody takes it', async () => {
+  const uri = `${files.documents}media-1.bin`;
+  await files.write(uri, 'pdf');
+  const share = vi.spyOn(shareSheet, 'shareFile').mockRejectedValueOnce(new Error('No app'));
+  await expect(openNativeMedia(uri, attachment)).rejects.toThrow('Не удалось открыть файл.');
+  expect([copies(), (await temporaryCacheSnapshot()).entries, mediaViewerVisible()]).toEqual([[], [], false]);
+
+  share.mockResolvedValueOnce();
+  await openNativeMedia(uri, attachment);
+  expect(share.mock.lastCall![0]).toMatch(/\/[^/]+Tickets\.pdf$/);
+  expect(await files.readText(share.mock.lastCall![0])).toBe('pdf');
+  expect((await temporaryCacheSnapshot()).entries).toMatchObject([{ bytes: 3, leases: 0, preserveUntilExpiry: true }]);
+});
