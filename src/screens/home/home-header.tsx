@@ -1,6 +1,8 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import type { AccountSettings } from '@/core/formats/account-settings';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { useAccountRecord } from '@/screens/account/entry/use-account-record';
 import { HomeLogo } from '@/screens/account/look/home-logo';
 import { ServerStatus } from '@/screens/shell/server-status';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -9,18 +11,23 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
+/** Never less than a finger hits well. */
+const ADD_SIZE = Math.max(44, uiSize(48));
+
 type HomeHeaderProps = {
+  settings: AccountSettings;
   /** On the list of contacts, which has a larger head. */
   isBoard: boolean;
-  /** Shown where nobody can be added. */
-  name: string;
   onHome: () => void;
-  onAdd?: (() => void) | undefined;
+  /** Where nobody can be added, the name of the account stands in its place. */
+  onAdd: (() => void) | undefined;
 };
 
-export function HomeHeader({ isBoard, name, onHome, onAdd }: HomeHeaderProps) {
+export function HomeHeader({ settings, isBoard, onHome, onAdd }: HomeHeaderProps) {
   useLanguage();
   useThemePreference();
+  const account = useAccountRecord(settings.mode, false);
+  const hasAccount = account !== undefined && account !== 'unread';
   return (
     <View style={looks.header}>
       <View style={styles.row}>
@@ -30,13 +37,13 @@ export function HomeHeader({ isBoard, name, onHome, onAdd }: HomeHeaderProps) {
             accessibilityRole="button"
             accessibilityLabel={t('Добавить собеседника')}
             onPress={onAdd}
-            style={({ pressed }) => [looks.add, pressed && { opacity: 0.7 }]}
+            style={({ pressed }) => [looks.add, pressed && styles.pressed]}
           >
             <Icon name="plus" size={26} color={colors.onAccent} />
           </Pressable>
         ) : (
           <SectionText numberOfLines={1} style={looks.name}>
-            {name}
+            {hasAccount && settings.displayName}
           </SectionText>
         )}
       </View>
@@ -49,9 +56,9 @@ export function HomeHeader({ isBoard, name, onHome, onAdd }: HomeHeaderProps) {
 const looks = themedStyles(() => ({
   header: { paddingHorizontal: uiSize(18), paddingTop: uiSize(10), paddingBottom: uiSize(8) },
   add: {
-    width: uiSize(48),
-    height: uiSize(48),
-    borderRadius: uiSize(24),
+    width: ADD_SIZE,
+    height: ADD_SIZE,
+    borderRadius: ADD_SIZE / 2,
     alignItems: 'center',
     justifyContent: 'center',
     backgroundColor: colors.blue,
@@ -63,4 +70,5 @@ const looks = themedStyles(() => ({
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(10), minHeight: uiSize(48) },
   logo: { flex: 1 },
+  pressed: { opacity: 0.7 },
 });

@@ -32,6 +32,7 @@ export function createRowSwipe() {
   const offset = new Animated.Value(0);
   let mode: 'favorite' | 'delete' | undefined;
   let hasOtherFingers = false;
+  let touchedAt = 0;
   let favoriteAt = FARTHEST_FAVORITE;
   let pull: Pull;
   /** How far the finger had gone when the row took the touch: from there the system counts anew. */
@@ -49,7 +50,7 @@ export function createRowSwipe() {
     settle();
   };
 
-  const claims = ({ dx, dy, x0, numberActiveTouches }: PanResponderGestureState): boolean => {
+  const claims = ({ dx, dy, numberActiveTouches }: PanResponderGestureState): boolean => {
     const { disabled, isOpen, allowDelete, onFavorite } = swipe.rules;
     if (disabled || hasOtherFingers || numberActiveTouches !== 1) return false;
     if (Math.abs(dx) <= DECIDED || Math.abs(dx) <= STEEPNESS * Math.abs(dy)) return false;
@@ -57,7 +58,7 @@ export function createRowSwipe() {
     if (next === 'delete' ? !allowDelete : !onFavorite) return false;
     mode = next;
     taken = { dx, dy };
-    const room = 0.7 * (windowSize().width - x0 - EDGE);
+    const room = 0.7 * (windowSize().width - touchedAt - EDGE);
     favoriteAt = Math.min(FARTHEST_FAVORITE, Math.max(NEAREST_FAVORITE, room));
     return true;
   };
@@ -90,6 +91,7 @@ export function createRowSwipe() {
   const { panHandlers: handlers } = PanResponder.create({
     onStartShouldSetPanResponderCapture({ nativeEvent }) {
       hasOtherFingers = nativeEvent.touches.length > 1;
+      touchedAt = nativeEvent.pageX;
       return false;
     },
     onMoveShouldSetPanResponderCapture: (_, gesture) => claims(gesture),

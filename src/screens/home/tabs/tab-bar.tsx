@@ -1,18 +1,20 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { useHub } from '@/screens/shell/messenger-context';
 import type { HomeTab } from '@/screens/shell/screen-properties';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { CountBadge } from './count-badge';
 
-type TabLook = { tab: HomeTab; title: string; icon: IconName };
-
-/** A tab whose screen isn't there yet is missing. */
-const tabs: readonly TabLook[] = [
+const tabs: readonly { tab: HomeTab; title: string; icon: IconName }[] = [
   { tab: 'Чаты', title: 'Близкие', icon: 'people' },
+  { tab: 'Звонки', title: 'Звонки', icon: 'phone' },
+  { tab: 'Общие чаты', title: 'Общие чаты', icon: 'chat' },
   { tab: 'Настройки', title: 'Настройки', icon: 'settings' },
 ];
 
@@ -27,21 +29,27 @@ type HomeTabBarProps = {
 export function HomeTabBar({ tab: current, onSelect, bottomInset }: HomeTabBarProps) {
   useLanguage();
   useThemePreference();
+  const missed = useHub(missedCalls);
   return (
     <View accessibilityRole="tablist" style={[looks.bar, { paddingBottom: uiSize(10) + bottomInset }]}>
       {tabs.map(({ tab, title, icon }) => {
         const selected = tab === current;
         const color = selected ? colors.headerAccent : colors.headerMuted;
+        const count = tab === 'Звонки' ? missed : 0;
+        const countLabel = t('Пропущенных звонков: ');
         return (
           <Pressable
             key={tab}
             accessibilityRole="tab"
-            accessibilityLabel={t(tab)}
+            accessibilityLabel={t(tab) + (count > 0 ? `. ${countLabel}${count}` : '')}
             aria-selected={selected}
             onPress={() => onSelect(tab)}
             style={styles.tab}
           >
-            <Icon name={icon} size={28} color={color} />
+            <View>
+              <Icon name={icon} size={28} color={color} />
+              <CountBadge count={count} label={countLabel} missed />
+            </View>
             <SectionText
               numberOfLines={1}
               adjustsFontSizeToFit
@@ -57,6 +65,16 @@ export function HomeTabBar({ tab: current, onSelect, bottomInset }: HomeTabBarPr
   );
 }
 
+/** From all contacts but the blocked ones, since the user last looked. */
+function missedCalls(hub: Messenger | undefined): number {
+  if (!hub) return 0;
+  let count = 0;
+  for (const peer of new Set(hub.logs.map(call => call.peer))) {
+    if (hub.dialogs.has(peer) && !hub.blocked.has(peer)) count += hub.missedHomeCalls(peer);
+  }
+  return count;
+}
+
 const looks = themedStyles(() => ({
   bar: {
     flexDirection: 'row',
@@ -67,6 +85,12 @@ const looks = themedStyles(() => ({
 }));
 
 const styles = StyleSheet.create({
-  tab: { flex: 1, minHeight: uiSize(52), alignItems: 'center', justifyContent: 'center', paddingTop: uiSize(6) },
+  tab: {
+    flex: 1,
+    minHeight: Math.max(44, uiSize(52)),
+    alignItems: 'center',
+    justifyContent: 'center',
+    paddingTop: uiSize(6),
+  },
   title: { fontSize: uiSize(12), fontWeight: '600' },
 });

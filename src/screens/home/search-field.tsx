@@ -2,13 +2,21 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
-import { g } from '@/ui/kit/pages/page-styles';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
-export function ContactSearch({ query, onChange }: { query: string; onChange: (text: string) => void }) {
+type SearchFieldProps = {
+  /** Translated, as `placeholder`. */
+  label: string;
+  placeholder: string;
+  query: string;
+  onChange: (query: string) => void;
+};
+
+/** Where a list of the home screen is searched. */
+export function SearchField({ label, placeholder, query, onChange }: SearchFieldProps) {
   useLanguage();
   useThemePreference();
   return (
@@ -16,9 +24,9 @@ export function ContactSearch({ query, onChange }: { query: string; onChange: (t
       <Icon name="search" size={20} color={colors.muted} />
       <SectionTextInput
         value={query}
-        placeholder={t('Найти близкого')}
+        placeholder={placeholder}
         placeholderTextColor={colors.muted}
-        accessibilityLabel={t('Поиск собеседника')}
+        accessibilityLabel={label}
         autoCorrect={false}
         returnKeyType="search"
         onChangeText={onChange}
@@ -28,7 +36,6 @@ export function ContactSearch({ query, onChange }: { query: string; onChange: (t
         <Pressable
           accessibilityRole="button"
           accessibilityLabel={t('Очистить поиск')}
-          hitSlop={uiSize(10)}
           onPress={() => onChange('')}
           style={styles.clear}
         >
@@ -39,30 +46,13 @@ export function ContactSearch({ query, onChange }: { query: string; onChange: (t
   );
 }
 
-/** Stands for the contacts of somebody who has none. */
-export function EmptyBoard() {
-  useLanguage();
-  useThemePreference();
-  return (
-    <View style={styles.empty}>
-      <Icon name="heart" size={54} color={colors.blue} />
-      <SectionText accessibilityRole="header" style={[g.heading, styles.centred]}>
-        {t('Здесь будут ваши близкие')}
-      </SectionText>
-      <SectionText style={[g.body, styles.centred]}>
-        {t('Нажмите «+» вверху и пригласите первого человека.')}
-      </SectionText>
-    </View>
-  );
-}
-
 const looks = themedStyles(() => ({
   field: {
     flexDirection: 'row',
     alignItems: 'center',
     gap: uiSize(10),
     minHeight: uiSize(48),
-    paddingHorizontal: uiSize(14),
+    paddingLeft: uiSize(14),
     borderWidth: 1,
     borderRadius: uiSize(16),
     borderColor: colors.line,
@@ -72,7 +62,5 @@ const looks = themedStyles(() => ({
 
 const styles = StyleSheet.create({
   input: { flex: 1, minHeight: uiSize(46), fontSize: uiSize(16) },
-  clear: { minHeight: uiSize(32), justifyContent: 'center' },
-  empty: { alignItems: 'center', gap: uiSize(10), paddingVertical: uiSize(48), paddingHorizontal: uiSize(16) },
-  centred: { textAlign: 'center' },
+  clear: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
 });

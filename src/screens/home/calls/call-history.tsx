@@ -1,0 +1,171 @@
+import { LegendList } from '@legendapp/list/react-native';
+import { type ReactNode, useCallback, useMemo, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import { filterCallLogs } from '@/calls/state/call-log-filter';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Contact } from '@/model/contacts/contact-record';
+import { useTask } from '@/screens/account/use-task';
+import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
+import { g } from '@/ui/kit/pages/page-styles';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBackgroundDismiss } from '@/ui/kit/windows/background-tap';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { SearchField } from '../search-field';
+import { CallRow } from './call-row';
+import { CallHistoryToolbar } from './call-toolbar';
+import { CallHistoryClearConfirmation } from './clear-dialog';
+
+/** Which calls the user wants to see. */
+export type CallFilter = { readonly query: string; readonly missedOnly: boolean };
+
+export const ALL_CALLS: CallFilter = { query: '', missedOnly: false };
+
+type CallHistoryProps = {
+  contacts: readonly Contact[];
+  filter: CallFilter;
+  onFilter: (filter: CallFilter) => void;
+  onOpen: (contact: Contact) => void;
+  onCall: (contact: Contact, isVideo: boolean) => void;
+  onFavorite: (contact: Contact) => void;
+  /** Shows why something failed, a text still to be translated; the empty one takes it away. */
+  say: (failure: string) => void;
+  /** Above the list. */
+  notices: ReactNode;
+};
+
+// With the usual 250 a hard fling runs into blank space.
+const DRAWN_AHEAD = 600;
+const NO_CALLS: readonly CallLogEntry[] = [];
+
+/** The calls of the last time, the newest first. */
+export function CallHistory(props: CallHistoryProps) {
+  const { contacts, filter, onFilter, say, notices } = props;
+  const { query, missedOnly } = filter;
+  useLanguage();
+  useThemePreference();
+  const messenger = useMessengerSource();
+  const calls = useHub(hub => hub?.logs) ?? NO_CALLS;
+  const people = useMemo(() => new Map(contacts.map(contact => [contact.publicKey, contact])), [contacts]);
+  const shown = useMemo(() => filterCallLogs(calls, contacts, query, missedOnly), [calls, contacts, query, missedOnly]);
+  const [revealed, setRevealed] = useState<string>();
+  const [clearing, setClearing] = useState<{ hub: Messenger; calls: readonly CallLogEntry[] }>();
+  const { isBusy, run } = useTask();
+  const closeRow = () => setRevealed(undefined);
+  useBackgroundDismiss(revealed !== undefined, closeRow);
+
+  const open = useSteadyHandler((contact: Contact) => {
+    closeRow();
+    props.onOpen(contact);
+  });
+  const call = useSteadyHandler(props.onCall);
+  const changeFavorite = useSteadyHandler(props.onFavorite);
+  const reveal = useSteadyHandler((entry: CallLogEntry, isOpen: boolean) => {
+    if (isOpen) setRevealed(callKey(entry));
+    else if (revealed === callKey(entry)) closeRow();
+  });
+  const deleteCall = useSteadyHandler((entry: CallLogEntry) => {
+    closeRow();
+    void run(async () => messenger.current().hub?.deleteCallLog(entry), say);
+  });
+  const askToClear = () => {
+    const { hub } = messenger.current();
+    closeRow();
+    if (hub) setClearing({ hub, calls: shown });
+  };
+
+  const callRow = useCallback(
+    ({ item }: { item: CallLogEntry }) => (
+      <View style={styles.row}>
+        <CallRow
+          call={item}
+          contact={people.get(item.peer)}
+          isRevealed={revealed === callKey(item)}
+          isDisabled={isBusy}
+          onOpen={open}
+          onCall={call}
+          onFavorite={changeFavorite}
+          onReveal={reveal}
+          onDelete={deleteCall}
+        />
+      </View>
+    ),
+    [people, revealed, isBusy, open, call, changeFavorite, reveal, deleteCall],
+  );
+  const header = (
+    <View style={styles.head}>
+      {notices}
+      <SectionText accessibilityRole="header" style={g.heading}>
+        {t('Звонки')}
+      </SectionText>
+      {calls.length > 0 && (
+        <>
+          <SearchField
+            label={t('Поиск звонков')}
+            placeholder={t('Поиск звонков')}
+            query={query}
+            onChange={next => onFilter({ ...filter, query: next })}
+          />
+          <CallHistoryToolbar
+            missedOnly={missedOnly}
+            onFilter={next => onFilter({ ...filter, missedOnly: next })}
+            onClear={askToClear}
+            busy={isBusy}
+            hasRows={shown.length > 0}
+          />
+        </>
+      )}
+      {shown.length === 0 && (
+        <SectionText style={g.body}>
+          {t(calls.length > 0 ? whyNone(filter) : 'Здесь будут ваши разговоры и пропущенные звонки.')}
+        </SectionText>
+      )}
+    </View>
+  );
+  return (
+    <View style={styles.body}>
+      <LegendList
+        data={shown}
+        keyExtractor={callKey}
+        renderItem={callRow}
+        extraData={callRow}
+        drawDistance={DRAWN_AHEAD}
+        estimatedItemSize={uiSize(75)}
+        recycleItems={false}
+        // Else it would open below its head, which is measured after the rows.
+        maintainVisibleContentPosition={false}
+        ListHeaderComponent={header}
+        {...passingTaps}
+        tabIndex={-1}
+        style={styles.body}
+      />
+      {clearing && (
+        <CallHistoryClearConfirmation
+          count={clearing.calls.length}
+          // A hub that was closed meanwhile deletes nothing.
+          onConfirm={() => clearing.hub.deleteCallLogs(clearing.calls)}
+          onClose={() => setClearing(undefined)}
+        />
+      )}
+    </View>
+  );
+}
+
+function callKey({ peer, id, time }: CallLogEntry): string {
+  return `${peer}:${id}:${time}`;
+}
+
+function whyNone({ query }: CallFilter): string {
+  return query.trim() === '' ? 'Пропущенных звонков нет.' : 'Звонков не найдено.';
+}
+
+const styles = StyleSheet.create({
+  body: { flex: 1 },
+  head: { gap: uiSize(12), paddingHorizontal: uiSize(18), paddingVertical: uiSize(12) },
+  row: { marginHorizontal: uiSize(18), marginBottom: uiSize(3) },
+});

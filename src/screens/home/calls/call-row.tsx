@@ -1,0 +1,134 @@
+import { memo } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import { isMissedCall } from '@/calls/state/call-log-filter';
+import { locale, t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Contact } from '@/model/contacts/contact-record';
+import { useHub } from '@/screens/shell/messenger-context';
+import { Icon } from '@/ui/kit/icons/icon';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { SwipeContactRow } from '../rows/swipe-contact-row';
+import { callHistorySummary } from './call-summary';
+import { canCall } from './can-call';
+
+type CallRowProps = {
+  call: CallLogEntry;
+  /** Missing once the two are no contacts any more. */
+  contact: Contact | undefined;
+  /** The button behind the row is shown. */
+  isRevealed: boolean;
+  isDisabled: boolean;
+  onOpen: (contact: Contact) => void;
+  onCall: (contact: Contact, isVideo: boolean) => void;
+  onFavorite: (contact: Contact) => void;
+  onReveal: (call: CallLogEntry, isOpen: boolean) => void;
+  onDelete: (call: CallLogEntry) => void;
+};
+
+/** A call of the list: who, how it ended, and when. */
+export const CallRow = memo(function CallRow(props: CallRowProps) {
+  const { call, contact, isRevealed, isDisabled, onOpen, onCall, onFavorite, onReveal, onDelete } = props;
+  useLanguage();
+  useThemePreference();
+  const isReachable = useHub(hub => canCall(hub, call.peer));
+  const { name, incoming, video } = call;
+  const { label, minutes } = callHistorySummary(call.reason, call.duration);
+  const isMissed = isMissedCall(call);
+  const isCallable = !!contact && isReachable && !isDisabled;
+  const open = () => {
+    if (contact && !isDisabled) onOpen(contact);
+  };
+  return (
+    <SwipeContactRow
+      name={name}
+      deleteLabel={t('Удалить звонок: ') + name}
+      railWidth={uiSize(96)}
+      open={isRevealed}
+      disabled={isDisabled}
+      backgroundColor={colors.contactList}
+      onFavorite={contact && (() => onFavorite(contact))}
+      onReveal={isOpen => onReveal(call, isOpen)}
+      onDelete={() => onDelete(call)}
+    >
+      <View style={looks.row}>
+        <Avatar
+          name={name}
+          photo={contact?.photo}
+          size={uiSize(48)}
+          peer={contact?.service === 'support' ? undefined : contact?.publicKey}
+          label={t('Открыть диалог: ') + name}
+          onPress={open}
+        />
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={t('Открыть диалог: ') + name}
+          disabled={!contact || isDisabled}
+          onPress={open}
+          style={styles.words}
+        >
+          <SectionText numberOfLines={1} style={looks.name}>
+            {name}
+          </SectionText>
+          <SectionText style={[looks.detail, isMissed && { color: colors.red }]}>
+            {t(label) + (minutes ? ` · ${minutes}${t(' мин.')}` : '')}
+          </SectionText>
+          <SectionText style={looks.detail}>{timeOf(call)}</SectionText>
+        </Pressable>
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={t(video ? 'Повторить видеозвонок: ' : 'Позвонить из журнала: ') + name}
+          disabled={!isCallable}
+          onPress={() => contact && onCall(contact, video)}
+          style={[looks.call, !isCallable && styles.faded]}
+        >
+          <Icon name={video ? 'video' : 'phone'} size={22} color={colors.blue} />
+        </Pressable>
+        <Icon name={incoming ? 'arrowDown' : 'arrowUp'} size={18} color={isMissed ? colors.red : colors.blue} />
+      </View>
+    </SwipeContactRow>
+  );
+});
+
+function timeOf({ time }: CallLogEntry): string {
+  return new Date(time).toLocaleString(locale(), {
+    day: '2-digit',
+    month: '2-digit',
+    year: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
+}
+
+const looks = themedStyles(() => ({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: uiSize(74),
+    paddingHorizontal: uiSize(10),
+    borderBottomWidth: 1,
+    borderColor: colors.line,
+  },
+  name: { fontSize: uiSize(16), lineHeight: uiSize(21), fontWeight: '600', color: colors.ink },
+  detail: { fontSize: uiSize(13), lineHeight: uiSize(18), color: colors.muted },
+  call: {
+    width: 44,
+    height: 44,
+    marginRight: uiSize(8),
+    borderWidth: 1,
+    borderRadius: 22,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderColor: colors.contactCallBorder,
+    backgroundColor: colors.contactCall,
+  },
+}));
+
+const styles = StyleSheet.create({
+  words: { flex: 1, justifyContent: 'center', paddingVertical: uiSize(8), paddingHorizontal: uiSize(12) },
+  faded: { opacity: 0.4 },
+});

@@ -1,0 +1,85 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Icon } from '@/ui/kit/icons/icon';
+import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { FavoriteSwipeHint } from '../rows/favorite-hint';
+
+type CallHistoryToolbarProps = {
+  missedOnly: boolean;
+  onFilter: (missedOnly: boolean) => void;
+  onClear: () => void;
+  busy: boolean;
+  /** At least one call is shown. */
+  hasRows: boolean;
+};
+
+/** Chooses which calls are shown, and clears their list. */
+export function CallHistoryToolbar({ missedOnly, onFilter, onClear, busy, hasRows }: CallHistoryToolbarProps) {
+  useLanguage();
+  useThemePreference();
+  const canClear = hasRows && !busy;
+  return (
+    <View style={styles.bar}>
+      <View accessibilityRole="radiogroup" accessibilityLabel={t('Звонки')} style={styles.filters}>
+        {[false, true].map(choice => {
+          const isChosen = choice === missedOnly;
+          const title = t(choice ? 'Пропущенные' : 'Все');
+          return (
+            <Pressable
+              key={title}
+              {...choiceProps('radio', isChosen)}
+              accessibilityLabel={title}
+              onPress={() => onFilter(choice)}
+              style={({ pressed }) => [looks.filter, isChosen && looks.chosen, pressed && styles.pressed]}
+            >
+              <SectionText style={[looks.title, isChosen && looks.chosenTitle]}>{title}</SectionText>
+            </Pressable>
+          );
+        })}
+      </View>
+      {!missedOnly && (
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={t('Очистить список звонков')}
+          disabled={!canClear}
+          onPress={onClear}
+          style={({ pressed }) => [styles.clear, pressed && styles.pressed, !canClear && styles.faded]}
+        >
+          <Icon name="trash" size={22} color={colors.muted} />
+        </Pressable>
+      )}
+      <View style={styles.hint}>
+        <FavoriteSwipeHint compact />
+      </View>
+    </View>
+  );
+}
+
+const looks = themedStyles(() => ({
+  filter: {
+    minHeight: 44,
+    justifyContent: 'center',
+    paddingHorizontal: uiSize(14),
+    borderWidth: 1,
+    borderRadius: uiSize(22),
+    borderColor: colors.line,
+    backgroundColor: colors.search,
+  },
+  chosen: { borderColor: colors.blue },
+  title: { fontSize: uiSize(14), color: colors.text },
+  chosenTitle: { fontWeight: '600', color: colors.blue },
+}));
+
+const styles = StyleSheet.create({
+  filters: { flexDirection: 'row', gap: uiSize(8) },
+  bar: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: uiSize(8) },
+  clear: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
+  hint: { maxWidth: '42%', marginLeft: 'auto' },
+  pressed: { opacity: 0.65 },
+  faded: { opacity: 0.4 },
+});

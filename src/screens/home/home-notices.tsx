@@ -1,0 +1,50 @@
+import { StyleSheet } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { isConnectionNotice, visibleError } from '@/core/i18n/readable-errors';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Notice } from '@/screens/account/use-task';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+
+type HomeNoticesProps = {
+  /** What went wrong on the screen. */
+  error: Notice | undefined;
+  /** What went wrong outside of it. */
+  externalError: string;
+  /** Translated. */
+  favorite: string;
+};
+
+/** What heads every tab when there is something to tell. */
+export function HomeNotices({ error, externalError, favorite }: HomeNoticesProps) {
+  useThemePreference();
+  return (
+    <>
+      <ErrorLine key={error?.id} text={error?.text} />
+      <ErrorLine text={externalError} />
+      {favorite !== '' && (
+        <SectionText accessibilityLiveRegion="polite" style={[styles.favorite, { color: colors.green }]}>
+          {favorite}
+        </SectionText>
+      )}
+    </>
+  );
+}
+
+function ErrorLine({ text }: { text: string | undefined }) {
+  useLanguage();
+  const shown = visibleError(text);
+  // The header tells already whether the server answers.
+  if (shown === '' || isConnectionNotice(shown, t)) return null;
+  return (
+    <TransientNotice accessibilityRole="alert" style={g.error}>
+      {t(shown)}
+    </TransientNotice>
+  );
+}
+
+const styles = StyleSheet.create({ favorite: { fontSize: uiSize(13) } });

@@ -1,0 +1,109 @@
+import { type ReactNode, type Ref, useMemo, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { changeBlockedContact } from '@/chat/personal/messenger/blocked-contacts';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { contactQueryMatcher } from '@/model/contacts/contact-query';
+import { AccountPanel } from '@/screens/account/entry/account-panel';
+import { useMessengerSource } from '@/screens/shell/messenger-context';
+import type { HomeScreenProps } from '@/screens/shell/screen-properties';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { CloseContacts } from '../board/close-contacts';
+import type { ContactListHandle } from '../board/contact-list';
+import { ContactRemoval, type ContactRemovalRequest } from '../board/contact-removal';
+import { SearchField } from '../search-field';
+import type { Favorites } from '../use-favorites';
+import { FirstContact } from './first-contact';
+
+type BoardTabProps = Pick<
+  HomeScreenProps,
+  'settings' | 'contacts' | 'onOpen' | 'onFavorite' | 'onDelete' | 'onReorder' | 'onSound'
+> & {
+  query: string;
+  onQuery: (query: string) => void;
+  availableWidth: number;
+  list: Ref<ContactListHandle>;
+  /** The server doesn't know this profile, or no longer. */
+  needsAccount: boolean;
+  favorites: Favorites;
+  /** Above the list. */
+  notices: ReactNode;
+};
+
+/** The contacts, what looks for one of them, and what leads to the first. */
+export function BoardTab(props: BoardTabProps) {
+  const { settings, contacts, query, onQuery, needsAccount, favorites, notices } = props;
+  const { onOpen, onFavorite, onDelete, onReorder, onSound } = props;
+  useLanguage();
+  const messenger = useMessengerSource();
+  const [removal, setRemoval] = useState<ContactRemovalRequest>();
+  const isSearching = query.trim() !== '';
+  const shown = useMemo(
+    () => (isSearching ? contacts.filter(contactQueryMatcher(query)) : contacts),
+    [contacts, query, isSearching],
+  );
+
+  const remove = async ({ contact: { publicKey }, kind }: ContactRemovalRequest) => {
+    // They may have gone while the question was open.
+    const contact = contacts.find(known => known.publicKey === publicKey);
+    if (contact) await (kind === 'favorite' ? onFavorite(contact, false) : onDelete(contact));
+  };
+  const block = async ({ contact: { publicKey } }: ContactRemovalRequest) => {
+    const { hub } = messenger.current();
+    if (hub && [hub.active, hub.upgrading?.peer].includes(publicKey)) {
+      throw new Error('Сначала завершите текущий звонок.');
+    }
+    const blocked = await changeBlockedContact(publicKey, true);
+    hub?.applyBlocklist(blocked.map(contact => contact.publicKey));
+  };
+  const header = (
+    <View style={styles.head}>
+      {notices}
+      {needsAccount && <AccountPanel mode={settings.mode} />}
+      {contacts.length > 0 && (
+        <SearchField
+          label={t('Поиск собеседника')}
+          placeholder={t('Найти близкого')}
+          query={query}
+          onChange={onQuery}
+        />
+      )}
+      {contacts.length > 0 && shown.length === 0 && (
+        <SectionText style={g.body}>{t('Никого не нашли. Попробуйте другое имя.')}</SectionText>
+      )}
+      {contacts.length === 0 && !needsAccount && <FirstContact />}
+    </View>
+  );
+  return (
+    <View style={styles.body}>
+      <CloseContacts
+        contacts={shown}
+        searching={isSearching}
+        availableWidth={props.availableWidth}
+        onOpen={onOpen}
+        onRemove={setRemoval}
+        onFavorite={favorites.requestFavorite}
+        onReorder={onReorder}
+        onSound={onSound}
+        favoriteBusy={favorites.candidate !== undefined}
+        listHeader={header}
+        listScrollRef={props.list}
+      />
+      {removal && (
+        <ContactRemoval
+          request={removal}
+          onConfirm={() => remove(removal)}
+          onBlock={() => block(removal)}
+          onClose={() => setRemoval(undefined)}
+        />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { flex: 1 },
+  head: { gap: uiSize(12), paddingVertical: uiSize(12) },
+});

@@ -1,0 +1,56 @@
+import { type ReactNode, useSyncExternalStore } from 'react';
+import { type Language, languageLabels, t } from '@/core/i18n/language';
+import { saveLanguagePreference } from '@/core/i18n/language-preference';
+import { useLanguage } from '@/core/i18n/use-language';
+import { AccountPanel } from '@/screens/account/entry/account-panel';
+import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
+import { Page } from '@/ui/kit/pages/page';
+import { chatAuraPreference, saveChatAuraPreference, watchChatAuraPreference } from '@/ui/theme/chat-aura-preference';
+import { chatAuras } from '@/ui/theme/chat-auras';
+import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
+import { themes } from '@/ui/theme/themes';
+import { Choices } from './choices';
+
+type SettingsPanelProps = {
+  /** The way of the profile's connection. */
+  mode: string;
+  /** Another number leads back to the top. */
+  visit: number;
+  /** Above the settings. */
+  notices: ReactNode;
+};
+
+/** What can be set so far. */
+export function SettingsPanel({ mode, visit, notices }: SettingsPanelProps) {
+  const language = useLanguage();
+  const theme = useThemePreference();
+  const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference, chatAuraPreference);
+  return (
+    <Page screen={`settings-${visit}`}>
+      {notices}
+      <AccountPanel mode={mode} />
+      <Choices
+        title={t('Язык приложения')}
+        failure="Не удалось сохранить язык. Попробуйте ещё раз."
+        options={Object.entries(languageLabels).map(([id, name]) => ({ id: id as Language, name }))}
+        chosen={language}
+        save={saveLanguagePreference}
+      />
+      <Choices
+        title={t('Оформление')}
+        failure="Не удалось сохранить тему. Попробуйте ещё раз."
+        options={themes.map(({ id, name }) => ({ id, name: t(name) }))}
+        chosen={theme}
+        save={saveThemePreference}
+      />
+      <Choices
+        title={t('Аура чата')}
+        failure="Не удалось сохранить ауру чата. Попробуйте ещё раз."
+        options={chatAuras.map(({ id, name }) => ({ id, name: t(name) }))}
+        chosen={aura}
+        save={saveChatAuraPreference}
+      />
+      <EntryProtectionPreference />
+    </Page>
+  );
+}
