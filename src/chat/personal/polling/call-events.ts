@@ -24,7 +24,8 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
     hub.busyFeedback = undefined;
     dialog.error = '';
   } else if (hub.active === peer) hub.active = undefined;
-  if (liveCall(before)) {
+  // A conversation that is closed tells once more of its last call: the log has that already.
+  if (liveCall(before) && call.session === before.session) {
     if (busyCall(call)) hub.busyFeedback = { peer, session: call.session };
     if (call.phase === 'ended') endCall(hub, dialog, before, call);
   }

@@ -115,3 +115,16 @@ test('a call that has ended is listed, and the server hears of it', async () => 
   expect(releaseCall).toHaveBeenCalledExactlyOnceWith(idOf(1), hub.instance);
   expect(dialog.call.phase).toBe('ended');
 });
+
+test('a chat that closes while the next call is prepared leaves the line of the last one as it is', async () => {
+  const { hub, dialog, hooks } = await openDialog();
+  const call: CallState = { phase: 'active', session: idOf(1), voice: true, startedAt: Date.now() - 60_000 };
+  hooks.call(call);
+  const ended: CallState = { ...call, phase: 'ended', reason: 'Звонок завершён' };
+  hooks.call(ended);
+  const logs = [...hub.logs];
+  expect(logs).toMatchObject([{ duration: 60 }]);
+  dialog.call = { phase: 'preparing', session: idOf(2), voice: true };
+  hooks.call({ ...ended, startedAt: 0 });
+  expect(hub.logs).toEqual(logs);
+});

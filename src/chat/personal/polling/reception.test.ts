@@ -12,15 +12,17 @@ import { connectedHub, type Friend, settled } from './hub.fixture';
 test('a poll in which nothing has changed reads nothing from the disk and draws nothing', async () => {
   const { hub, friends, changed } = await connectedHub(['Boris', 'Vera']);
   await friends[0]!.write('Hello');
+  const requests = vi.spyOn(ServerClient.prototype, 'request');
   await hub.start();
   await settled(hub);
+  await vi.waitFor(() => expect(requests.mock.calls.map(([path]) => path)).toContain('/api/ack'), 5000);
   const presence = hub.presence.get(friends[0]!.key);
 
   changed.mockClear();
   const reads = (['getItem', 'multiGet', 'getKeys', 'getAllKeys', 'write'] as const).map(name =>
     vi.spyOn(keyValueStore, name),
   );
-  const requests = vi.spyOn(ServerClient.prototype, 'request');
+  requests.mockClear();
   Object.assign(hub, { heartbeatAt: 0, inboxAt: 0 });
   await hub.poll();
   expect(requests.mock.calls.map(([path]) => path)).toEqual([
