@@ -1,5 +1,6 @@
 import { showAlert } from './alert-dialog';
 import { clipboard } from './clipboard';
+import { download } from './download';
 import { files } from './files';
 import type { ShareSheet } from './share-sheet';
 
@@ -23,13 +24,7 @@ export const shareSheet: ShareSheet = {
     const name = (await files.info(uri))?.name ?? 'file';
     const file = new File([await files.read(uri)], name, { type: mimeType });
     if (await shared({ files: [file], title: dialogTitle })) return;
-    const url = URL.createObjectURL(file);
-    const link = document.createElement('a');
-    link.href = url;
-    link.download = name;
-    link.click();
-    // The browser reads the address only after this step has ended.
-    setTimeout(() => URL.revokeObjectURL(url), 60_000);
+    download(file);
   },
   async shareText(text, title) {
     if (await shared({ text, title })) return;

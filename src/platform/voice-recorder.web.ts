@@ -62,12 +62,14 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
         recorder.stop();
         await ended;
       }
+      // What a full disk refuses can wait long: nobody listens meanwhile.
+      closeMicrophone(stream);
       await write();
     },
     release() {
       isReleased = true;
       if (recorder.state !== 'inactive') recorder.stop();
-      for (const track of stream.getTracks()) track.stop();
+      closeMicrophone(stream);
       meter?.close();
     },
   };
@@ -83,9 +85,13 @@ async function openMicrophone() {
     reportLossOf(stream);
     return { stream, recorder };
   } catch (error) {
-    for (const track of stream.getTracks()) track.stop();
+    closeMicrophone(stream);
     throw error;
   }
+}
+
+function closeMicrophone(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
 }
 
 function createMeter(stream: MediaStream) {

@@ -1,12 +1,18 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { Dialog } from '@/chat/personal/messenger/dialog';
 import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { clipboard } from '@/platform/clipboard';
+import { canForwardMessages, SURPRISE_FORWARD_NOTICE } from '@/screens/actions/forward/forward-rules';
+import { continueForwardRun, type ForwardRun, startForwardRun } from '@/screens/actions/forward/forward-run';
+import { canRelayFiles, FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
+import { useReplyDraft } from '@/screens/actions/shared/reply-draft';
+import { useMessageSystemShare } from '@/screens/actions/shared/system-share';
+import { usePassingText } from '@/screens/chat/notices/use-passing-text';
+import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useReplyDraft } from '../shared/reply-draft';
 
 const NOTICE_MS = 3500;
 const nothingSelected: ReadonlySet<string> = new Set();
@@ -20,25 +26,29 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
   /** By `historyKey`; undefined while no messages are being selected. */
   const [selection, setSelection] = useState<ReadonlySet<string>>();
   const [deleting, setDeleting] = useState<readonly ChatMessage[]>();
+  /** What is being forwarded, with the run once it has begun. */
+  const [forwarding, setForwarding] = useState<{ messages: readonly ChatMessage[]; run?: ForwardRun }>();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
-  const [notice, setNotice] = useState('');
+  const [notice, setNotice] = usePassingText(NOTICE_MS);
   const replyDraft = useReplyDraft();
+  const systemShare = useMessageSystemShare(dialog?.conversation, menu?.message);
+  const messenger = useMessengerSource();
   const selected = selection ? (dialog?.messages ?? []).filter(message => selection.has(historyKey(message))) : [];
-
-  useEffect(() => {
-    if (!notice) return;
-    const timer = setTimeout(() => setNotice(''), NOTICE_MS);
-    return () => clearTimeout(timer);
-  }, [notice]);
 
   const authorOf = ({ from }: ChatMessage) =>
     from === 'peer' ? contact.publicKey : dialog?.conversation.identity.publicKey;
   const closeAll = () => {
     setMenu(undefined);
     setDeleting(undefined);
+    setForwarding(undefined);
     setError('');
   };
+  const canForward = (messages: readonly ChatMessage[]) =>
+    canForwardMessages(
+      messages,
+      (dialog?.messages ?? []).map(message => ({ message, author: authorOf(message) ?? '' })),
+    );
   /** Runs `work` with everything else disabled, and says why it failed. */
   const run = async (work: () => Promise<void>, failure: string) => {
     if (busy) return;
@@ -66,16 +76,19 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
     menu: menu?.message,
     openMedia: menu?.preview,
     deleting,
+    forwarding,
     busy,
     error,
     notice,
     selecting: selection !== undefined,
     selected,
     selectedKeys: selection ?? nothingSelected,
-    covered: menu !== undefined || deleting !== undefined,
+    covered: menu !== undefined || deleting !== undefined || forwarding !== undefined,
     ownReaction:
       menu && dialog?.messages.find(each => historyKey(each) === historyKey(menu.message))?.reactions?.me?.emoji,
     canDeleteForAll: !!deleting?.length && deleting.every(isWithdrawable),
+    systemShare,
+    canForward,
     answerMessage,
 
     /** Opens the menu of a message; while messages are being selected it selects this one, or no longer. */
@@ -111,6 +124,51 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
         setMenu(undefined);
         setNotice(t('Текст скопирован'));
       }, 'Не удалось скопировать текст.'),
+    ),
+    share: useSteadyHandler(() =>
+      run(async () => {
+        await systemShare.value?.share().catch(() => {
+          throw new Error('Не удалось открыть меню отправки. Повторите попытку.');
+        });
+        setMenu(undefined);
+      }, ''),
+    ),
+    save: useSteadyHandler(() =>
+      run(async () => {
+        const isSaved = await systemShare.value?.save?.().catch(() => {
+          throw new Error('Не удалось сохранить файл. Повторите попытку.');
+        });
+        setMenu(undefined);
+        if (isSaved) setNotice(t('Сохранено'));
+      }, ''),
+    ),
+    beginForward: useSteadyHandler((messages: readonly ChatMessage[]) => {
+      if (!messages.length) return;
+      if (!canForward(messages)) return setError(t(SURPRISE_FORWARD_NOTICE));
+      if (!canRelayFiles(messages)) return setError(t(FILE_RELAY_LIMIT_NOTICE));
+      closeAll();
+      setForwarding({ messages });
+    }),
+    /** After a failure it goes on where it stopped. */
+    sendForward: useSteadyHandler((recipient: Contact) =>
+      run(async () => {
+        const target = messenger.current().hub?.dialogs.get(recipient.publicKey);
+        if (!forwarding || !dialog || !target?.initialized) {
+          throw new Error('Переписка ещё подключается. Попробуйте снова.');
+        }
+        const { messages, run = startForwardRun(target.conversation, messages) } = forwarding;
+        try {
+          await continueForwardRun(run, dialog.conversation, next => setForwarding({ messages, run: next }));
+        } catch (reason) {
+          const detail = t((reason instanceof Error && reason.message) || 'Проверьте соединение.');
+          throw new Error(
+            t('Пересылка не завершена. Повторите отправку: уже сохранённые сообщения не продублируются. ') + detail,
+          );
+        }
+        setForwarding(undefined);
+        setSelection(undefined);
+        setNotice(t('Переслано: ') + recipient.name);
+      }, 'Проверьте соединение.'),
     ),
     beginDelete: useSteadyHandler((messages: readonly ChatMessage[]) => {
       if (!messages.length) return;

@@ -3,10 +3,11 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { awaitsPersonalDelivery } from '@/model/messages/tombstones';
+import { ForwardPicker } from '@/screens/actions/forward/forward-picker';
+import { MessageDeletionMenu } from '@/screens/actions/shared/deletion-menu';
+import { FocusWindow } from '@/screens/actions/shared/focus-window';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { type MessageAction, MessageContextMenu } from '@/screens/message/press/context-menu';
-import { MessageDeletionMenu } from '../shared/deletion-menu';
-import { FocusWindow } from '../shared/focus-window';
 import type { MessageActions } from './message-actions';
 
 type MessageActionOverlaysProps = { actions: MessageActions; contact: Contact };
@@ -16,6 +17,7 @@ export function MessageActionOverlays({ actions, contact }: MessageActionOverlay
   useLanguage();
   const { menu, deleting, busy, close } = actions;
   const shown = menu ?? (deleting?.length === 1 ? deleting[0] : undefined);
+  if (actions.forwarding) return <ForwardPicker actions={actions} contact={contact} />;
   if (!menu && !deleting) return null;
   return (
     <FocusWindow
@@ -23,7 +25,16 @@ export function MessageActionOverlays({ actions, contact }: MessageActionOverlay
       busy={busy}
       onClose={close}
       title={deleting && t('Удалить сообщения?')}
-      preview={shown && <MessageBubble message={shown} peerKey={contact.publicKey} peerName={contact.name} />}
+      preview={
+        shown && (
+          <MessageBubble
+            message={shown}
+            peerKey={contact.publicKey}
+            peerName={contact.name}
+            showDeliveryStatus={contact.service !== 'support'}
+          />
+        )
+      }
     >
       {menu ? (
         <MessageMenu actions={actions} message={menu} />
@@ -55,6 +66,16 @@ function MessageMenu({ actions, message }: { actions: MessageActions; message: C
   if (attachment?.kind !== 'image') {
     rows.push({ title: t('Копировать текст'), icon: 'copy', run: () => void actions.copy([message]) });
   }
+  const { value: share, error: shareError = '' } = actions.systemShare;
+  if (actions.canForward([message])) {
+    rows.push(
+      { title: t('Переслать'), icon: 'forward', run: () => actions.beginForward([message]) },
+      { title: t('Отправить'), icon: 'envelope', disabled: !share, run: () => void actions.share() },
+    );
+  }
+  if (attachment || message.voice) {
+    rows.push({ title: t('Сохранить'), icon: 'arrowDown', disabled: !share?.save, run: () => void actions.save() });
+  }
   rows.push(
     { title: t('Выбрать'), icon: 'select', run: actions.choose, separate: true },
     { title: t('Удалить'), icon: 'trash', danger: true, run: () => actions.beginDelete([message]) },
@@ -65,7 +86,7 @@ function MessageMenu({ actions, message }: { actions: MessageActions; message: C
       reaction={actions.ownReaction}
       onReact={actions.react}
       busy={actions.busy}
-      error={actions.error}
+      error={actions.error || t(shareError)}
     />
   );
 }

@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { canRelayFiles } from '@/screens/actions/share/relay-limit';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -29,6 +30,13 @@ export function MessageSelectionToolbar({ actions }: { actions: MessageActions }
         </Pressable>
       </View>
       <View style={styles.actions}>
+        <ToolbarButton
+          label={t('Переслать выбранные')}
+          title={t('Переслать')}
+          icon="forward"
+          disabled={isDisabled || !canRelayFiles(selected) || !actions.canForward(selected)}
+          onPress={() => actions.beginForward(selected)}
+        />
         <ToolbarButton
           label={t('Копировать выбранные')}
           title={t('Копировать')}

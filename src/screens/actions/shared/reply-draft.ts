@@ -12,7 +12,14 @@ import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 export function replyReference(message: ChatMessage | GroupMessage, author: string): ReplyReference {
   const { id, text, attachment } = message;
   const quoted = text.trim() || (attachment ? attachmentLabel(attachment) : '…');
-  return { id, author, text: quoted.slice(0, REPLY_TEXT_LIMIT) };
+  const mediaKind = attachment?.kind;
+  const thumbnail = attachment?.delivery?.preview;
+  return {
+    id,
+    author,
+    text: quoted.slice(0, REPLY_TEXT_LIMIT),
+    ...(thumbnail && (mediaKind === 'image' || mediaKind === 'video') && { thumbnail, mediaKind }),
+  };
 }
 
 /** The message that the user is answering in an open chat. It isn't kept over a restart. */

@@ -52,7 +52,10 @@ export function GrowingMessageInput({
   /** Where the cursor belongs once the inserted text is shown; else the field keeps its own. */
   const [cursor, setCursor] = useState<number>();
   useLayoutEffect(() => {
+    if (value === text.current) return;
     text.current = value;
+    // Not typed here, as a draft that was read: what is inserted belongs behind it.
+    selection.current = { start: value.length, end: value.length };
   }, [value]);
   useEffect(() => () => void commit.finish(), [commit]);
 
@@ -112,7 +115,10 @@ export function GrowingMessageInput({
           selection.current = nativeEvent.selection;
           setCursor(undefined);
         }}
-        onChangeText={change}
+        onChangeText={next => {
+          setCursor(undefined);
+          change(next);
+        }}
         onPressIn={onFocus}
         onFocus={() => {
           isEditing.current = true;

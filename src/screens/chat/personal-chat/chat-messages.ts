@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { LOCATION_HIDE_DELAY_MS, locationVisible } from '@/model/messages/live-location';
+import { LOCATION_HIDE_DELAY_MS } from '@/model/messages/live-location';
 import { loadLocalChatMessages } from '@/model/messages/local/chat-loaders';
 import { chatClearedAt } from '@/model/messages/local/clear-chat';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -38,23 +38,26 @@ export function useChatMessages(peer: string, live: readonly ChatMessage[] | und
   return { messages: live ?? saved ?? nothing, isReady: isLive || saved !== undefined, error: isLive ? '' : error };
 }
 
-const isShown = ({ statusStory, profileCover, forwarded, location }: ChatMessage, now: number) =>
-  !statusStory && !profileCover && (forwarded || !location || locationVisible(location, now, true));
+/** Of a live location: it stays for a while after its end. A forwarded one is no more than a place. */
+function hiddenAt({ location, forwarded }: ChatMessage): number {
+  if (!location || forwarded) return Number.POSITIVE_INFINITY;
+  return (location.stoppedAt ?? location.expiresAt) + LOCATION_HIDE_DELAY_MS;
+}
 
-const hiddenAt = ({ location }: ChatMessage) =>
-  location ? (location.stoppedAt ?? location.expiresAt) + LOCATION_HIDE_DELAY_MS : Number.POSITIVE_INFINITY;
+const isShown = (message: ChatMessage, now: number) =>
+  !message.statusStory && !message.profileCover && hiddenAt(message) > now;
 
-/** What the timeline shows of them: live locations leave some time after their end. */
+/** What the timeline shows of them. The same list as long as it holds the same. */
 export function useVisibleChatMessages(messages: readonly ChatMessage[]): readonly ChatMessage[] {
-  const [, draw] = useState(0);
-  const now = Date.now();
-  const isAllShown = messages.every(message => isShown(message, now));
-  const shown = isAllShown ? messages : messages.filter(message => isShown(message, now));
-  let next = Number.POSITIVE_INFINITY;
-  for (const message of shown) if (message.location && !message.forwarded) next = Math.min(next, hiddenAt(message));
+  const [now, setNow] = useState(Date.now);
+  const { shown, next } = useMemo(() => {
+    const shown = messages.filter(message => isShown(message, now));
+    const next = shown.reduce((earliest, message) => Math.min(earliest, hiddenAt(message)), Number.POSITIVE_INFINITY);
+    return { shown, next };
+  }, [messages, now]);
   useEffect(() => {
     if (next === Number.POSITIVE_INFINITY) return;
-    const timer = setTimeout(() => draw(next), Math.max(0, next - Date.now()) + 1);
+    const timer = setTimeout(() => setNow(Math.max(next, Date.now())), Math.max(0, next - Date.now()));
     return () => clearTimeout(timer);
   }, [next]);
   return shown;

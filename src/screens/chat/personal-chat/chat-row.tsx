@@ -52,7 +52,7 @@ function Message({ row }: { row: MessageRow }) {
         />
       </MessageInteraction>
       {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
-      {own && status === 'pending' && canMessage && !secureFailure && (
+      {own && status === 'pending' && canMessage && !secureFailure && contact.testSlot === undefined && (
         <MessageSendRetry retry={() => actions.retry(message)} error={error} sending={isSending} />
       )}
     </View>

@@ -2,10 +2,16 @@ import type { Ref } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { ComposerActionButton } from '@/screens/media/recording/composer-button';
+import { VoiceRecordingCancel, VoiceRecordingSend } from '@/screens/media/recording/recording-buttons';
+import { RecordingIndicator } from '@/screens/media/recording/recording-indicator';
+import type { VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
+import { useCallBusy } from '@/screens/message/media/media-source';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { GrowingMessageInput, type GrowingMessageInputHandle } from '../composer/growing-input';
+import { keptFocus } from '../composer/kept-focus';
 
 type ComposerRowProps = {
   input: Ref<GrowingMessageInputHandle>;
@@ -13,67 +19,108 @@ type ComposerRowProps = {
   placeholder: string;
   canMessage: boolean;
   isEmojiOpen: boolean;
+  isAttaching: boolean;
+  voice: VoiceRecordingControls;
   onChangeText: (text: string) => void;
   onFocus: () => void;
   onEmoji: () => void;
+  onAttach: () => void;
   onSend: () => void;
+  onRecord: () => void;
 };
 
-/** Where a message is written. */
+/** Where a message is written or spoken. */
 export function ComposerRow({
   input,
   text,
   placeholder,
   canMessage,
   isEmojiOpen,
+  isAttaching,
+  voice,
   onChangeText,
   onFocus,
   onEmoji,
+  onAttach,
   onSend,
+  onRecord,
 }: ComposerRowProps) {
   useLanguage();
-  const canSend = canMessage && text.trim() !== '';
+  const isCalling = useCallBusy();
+  const { hasRecording, starting, listening, paused, processing, atLimit } = voice;
+  const canWrite = canMessage && !processing;
+  const hasText = !hasRecording && text.trim() !== '';
   return (
-    <View style={styles.row}>
-      <View style={looks.field}>
-        <GrowingMessageInput
-          ref={input}
-          value={text}
-          editable={canMessage}
-          placeholder={placeholder}
-          onChangeText={onChangeText}
-          onFocus={onFocus}
-        />
+    <View {...keptFocus} style={styles.row}>
+      {hasRecording ? (
+        <VoiceRecordingCancel onPress={voice.cancel} />
+      ) : (
         <Pressable
           accessibilityRole="button"
-          accessibilityLabel={t('Смайлики')}
-          accessibilityState={{ expanded: isEmojiOpen, disabled: !canMessage }}
-          disabled={!canMessage}
-          onPress={onEmoji}
-          style={styles.emoji}
+          accessibilityLabel={t('Действия в разговоре')}
+          accessibilityState={{ expanded: isAttaching, disabled: !canWrite }}
+          disabled={!canWrite}
+          onPress={onAttach}
+          style={[looks.attach, !canWrite && styles.faded]}
         >
-          <Icon name="smile" size={24} color={isEmojiOpen ? colors.blue : colors.composerMuted} />
+          <Icon name={isAttaching ? 'close' : 'plus'} size={24} color={colors.blue} />
         </Pressable>
+      )}
+      <View style={looks.field}>
+        {hasRecording ? (
+          <View style={styles.recording}>
+            <RecordingIndicator elapsedMs={voice.elapsedMs} recording={voice.visual} paused={paused} />
+          </View>
+        ) : (
+          <>
+            <GrowingMessageInput
+              ref={input}
+              value={text}
+              editable={canWrite}
+              placeholder={placeholder}
+              onChangeText={onChangeText}
+              onFocus={onFocus}
+            />
+            <Pressable
+              accessibilityRole="button"
+              accessibilityLabel={t('Смайлики')}
+              accessibilityState={{ expanded: isEmojiOpen, disabled: !canWrite }}
+              disabled={!canWrite}
+              onPress={onEmoji}
+              style={styles.emoji}
+            >
+              <Icon name="smile" size={24} color={isEmojiOpen ? colors.blue : colors.composerMuted} />
+            </Pressable>
+          </>
+        )}
       </View>
-      <Pressable
-        accessibilityRole="button"
-        accessibilityLabel={t('Отправить')}
-        accessibilityState={{ disabled: !canSend }}
-        disabled={!canSend}
-        onPress={onSend}
-        style={({ pressed }) => [
-          styles.send,
-          { backgroundColor: canSend ? colors.blue : colors.composer },
-          pressed && { transform: [{ scale: 0.94 }] },
-        ]}
-      >
-        <Icon name="send" size={22} color={canSend ? '#ffffff' : colors.composerMuted} />
-      </Pressable>
+      {paused && <VoiceRecordingSend disabled={!canMessage} onPress={voice.stop} />}
+      <ComposerActionButton
+        hasText={hasText}
+        starting={starting}
+        listening={listening}
+        paused={paused}
+        processing={processing}
+        disabled={!canMessage || atLimit || (!hasText && !listening && isCalling)}
+        onStart={onRecord}
+        onStop={voice.pause}
+        onCancel={voice.cancel}
+        onSend={onSend}
+      />
     </View>
   );
 }
 
 const looks = themedStyles(() => ({
+  attach: {
+    width: chatUiSize(44),
+    height: chatUiSize(44),
+    marginBottom: chatUiSize(1),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: chatUiSize(22),
+    backgroundColor: colors.composer,
+  },
   field: {
     flex: 1,
     borderWidth: 1,
@@ -84,6 +131,7 @@ const looks = themedStyles(() => ({
 }));
 
 const styles = StyleSheet.create({
+  faded: { opacity: 0.5 },
   row: { flexDirection: 'row', alignItems: 'flex-end', gap: chatUiSize(8), paddingHorizontal: chatUiSize(8) },
   emoji: {
     position: 'absolute',
@@ -94,11 +142,5 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     justifyContent: 'center',
   },
-  send: {
-    width: chatUiSize(48),
-    height: chatUiSize(48),
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: chatUiSize(24),
-  },
+  recording: { justifyContent: 'center', minHeight: chatUiSize(46), paddingHorizontal: chatUiSize(14) },
 });

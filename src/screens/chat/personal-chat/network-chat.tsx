@@ -1,6 +1,7 @@
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import { watchTogetherChat } from '@/chat/chat-requests';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
@@ -11,7 +12,9 @@ import { type MessageActions, useMessageActions } from '@/screens/actions/person
 import { MessageActionOverlays } from '@/screens/actions/personal/overlays';
 import { MessageReplyPreview } from '@/screens/actions/personal/reply-preview';
 import { MessageSelectionToolbar } from '@/screens/actions/personal/selection-toolbar';
+import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
+import { useCallBusy } from '@/screens/message/media/media-source';
 import { ChatWallpaperArea } from '@/screens/settings/look/wallpaper-area';
 import { useMessenger } from '@/screens/shell/messenger-context';
 import type { NetworkChatProps } from '@/screens/shell/screen-properties';
@@ -30,7 +33,11 @@ import { useComposerDraft } from '../composer/use-composer-draft';
 import { useChatTyping } from '../composer/use-typing';
 import { useBarHeight } from '../glass/glass-layout';
 import { useChatScrollGlass, useGlassOpacity } from '../glass/use-scroll-glass';
+import { noticeStyles } from '../notices/notice-styles';
 import { PendingAttachments } from '../notices/pending-attachments';
+import { SupportChatNotice } from '../notices/support-notice';
+import { usePassingText } from '../notices/use-passing-text';
+import { VoiceNotice } from '../notices/voice-notice';
 import { ChatSearchBar } from '../search/search-bar';
 import { useChatSearch } from '../search/use-chat-search';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
@@ -39,14 +46,16 @@ import { ChatTailButton } from '../timeline/tail-button';
 import { TimelineList, type TimelineListHandle } from '../timeline/timeline-list';
 import { useChatDayLabels } from '../timeline/use-day-labels';
 import { useRowVisibility } from '../timeline/use-row-visibility';
+import { ChatAttachmentSheet } from './attachment-sheet';
 import { ChatHeader } from './chat-header';
 import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-messages';
 import { ChatRow } from './chat-row';
 import { ComposerRow } from './composer-row';
 import { EmptyChat } from './empty-chat';
 import { useReadMarking } from './read-marking';
-import { ChatRowContext, type RowActions } from './row-context';
+import { ChatRowContext, type ChatRows, type RowActions } from './row-context';
 import { createTimelineRows, rowKeyOf, type TimelineRow } from './timeline-rows';
+import { useChatVoice } from './use-chat-voice';
 
 const GONE = 'Исходное сообщение удалено или недоступно.';
 const FAILED = 'Не получилось. Повторите попытку.';
@@ -57,7 +66,8 @@ const noCalls = [] as const;
 export function NetworkChat(props: NetworkChatProps) {
   return (
     <SectionTypography enabled>
-      <Chat {...props} />
+      {/* What is written or quoted for one person is never there for another. */}
+      <Chat key={props.contact.publicKey} {...props} />
     </SectionTypography>
   );
 }
@@ -93,9 +103,13 @@ function Chat({ contact, onBack }: NetworkChatProps) {
   const source = useChatMessages(peer, live);
   const messages = useVisibleChatMessages(source.messages);
   const [clearedAt] = useClearedAt(peer);
-  const [localError, setLocalError] = useState('');
+  const [localError, setLocalError] = usePassingText();
   const [isEmojiOpen, setEmojiOpen] = useState(false);
   const [emojiError, setEmojiError] = useState('');
+  const [isAttaching, setAttaching] = useState(false);
+  useEffect(() => {
+    if (!isVisible || actions.selecting) setEmojiOpen(false);
+  }, [isVisible, actions.selecting]);
 
   const jump = useSteadyHandler((key: string) => {
     if (!list.current?.showRow(rowKeyOf(rows, key))) setLocalError(t(GONE));
@@ -117,7 +131,10 @@ function Chat({ contact, onBack }: NetworkChatProps) {
   const visibility = useRowVisibility({
     isEnabled: isVisible && canMessage,
     viewport,
-    onVisible: shown => setSeen(new Set(shown.map(row => row.key))),
+    onVisible(shown) {
+      const media = shown.filter(row => row.media);
+      setSeen(media.length ? new Set(media.map(row => row.key)) : nobodySeen);
+    },
     top,
     bottom,
   });
@@ -169,89 +186,121 @@ function Chat({ contact, onBack }: NetworkChatProps) {
     ).catch(error => setLocalError(t((error instanceof Error && error.message) || FAILED))),
   );
 
+  const isCalling = useCallBusy();
+  const voice = useChatVoice(conversation, actions, canMessage && isVisible && !actions.selecting);
+  const isVoiceBusy = voice.starting || voice.hasRecording || voice.processing;
+  const canHear = isAppVisible && !chat.chatCovered && !isViewerOpen && !isVoiceBusy && !isCalling;
+
   const openQuote = useSteadyHandler(({ author, id }: ReplyReference) =>
     jump(`${author === hub?.publicKey ? 'me' : 'peer'}:${id}`),
   );
   const exit = useSteadyHandler(() => {
-    if (!isVisible || actions.selecting) return;
+    if (!isVisible || actions.selecting || isVoiceBusy) return;
     input.current?.blur();
     onBack();
   });
   const retry = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.retry(id));
   const stopLocation = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.stopLocation(id));
+  // Until a text is stored, nothing can refer to it.
+  const isStored = ({ id }: ChatMessage) => !conversation?.stagedText(id);
+  const open = useSteadyHandler((message: ChatMessage, preview?: () => void) => {
+    if (isStored(message)) actions.open(message, preview);
+  });
+  const answer = useSteadyHandler((message: ChatMessage) => {
+    if (isStored(message)) actions.answerMessage(message);
+  });
   const rowActions = useMemo<RowActions>(
     () => ({
-      open: actions.open,
-      answer: actions.answerMessage,
+      open,
+      answer,
       exit,
       openQuote,
       retry,
       stopLocation,
       measure: visibility.rowRef,
     }),
-    [actions.open, actions.answerMessage, exit, openQuote, retry, stopLocation, visibility],
+    [open, answer, exit, openQuote, retry, stopLocation, visibility],
+  );
+  // Whoever wants to see this chat while it is open wants to see what is new.
+  useEffect(
+    () =>
+      watchTogetherChat(({ owner, id }) => {
+        if (owner === hub?.publicKey && id === `personal:${peer}`) list.current?.showNewest();
+      }),
+    [hub, peer],
   );
   const labels = useChatDayLabels();
   const isSelecting = actions.selecting;
-  const rowContext = useMemo(
-    () => ({ contact, labels, actions: rowActions, canMessage, isSelecting }),
-    [contact, labels, rowActions, canMessage, isSelecting],
+  const { name, service, testSlot } = contact;
+  const rowContext = useMemo<ChatRows>(
+    () => ({
+      contact: { publicKey: peer, name, service, testSlot },
+      labels,
+      actions: rowActions,
+      canMessage,
+      isSelecting,
+    }),
+    [peer, name, service, testSlot, labels, rowActions, canMessage, isSelecting],
   );
 
   const glass = useChatScrollGlass(isVisible && !search.open);
-  const isBottomHidden = glass.isBottomHidden && !isSelecting && !isEmojiOpen;
+  const isBottomHidden = glass.isBottomHidden && !isSelecting && !isEmojiOpen && !isVoiceBusy;
   const headerOpacity = useGlassOpacity(glass.isActive);
   const bottomOpacity = useGlassOpacity(isBottomHidden);
   const scrollDay = useScrollDay(isVisible);
   const [isTailSeen, setTailSeen] = useState(true);
   const insets = useInsets();
   const keyboardViewport = useComposerViewport();
-  const error = [localError, chat.error, source.error, draftError].map(visibleError).find(Boolean);
+  const error = [chat.error, source.error, draftError].map(visibleError).find(Boolean);
 
   const timeline = (
     <ChatRowContext.Provider value={rowContext}>
-      <ChatMediaGallery
-        messages={messages}
-        author={({ from }) => (from === 'me' ? t('Вы') : contact.name)}
-        source={canMessage ? conversation : undefined}
-        peerKey={peer}
-        onDelete={message => actions.beginDelete([message as ChatMessage])}
-      >
-        <TimelineList
-          ref={list}
-          rows={rows}
-          keyOf={keyOfRow}
-          draw={drawRow}
-          top={top}
-          bottom={bottom}
-          hasRoom={search.key !== undefined}
-          empty={<EmptyChat isReady={source.isReady} error={source.error} />}
-          afterNewest={
-            <>
-              {error && (
-                <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
-                  {t(error)}
-                </TransientNotice>
-              )}
-              {conversation && <PendingAttachments scope={conversation} />}
-            </>
-          }
-          onRowsSeen={useSteadyHandler((shown: TimelineRow[]) => {
-            if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
-            visibility.candidates(shown.flatMap(visibilityCandidates));
-          })}
-          onNewestSeen={setTailSeen}
-          onScroll={useSteadyHandler((distance: number) => {
-            glass.onScroll(distance);
-            scrollDay.onScroll();
-            visibility.refresh();
-          })}
-          onUserScroll={useSteadyHandler((isScrolling: boolean) => {
-            glass.onUserScroll(isScrolling);
-            scrollDay.onUserScroll(isScrolling);
-          })}
-        />
-      </ChatMediaGallery>
+      <ConversationVoicePlaybackProvider messages={messages} enabled={canHear}>
+        <ChatMediaGallery
+          messages={messages}
+          author={({ from }) => (from === 'me' ? t('Вы') : contact.name)}
+          source={canMessage ? conversation : undefined}
+          peerKey={peer}
+          onDelete={message => actions.beginDelete([message as ChatMessage])}
+        >
+          <View style={styles.timeline} onTouchEnd={() => input.current?.blur()}>
+            <TimelineList
+              ref={list}
+              rows={rows}
+              keyOf={keyOfRow}
+              draw={drawRow}
+              top={top}
+              bottom={bottom}
+              hasRoom={search.key !== undefined}
+              empty={<EmptyChat isReady={source.isReady} error={source.error} />}
+              afterNewest={
+                <>
+                  {error && (
+                    <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
+                      {t(error)}
+                    </TransientNotice>
+                  )}
+                  {conversation && <PendingAttachments scope={conversation} />}
+                </>
+              }
+              onRowsSeen={useSteadyHandler((shown: TimelineRow[]) => {
+                if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
+                visibility.candidates(shown.flatMap(visibilityCandidates));
+              })}
+              onNewestSeen={setTailSeen}
+              onScroll={useSteadyHandler((distance: number) => {
+                glass.onScroll(distance);
+                scrollDay.onScroll();
+                visibility.refresh();
+              })}
+              onUserScroll={useSteadyHandler((isScrolling: boolean) => {
+                glass.onUserScroll(isScrolling);
+                scrollDay.onUserScroll(isScrolling);
+              })}
+            />
+          </View>
+        </ChatMediaGallery>
+      </ConversationVoicePlaybackProvider>
     </ChatRowContext.Provider>
   );
 
@@ -313,11 +362,18 @@ function Chat({ contact, onBack }: NetworkChatProps) {
             aria-hidden={isBottomHidden}
             style={[styles.bottom, { opacity: bottomOpacity }, isBottomHidden && styles.untouchable]}
           >
+            {/* Not at the end of the timeline: whoever reads further up wouldn't see it. */}
+            {localError !== '' && (
+              <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
+                {visibleError(localError)}
+              </TransientNotice>
+            )}
             {actions.notice !== '' && (
-              <SectionText accessibilityLiveRegion="polite" style={styles.notice}>
+              <SectionText accessibilityLiveRegion="polite" style={[noticeStyles.plate, noticeStyles.success]}>
                 {actions.notice}
               </SectionText>
             )}
+            {contact.service === 'support' && <SupportChatNotice />}
             {isSelecting ? (
               <MessageSelectionToolbar actions={actions} />
             ) : (
@@ -330,11 +386,13 @@ function Chat({ contact, onBack }: NetworkChatProps) {
                     onCancel={() => actions.setReply(undefined)}
                   />
                 )}
+                <VoiceNotice voice={voice} />
                 <ComposerRow
                   input={input}
                   text={text}
                   canMessage={canMessage}
                   isEmojiOpen={isEmojiOpen}
+                  isAttaching={isAttaching}
                   placeholder={t(chat.isBlocked ? 'Контакт в чёрном списке' : canMessage ? 'Сообщение' : 'Подключаем…')}
                   onChangeText={next => {
                     typing.change(next);
@@ -350,7 +408,17 @@ function Chat({ contact, onBack }: NetworkChatProps) {
                     if (isEmojiOpen) input.current?.focus();
                     else input.current?.blur();
                   }}
+                  onAttach={() => {
+                    input.current?.blur();
+                    setEmojiOpen(false);
+                    setAttaching(true);
+                  }}
                   onSend={send}
+                  voice={voice}
+                  onRecord={() => {
+                    setEmojiOpen(false);
+                    voice.start();
+                  }}
                 />
                 {isEmojiOpen && (
                   <ComposerEmojis
@@ -373,6 +441,15 @@ function Chat({ contact, onBack }: NetworkChatProps) {
         </View>
       </ChatWallpaperArea>
       <MessageActionOverlays actions={actions} contact={contact} />
+      {isAttaching && conversation && (
+        <ChatAttachmentSheet
+          contact={contact}
+          conversation={conversation}
+          actions={actions}
+          onQueued={() => list.current?.showNewest(true)}
+          onClose={() => setAttaching(false)}
+        />
+      )}
     </View>
   );
 }
@@ -429,21 +506,10 @@ function useRows({ messages, conversation, search, actions, calls, peer, cleared
 
 const styles = StyleSheet.create({
   chat: { flex: 1, minHeight: 0 },
+  timeline: { flex: 1, minHeight: 0 },
   overlay: { position: 'absolute', inset: 0, pointerEvents: 'box-none' },
   top: { paddingBottom: chatUiSize(2) },
   untouchable: { pointerEvents: 'none' },
   viewport: { flex: 1, minHeight: 0, pointerEvents: 'box-none' },
   bottom: { pointerEvents: 'box-none' },
-  error: { marginHorizontal: chatUiSize(12), marginBottom: chatUiSize(8), textAlign: 'center' },
-  notice: {
-    alignSelf: 'center',
-    marginBottom: chatUiSize(6),
-    paddingHorizontal: chatUiSize(12),
-    paddingVertical: chatUiSize(5),
-    borderRadius: chatUiSize(12),
-    overflow: 'hidden',
-    fontSize: chatUiSize(13),
-    color: '#17603f',
-    backgroundColor: '#e3f6ea',
-  },
 });

@@ -17,7 +17,8 @@ export type RowActions = {
 
 /** What all rows of a personal chat have in common; another value draws them all again. */
 export type ChatRows = {
-  readonly contact: Contact;
+  /** No more than rows show of them: the rest changes with every message. */
+  readonly contact: Pick<Contact, 'publicKey' | 'name' | 'service' | 'testSlot'>;
   readonly labels: ChatDayLabels;
   readonly actions: RowActions;
   /** The live chat is there: messages can be sent. */

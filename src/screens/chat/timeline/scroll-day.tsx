@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { chatCalendarDay } from './day-labels';
 
 const SHOWN_MS = 750;
 
@@ -42,8 +43,13 @@ export function useScrollDay(isEnabled: boolean) {
   const onUserScroll = useSteadyHandler((isScrolling: boolean) => {
     isByHand.current = isScrolling;
   });
-  return { time: isVisible && isEnabled ? time : undefined, onUserScroll, onScroll: show, onOldestSeen: setTime };
+  const onOldestSeen = useSteadyHandler((next: number) => {
+    if (time === undefined || !isSameDay(time, next)) setTime(next);
+  });
+  return { time: isVisible && isEnabled ? time : undefined, onUserScroll, onScroll: show, onOldestSeen };
 }
+
+const isSameDay = (one: number, other: number) => chatCalendarDay(new Date(one)) === chatCalendarDay(new Date(other));
 
 type ScrollDayProps = { time: number | undefined; formatDay: (time: number) => string; top: number };
 

@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { agreementMessage } from '@/model/activities/agreement';
 import { handoffMessage } from '@/model/activities/handoff';
 import { holdMessage } from '@/model/activities/hold';
+import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -140,6 +141,9 @@ function Body({ message, previewContent, kind, compact, meta, outset, peerKey, m
         <View style={styles.untouchable}>{meta}</View>
       </>
     );
+  }
+  if (message.voice && !message.deleted) {
+    return <VoiceMessagePlayer message={message} peerKey={peerKey} mediaSource={mediaSource} footer={meta} />;
   }
   if (kind.singleEmoji) return <SingleEmoji emoji={message.text.trim()} meta={meta} />;
   const [fontSize, lineHeight] = compact ? [20, 26] : [22, 30];

@@ -88,7 +88,8 @@ function createMediaLoader(): { load: LoadMedia; close: () => void } {
   };
 }
 
-function acquireMedia(
+/** The media of a message as a file, kept until `release`. */
+export function acquireMedia(
   source: MediaSource | undefined,
   message: ResourceMessage,
   peerKey: string | undefined,

@@ -50,27 +50,28 @@ export function MessageInteraction({
     if (selecting) open();
     else if (!isHeld.current) onShortPress?.();
   };
-  const row = (
-    <MessageMediaActionContext.Provider value={actions}>
-      <Pressable
-        {...rowButton(open)}
-        accessibilityLabel={t(selecting ? 'Выбрать сообщение' : 'Действия с сообщением')}
-        accessibilityState={{ selected }}
-        accessibilityActions={[{ name: 'longpress', label: t('Действия с сообщением') }]}
-        onAccessibilityAction={open}
-        onPressIn={beginPress}
-        onPress={press}
-        delayLongPress={LONG_PRESS_MS}
-        onLongPress={selecting ? undefined : open}
-      >
-        {children}
-      </Pressable>
-    </MessageMediaActionContext.Provider>
-  );
-  if (selecting || !(onReply || onExit)) return row;
+  // Also while messages are being selected: else the whole row would be made anew.
   return (
-    <SwipeReply onReply={onReply} onExit={onExit} allowSwipe={() => !isHeld.current}>
-      {row}
+    <SwipeReply
+      onReply={selecting ? undefined : onReply}
+      onExit={selecting ? undefined : onExit}
+      allowSwipe={() => !isHeld.current}
+    >
+      <MessageMediaActionContext.Provider value={actions}>
+        <Pressable
+          {...rowButton(open)}
+          accessibilityLabel={t(selecting ? 'Выбрать сообщение' : 'Действия с сообщением')}
+          accessibilityState={{ selected }}
+          accessibilityActions={[{ name: 'longpress', label: t('Действия с сообщением') }]}
+          onAccessibilityAction={open}
+          onPressIn={beginPress}
+          onPress={press}
+          delayLongPress={LONG_PRESS_MS}
+          onLongPress={selecting ? undefined : open}
+        >
+          {children}
+        </Pressable>
+      </MessageMediaActionContext.Provider>
     </SwipeReply>
   );
 }

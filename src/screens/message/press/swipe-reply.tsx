@@ -32,7 +32,7 @@ export function SwipeReply({ children, fill = false, ...actions }: SwipeReplyPro
   return (
     <Animated.View
       {...swipe.handlers}
-      style={[fill && styles.fill, styles.noBrowserSwipe, { transform: [{ translateX: swipe.offset }] }]}
+      style={[styles.row, fill && styles.fill, { transform: [{ translateX: swipe.offset }] }]}
     >
       {children}
     </Animated.View>
@@ -144,6 +144,10 @@ function createSwipe() {
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  // Else a browser would take the swipe itself, and leave the page.
-  noBrowserSwipe: { touchAction: 'pan-y pinch-zoom' } as object,
+  row: {
+    // Else one long word would push a message out of the screen.
+    maxWidth: '100%',
+    // Else a browser would take the swipe itself, and leave the page.
+    ...({ touchAction: 'pan-y pinch-zoom' } as object),
+  },
 });

@@ -26,11 +26,22 @@ function Link({ link, press }: { link: WebLinkMatch; press: LinkPress }) {
       onPressIn={press.begin}
       onLongPress={press.hold}
       onPress={event => press.tap(event, link.url)}
+      {...pressedByKeys(link.url)}
       style={{ color: colors.blue, textDecorationLine: 'underline' }}
     >
       {compactWebLink(link.text)}
     </SectionText>
   );
+}
+
+/** A browser's keyboard passes by what is part of a text, unless it is told not to. */
+function pressedByKeys(url: string): object {
+  return {
+    tabIndex: 0,
+    onKeyDown(event: KeyboardEvent) {
+      if (event.key === 'Enter') chooseWebLink(url);
+    },
+  };
 }
 
 type LinkPress = ReturnType<typeof useLinkPress>;

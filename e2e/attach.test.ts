@@ -1,0 +1,118 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest, type Stage } from './browser-test';
+import { openChat } from './home-steps';
+
+type PickedFile = { name: string; mimeType: string; buffer: Buffer };
+
+async function twoChats({ open }: Stage): Promise<[Page, Page]> {
+  const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });
+  const boris = await open('Boris', { account: true });
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  return [anna, boris];
+}
+
+/** Photos of a phone's size, each in a colour of its own. */
+function drawPhotos(page: Page, count: number): Promise<PickedFile[]> {
+  return Promise.all(
+    Array.from({ length: count }, async (_, index) => {
+      const content = await page.evaluate(async index => {
+        const canvas = new OffscreenCanvas(2400, 1800);
+        const pen = canvas.getContext('2d')!;
+        for (let line = 0; line < 1800; line += 10) {
+          pen.fillStyle = `hsl(${index * 90 + line / 30} 60% 55%)`;
+          pen.fillRect(0, line, 2400, 10);
+        }
+        const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.95 });
+        return new Promise<string>(resolve => {
+          const reader = new FileReader();
+          reader.onload = () => resolve(String(reader.result).split(',')[1]!);
+          reader.readAsDataURL(blob);
+        });
+      }, index);
+      return { name: `photo-${index}.jpg`, mimeType: 'image/jpeg', buffer: Buffer.from(content, 'base64') };
+    }),
+  );
+}
+
+async function pick(page: Page, files: PickedFile[] | string): Promise<void> {
+  await page.getByRole('button', { name: 'Действия в разговоре' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Галерея' }).click();
+  await (await chooser).setFiles(files);
+}
+
+const photos = (page: Page) => page.getByRole('button', { name: 'Открыть фото' });
+
+browserTest('what was picked leaves by itself, also when its chat is left at once', async stage => {
+  const [anna, boris] = await twoChats(stage);
+  const [photo, ...album] = await drawPhotos(anna, 5);
+  await pick(anna, [photo!]);
+  await anna.getByRole('textbox', { name: 'Подпись к фото или видео' }).fill('The lake');
+  await anna.getByRole('button', { name: 'Отправить (1)' }).click();
+  await photos(boris).waitFor();
+  await boris.getByText('The lake').click({ button: 'right' });
+  const download = boris.waitForEvent('download');
+  await boris.getByRole('button', { name: 'Сохранить' }).click();
+  expect((await download).suggestedFilename()).toBe('photo-0.jpg');
+
+  await pick(anna, album);
+  await anna.getByRole('button', { name: 'Отправить (4)' }).click();
+  await anna.getByRole('button', { name: 'К списку собеседников' }).click();
+  await expect.poll(() => photos(boris).count(), { timeout: 20_000 }).toBe(5);
+
+  await openChat(anna, 'Boris');
+  const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
+  await writeFile(join(folder, 'Plan.pdf'), Buffer.alloc(20 * 2 ** 20, '%PDF-1.4 '));
+  await pick(anna, join(folder, 'Plan.pdf'));
+  await anna.getByRole('button', { name: 'Отправить (1)' }).click();
+  await boris.getByRole('button', { name: 'Открыть файл' }).waitFor({ timeout: 60_000 });
+  // Nothing that was picked stays beside the sealed copy.
+  const left = await anna.evaluate(async () => {
+    const cache = await (await navigator.storage.getDirectory()).getDirectoryHandle('cache');
+    return (await Array.fromAsync(cache.entries())).filter(([name]) => /\.(jpg|pdf)$/.test(name));
+  });
+  expect(left).toEqual([]);
+  await rm(folder, { recursive: true });
+});
+
+browserTest(
+  'messages are forwarded once, also when the way breaks off between them',
+  async stage => {
+    const [anna, boris] = await twoChats(stage);
+    const clara = await stage.open('Clara', { account: true });
+    await openChat(clara, 'Anna');
+    const message = (page: Page, text: string) =>
+      page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
+    const texts = ['The first', 'The second', 'The third'];
+    for (const text of texts) {
+      await boris.getByRole('textbox', { name: 'Сообщение' }).fill(text);
+      await boris.getByRole('button', { name: 'Отправить' }).click();
+      await message(anna, text).waitFor();
+    }
+    await message(anna, 'first').click({ button: 'right' });
+    await anna.getByRole('button', { name: 'Выбрать' }).click();
+    for (const text of ['second', 'third']) {
+      await anna.getByRole('group', { name: 'Выбрать сообщение' }).filter({ hasText: text }).click();
+    }
+    await anna.getByRole('button', { name: 'Переслать выбранные' }).click();
+    await anna.getByRole('button', { name: 'Переслать: Clara' }).click();
+
+    let copies = 0;
+    await anna.route('**/api/envelope', route => {
+      const isCopy = route.request().postDataJSON().kind === 'message';
+      return isCopy && ++copies === 2 ? route.abort() : route.continue();
+    });
+    await anna.getByRole('button', { name: 'Отправить выбранному' }).click();
+    await anna.getByText('Пересылка не завершена').waitFor();
+    await anna.getByRole('button', { name: 'Отправить выбранному' }).click();
+    await anna.getByText('Переслано: Clara').waitFor();
+    await message(clara, 'third').waitFor();
+    for (const text of texts) expect(await message(clara, text).count()).toBe(1);
+  },
+  { expected: /ERR_FAILED/ },
+);

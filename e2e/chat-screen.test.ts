@@ -1,0 +1,94 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { browserTest } from './browser-test';
+import { drawnRows, watchDrawnRows } from './drawn-rows';
+import { openChat } from './home-steps';
+
+const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение' });
+const message = (page: Page, text: string) =>
+  page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
+
+async function write(page: Page, text: string): Promise<void> {
+  await field(page).fill(text);
+  await page.getByRole('button', { name: 'Отправить' }).click();
+}
+
+const said = (text: string, number = 1): ChatMessage => ({
+  id: number.toString(16).padStart(32, '0'),
+  from: 'peer',
+  text,
+  time: Date.now() - 3_600_000 + number,
+  status: 'delivered',
+  readAt: Date.now(),
+  readReceiptSent: true,
+});
+
+browserTest('what was typed and quoted for one person never lands with another', async ({ open }) => {
+  const anna = await open('Anna', {
+    account: true,
+    contacts: ['Boris', 'Clara'],
+    histories: { Boris: [said('Where is the cake?')], Clara: [said('Hello')] },
+    width: 1000,
+  });
+  const boris = await open('Boris', { account: true });
+  const clara = await open('Clara', { account: true });
+  await openChat(boris, 'Anna');
+  await openChat(clara, 'Anna');
+  await openChat(anna, 'Boris');
+  await message(anna, 'the cake').click({ button: 'right' });
+  await anna.getByRole('button', { name: 'Ответить' }).click();
+  await field(anna).fill('Eaten, but tell nobody');
+
+  // The other chat is opened in the moment in which the text leaves.
+  const [send, other] = await Promise.all([
+    anna.getByRole('button', { name: 'Отправить' }).elementHandle(),
+    anna.getByRole('button', { name: 'Открыть диалог: Clara' }).last().elementHandle(),
+  ]);
+  await anna.evaluate(
+    buttons => {
+      for (const button of buttons) (button as HTMLElement).click();
+    },
+    [send, other],
+  );
+  await message(anna, 'Hello').waitFor();
+  expect(await field(anna).inputValue()).toBe('');
+  expect(await anna.getByRole('button', { name: 'Отменить ответ' }).count()).toBe(0);
+  await write(anna, 'Hello Clara');
+  // The field has kept the keyboard.
+  await anna.keyboard.type('How are you?');
+  await anna.getByRole('button', { name: 'Отправить' }).click();
+
+  await message(boris, 'tell nobody').getByText('Where is the cake?').waitFor();
+  await message(clara, 'Hello Clara').waitFor();
+  await message(clara, 'How are you?').waitFor();
+  expect(await message(clara, 'cake').count()).toBe(0);
+  expect(await message(clara, 'tell nobody').count()).toBe(0);
+});
+
+browserTest('a new message draws one row, and typing draws none', async ({ open }) => {
+  const history = Array.from({ length: 40 }, (_, index) => said(`No. ${index + 1}`, index + 1));
+  const anna = await open('Anna', { account: true, contacts: ['Boris'], histories: { Boris: history } });
+  const boris = await open('Boris', { account: true });
+  await watchDrawnRows(anna);
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  await message(anna, 'No. 40').waitFor();
+  await anna.waitForTimeout(1500);
+  expect((await drawnRows(anna)).length).toBeGreaterThan(5);
+
+  await field(boris).fill('Here is');
+  await anna.getByText('пишет сообщение').waitFor();
+  await field(anna).pressSequentially('What is');
+  expect(await drawnRows(anna)).toEqual([]);
+
+  await write(boris, 'Here is news');
+  await message(anna, 'Here is news').waitFor();
+  await anna.waitForTimeout(1500);
+  expect(await drawnRows(anna)).toHaveLength(1);
+
+  await write(anna, 'What is it?');
+  await message(boris, 'What is it?').waitFor();
+  await message(anna, 'What is it?').getByRole('img', { name: 'Прочитано' }).waitFor();
+  expect(await drawnRows(anna)).toHaveLength(1);
+});

@@ -1,0 +1,43 @@
+import type { Page } from 'playwright-core';
+
+/** What the page needs of a part of React's tree. `flags` tells with its first bit whether the part was drawn anew. */
+type Part = {
+  tag: number;
+  flags: number;
+  memoizedProps: { row?: { key?: string } } | null;
+  child: Part | null;
+  sibling: Part | null;
+  alternate: Part | null;
+};
+
+/** Opens the page again, and counts from then on which rows of a chat are drawn. */
+export async function watchDrawnRows(page: Page): Promise<void> {
+  await page.addInitScript(() => {
+    const MEMO = 15;
+    const drawn: string[] = [];
+    const visit = (part: Part, before: Part | null) => {
+      const key = part.memoizedProps?.row?.key;
+      if (part.tag === MEMO && key && (!before || part.flags & 1)) drawn.push(key);
+      // What React has left alone is the very same object.
+      if (part.child === before?.child) return;
+      for (let child = part.child; child; child = child.sibling) visit(child, child.alternate);
+    };
+    Object.assign(window, {
+      drawnRows: drawn,
+      __REACT_DEVTOOLS_GLOBAL_HOOK__: {
+        supportsFiber: true,
+        inject: () => 1,
+        onCommitFiberRoot: (_: number, { current }: { current: Part }) => visit(current, current.alternate),
+        onCommitFiberUnmount() {},
+        onPostCommitFiberRoot() {},
+      },
+    });
+  });
+  await page.reload();
+}
+
+/** The rows that were drawn since this was asked last, each once. */
+export async function drawnRows(page: Page): Promise<string[]> {
+  const keys = await page.evaluate(() => (window as unknown as { drawnRows: string[] }).drawnRows.splice(0));
+  return [...new Set(keys)];
+}

@@ -1,0 +1,73 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { fingerOf, type Point } from './finger';
+import { openChat } from './home-steps';
+
+const RECORD = 'Записать голосовое сообщение';
+
+async function middleOf(page: Page, name: string): Promise<Point> {
+  const { x, y, width, height } = (await page.getByRole('button', { name, disabled: false }).boundingBox())!;
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+browserTest('a voice message is spoken by holding, sent and heard', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
+  await anna.context().grantPermissions(['microphone']);
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  const finger = await fingerOf(anna);
+  const button = await middleOf(anna, RECORD);
+  const seconds = async () => {
+    const label = await anna.getByRole('timer').getAttribute('aria-label');
+    return Number(label!.slice(-2));
+  };
+
+  await finger.press(button);
+  await finger.lift();
+  await anna.waitForTimeout(700);
+  await anna.getByRole('button', { name: RECORD }).waitFor();
+  expect(await anna.getByRole('alert').count()).toBe(0);
+
+  // Held, released, and held again.
+  await finger.press(button);
+  await anna.getByRole('timer', { name: 'Идёт запись: 00:01' }).waitFor();
+  await finger.lift();
+  await anna.getByRole('timer', { name: 'Запись на паузе' }).waitFor();
+  const before = await seconds();
+  await anna.waitForTimeout(1100);
+  expect(await seconds()).toBe(before);
+  const resumed = await middleOf(anna, 'Продолжить аудиозапись');
+  await finger.press(resumed);
+  await finger.move({ x: resumed.x - 150, y: resumed.y - 100 });
+  await finger.lift();
+  // It goes on without the finger, and nothing was sent.
+  await anna.getByRole('timer', { name: 'Идёт запись: 00:03' }).waitFor();
+  await finger.press(await middleOf(anna, 'Приостановить запись'));
+  await finger.lift();
+  await anna.getByRole('button', { name: 'Отправить аудиозапись' }).click();
+
+  const play = boris.getByRole('button', { name: 'Воспроизвести' });
+  await play.click();
+  await boris.getByText(/^0:01 . 0:0[34]$/).waitFor();
+  await boris.getByRole('button', { name: 'Скорость воспроизведения' }).click();
+  await boris.getByText('1.5×').waitFor();
+  await boris.getByRole('button', { name: 'Пауза' }).click();
+  const slider = boris.getByRole('slider', { name: 'Голосовое сообщение' });
+  const { x, y, width, height } = (await slider.boundingBox())!;
+  await (await fingerOf(boris)).swipe({ x: x + 5, y: y + height / 2 }, { x: x + width, y: y + height / 2 });
+  expect(await slider.getAttribute('aria-valuenow')).toBe('3');
+});
+
+browserTest('a recording whose microphone is taken away is seen to end', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  await anna.context().grantPermissions(['microphone']);
+  await openChat(anna, 'Boris');
+  // Without a finger: a press begins, the next one pauses.
+  await anna.getByRole('button', { name: RECORD, disabled: false }).press('Space');
+  await anna.getByRole('timer', { name: 'Идёт запись: 00:01' }).waitFor();
+  await anna.context().clearPermissions();
+  await anna.getByText('Запись прервана другим звуком или звонком.').waitFor();
+  await anna.getByRole('textbox', { name: 'Сообщение' }).waitFor();
+});

@@ -1,0 +1,10 @@
+import { shareSheet } from '@/platform/share-sheet';
+import type { SavingModule } from '../saving';
+
+/** The system's sheet offers to save, too. What people choose there, nobody is told. */
+async function offer(uri: string, _name: string, mimeType: string): Promise<boolean> {
+  await shareSheet.shareFile(uri, { mimeType });
+  return false;
+}
+
+export const savingStandIn: SavingModule = { saveFile: offer, saveGallery: offer };

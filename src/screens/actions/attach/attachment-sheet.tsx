@@ -1,0 +1,133 @@
+import { useRef } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useInsets } from '@/platform/window-frame';
+import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { focusInto } from '@/ui/kit/keyboard/focus';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { NativeSheet } from '@/ui/kit/windows/native-sheet';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { ContactsSection } from './contacts-section';
+import { GallerySection } from './gallery-section';
+import { AttachmentMenuSurface } from './menu-surface';
+import { type AttachmentsProps, useAttachments } from './use-attachments';
+
+type Attachments = ReturnType<typeof useAttachments>;
+
+/** What can be sent from a chat besides words. */
+export function ChatAttachments(props: AttachmentsProps) {
+  useLanguage();
+  const attachments = useAttachments(props);
+  const { section, isBusy, error, show, close } = attachments;
+  if (section === 'menu') return <AttachmentMenu attachments={attachments} hasContacts={!!props.onContact} />;
+  return (
+    <NativeSheet
+      title={t(section === 'gallery' ? 'Галерея' : 'Контакты')}
+      busy={isBusy}
+      resetKey={section}
+      onBack={() => show('menu')}
+      onClose={close}
+    >
+      {section === 'gallery' ? <GallerySection attachments={attachments} /> : <ContactsSection {...attachments} />}
+      <Failure error={error} />
+    </NativeSheet>
+  );
+}
+
+function AttachmentMenu({ attachments, hasContacts }: { attachments: Attachments; hasContacts: boolean }) {
+  useLanguage();
+  const { isBusy, error, close, pick, show } = attachments;
+  const insets = useInsets();
+  const card = useRef<View>(null);
+  return (
+    <SequencedModal
+      transparent
+      animationType="fade"
+      statusBarTranslucent
+      navigationBarTranslucent
+      onRequestClose={close}
+      onShow={() => focusInto(card.current)}
+    >
+      <MenuBackdrop onDismiss={close} label={t('Закрыть')} />
+      <View ref={card} aria-modal style={[looks.card, { bottom: insets.bottom + ABOVE_COMPOSER }]}>
+        <AttachmentMenuSurface />
+        <View style={styles.header}>
+          <SectionText accessibilityRole="header" style={[styles.title, { color: colors.muted }]}>
+            {t('Прикрепить')}
+          </SectionText>
+          <Pressable accessibilityRole="button" accessibilityLabel={t('Закрыть')} onPress={close} style={styles.close}>
+            <Icon name="close" size={18} color={colors.muted} />
+          </Pressable>
+        </View>
+        <MenuRow title={t('Галерея')} icon="photo" disabled={isBusy} onPress={() => void pick()} />
+        {hasContacts && (
+          <MenuRow title={t('Контакты')} icon="people" disabled={isBusy} onPress={() => show('contacts')} />
+        )}
+        <Failure error={error} />
+      </View>
+    </SequencedModal>
+  );
+}
+
+type MenuRowProps = { title: string; icon: IconName; disabled: boolean; onPress: () => void };
+
+function MenuRow({ title, icon, disabled, onPress }: MenuRowProps) {
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ pressed }) => [styles.row, (pressed || disabled) && styles.faded]}
+    >
+      <Icon name={icon} size={23} color={colors.blue} />
+      <SectionText style={[styles.label, { color: colors.ink }]}>{title}</SectionText>
+    </Pressable>
+  );
+}
+
+function Failure({ error }: { error: string }) {
+  useLanguage();
+  if (!error) return null;
+  return (
+    <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
+      {t(error)}
+    </TransientNotice>
+  );
+}
+
+const ABOVE_COMPOSER = uiSize(72);
+
+const looks = themedStyles(() => ({
+  card: {
+    position: 'absolute',
+    left: uiSize(10),
+    width: uiSize(230),
+    paddingBottom: uiSize(8),
+    borderRadius: uiSize(20),
+    borderWidth: 1,
+    borderColor: colors.line,
+    overflow: 'hidden',
+  },
+}));
+
+const styles = StyleSheet.create({
+  header: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', paddingLeft: uiSize(16) },
+  title: { fontSize: uiSize(13), fontWeight: '600' },
+  close: { width: uiSize(44), height: uiSize(44), alignItems: 'center', justifyContent: 'center' },
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: uiSize(14),
+    minHeight: uiSize(48),
+    paddingHorizontal: uiSize(16),
+  },
+  faded: { opacity: 0.5 },
+  label: { flex: 1, fontSize: uiSize(16) },
+  error: { paddingHorizontal: uiSize(16), fontSize: uiSize(14), lineHeight: uiSize(19) },
+});

@@ -1,0 +1,51 @@
+import { useState } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Contact } from '@/model/contacts/contact-record';
+import { useContacts } from '@/model/contacts/use-account';
+import { PersonList, PersonRow, personListStyles } from '@/screens/actions/shared/person-row';
+import { Button } from '@/ui/kit/pages/button';
+import { SectionTextInput } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+
+type ContactsSectionProps = { isBusy: boolean; sendContact: (contact: Contact) => Promise<void> };
+
+/** Whose card is to be sent. */
+export function ContactsSection({ isBusy, sendContact }: ContactsSectionProps) {
+  useLanguage();
+  const { value: contacts = [] } = useContacts();
+  const [query, setQuery] = useState('');
+  const [chosen, setChosen] = useState<Contact>();
+  const wanted = query.toLowerCase();
+  const shown = contacts.filter(
+    ({ name, service, testSlot }) => !service && testSlot === undefined && name.toLowerCase().includes(wanted),
+  );
+  return (
+    <>
+      <SectionTextInput
+        accessibilityLabel={t('Найти контакт для отправки')}
+        placeholder={t('Найти контакт')}
+        placeholderTextColor={colors.muted}
+        value={query}
+        onChangeText={setQuery}
+        style={personListStyles.search}
+      />
+      <PersonList>
+        {shown.map(contact => (
+          <PersonRow
+            key={contact.publicKey}
+            label={t('Выбрать контакт: ') + contact.name}
+            name={contact.name}
+            photo={contact.photo}
+            isChosen={contact.publicKey === chosen?.publicKey}
+            disabled={isBusy}
+            onPress={() => setChosen(contact)}
+          />
+        ))}
+      </PersonList>
+      <Button disabled={isBusy || !chosen} onPress={() => chosen && void sendContact(chosen)}>
+        {t('Отправить контакт')}
+      </Button>
+    </>
+  );
+}

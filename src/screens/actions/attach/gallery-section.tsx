@@ -1,0 +1,181 @@
+import { memo } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { fileSize } from '@/core/formats/attachment';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { PickedFile } from '@/screens/media/prepare/picked-file';
+import { LocalPicture } from '@/screens/message/media/local-picture';
+import { Icon } from '@/ui/kit/icons/icon';
+import { Button } from '@/ui/kit/pages/button';
+import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import type { useAttachments } from './use-attachments';
+
+type Attachments = ReturnType<typeof useAttachments>;
+
+const CAPTION_LIMIT = 4000;
+
+/** What was picked, each with its caption, before it is sent. */
+export function GallerySection({ attachments }: { attachments: Attachments }) {
+  useLanguage();
+  const { items, isBusy, isFull, pick, edit, remove, send } = attachments;
+  return (
+    <>
+      {items.map(file => (
+        <PickedItem key={file.id} file={file} isBusy={isBusy} edit={edit} remove={remove} />
+      ))}
+      <View style={styles.actions}>
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={t('Добавить фото или видео')}
+          accessibilityState={{ disabled: isBusy || isFull }}
+          disabled={isBusy || isFull}
+          onPress={() => void pick()}
+          style={({ pressed }) => [looks.add, (pressed || isBusy || isFull) && styles.faded]}
+        >
+          <Icon name="plus" size={22} color={colors.blue} />
+        </Pressable>
+        <View style={styles.send}>
+          <Button onPress={() => void send()} disabled={isBusy}>
+            {t('Отправить ({0})', [items.length])}
+          </Button>
+        </View>
+      </View>
+    </>
+  );
+}
+
+type PickedItemProps = { file: PickedFile; isBusy: boolean } & Pick<Attachments, 'edit' | 'remove'>;
+
+const PickedItem = memo(function PickedItem({ file, isBusy, edit, remove }: PickedItemProps) {
+  useLanguage();
+  useThemePreference();
+  const { kind, uri, name, size, caption = '', originalMedia: isOriginal = false } = file;
+  return (
+    <View style={looks.item}>
+      <View style={styles.row}>
+        <View style={looks.preview}>
+          {kind === 'image' ? (
+            <LocalPicture uri={uri} />
+          ) : (
+            <Icon name={kind === 'video' ? 'video' : 'file'} size={26} color={colors.blue} />
+          )}
+          <SectionText numberOfLines={1} style={styles.size}>
+            {fileSize(size)}
+          </SectionText>
+        </View>
+        <SectionText numberOfLines={2} style={[styles.name, { color: colors.ink }]}>
+          {name}
+        </SectionText>
+        {kind !== 'file' && (
+          <Pressable
+            accessibilityRole="checkbox"
+            accessibilityLabel={t(
+              kind === 'image' ? 'Отправить фото без сжатия' : 'HD — отправить видео в высоком качестве',
+            )}
+            aria-checked={isOriginal}
+            disabled={isBusy}
+            onPress={() => edit(file, { originalMedia: !isOriginal, originalPhoto: kind === 'image' && !isOriginal })}
+            style={styles.button}
+          >
+            <SectionText
+              style={[
+                styles.badge,
+                { color: colors.muted },
+                isOriginal && { color: colors.onAccent, backgroundColor: colors.blue },
+              ]}
+            >
+              HD
+            </SectionText>
+          </Pressable>
+        )}
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={t('Убрать файл')}
+          onPress={() => remove(file)}
+          style={styles.button}
+        >
+          <Icon name="close" size={20} color={colors.muted} />
+        </Pressable>
+      </View>
+      <SectionTextInput
+        accessibilityLabel={t('Подпись к фото или видео')}
+        placeholder={t('Добавить подпись…')}
+        placeholderTextColor={colors.muted}
+        value={caption}
+        maxLength={CAPTION_LIMIT}
+        multiline
+        editable={!isBusy}
+        onChangeText={text => edit(file, { caption: text })}
+        style={looks.caption}
+      />
+    </View>
+  );
+});
+
+const looks = themedStyles(() => ({
+  item: {
+    gap: uiSize(8),
+    padding: uiSize(8),
+    borderRadius: uiSize(16),
+    borderWidth: 1,
+    borderColor: colors.line,
+  },
+  preview: {
+    width: uiSize(64),
+    height: uiSize(64),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: uiSize(12),
+    overflow: 'hidden',
+    backgroundColor: colors.blueLight,
+  },
+  caption: {
+    minHeight: uiSize(44),
+    maxHeight: uiSize(120),
+    paddingHorizontal: uiSize(12),
+    paddingVertical: uiSize(10),
+    borderRadius: uiSize(12),
+    fontSize: uiSize(15),
+    color: colors.ink,
+    backgroundColor: colors.background,
+  },
+  add: {
+    width: uiSize(48),
+    height: uiSize(48),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: uiSize(16),
+    backgroundColor: colors.blueLight,
+  },
+}));
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'center' },
+  size: {
+    position: 'absolute',
+    left: 0,
+    right: 0,
+    bottom: 0,
+    paddingVertical: 1,
+    fontSize: uiSize(10),
+    textAlign: 'center',
+    color: '#ffffff',
+    backgroundColor: '#10243a99',
+  },
+  name: { flex: 1, paddingHorizontal: uiSize(10), fontSize: uiSize(14), lineHeight: uiSize(19) },
+  button: { width: uiSize(44), height: uiSize(44), alignItems: 'center', justifyContent: 'center' },
+  badge: {
+    paddingHorizontal: uiSize(6),
+    paddingVertical: uiSize(3),
+    borderRadius: uiSize(7),
+    overflow: 'hidden',
+    fontSize: uiSize(12),
+    fontWeight: '700',
+  },
+  actions: { flexDirection: 'row', alignItems: 'center', gap: uiSize(12) },
+  send: { flex: 1 },
+  faded: { opacity: 0.5 },
+});

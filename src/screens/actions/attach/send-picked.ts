@@ -1,0 +1,89 @@
+import { fetchMediaQualitySettings } from '@/chat/media/quality/quality-settings';
+import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import type { Attachment } from '@/core/formats/attachment';
+import type { AttachmentAlbum } from '@/core/formats/image-album';
+import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
+import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
+import { prepareNativeAttachment } from '@/screens/media/prepare/attachment';
+import { discardPicked, type PickedFile } from '@/screens/media/prepare/picked-file';
+import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
+
+/** How a chat sends what was picked for it. Each calls `saved` when the message is stored. */
+export type PickedMediaSender = {
+  /** The conversation. */
+  scope: { reserveOutgoing(): OutgoingIntent };
+  onSend(meta: Attachment, bytes: Uint8Array, saved: () => void, place: OutgoingIntent): Promise<void>;
+  /** Only where videos are sent while they are being encoded. */
+  onSendVideo?: ((file: PickedFile, isOriginal: boolean, saved: () => void) => Promise<void>) | undefined;
+};
+
+/**
+ * Takes a place in the chat for each file and leaves the rest to the queue of the whole app, which goes on when the chat is
+ * left. The files are the queue's from then on; after a failure they still belong to the caller.
+ */
+export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSender): void {
+  const places: (OutgoingIntent | undefined)[] = [];
+  try {
+    for (const file of picked) {
+      // A streamed video takes its place when its turn comes.
+      places.push(isPersonalStreamingVideo(file, !!sender.onSendVideo) ? undefined : sender.scope.reserveOutgoing());
+    }
+  } catch (error) {
+    for (const place of places) place?.cancel();
+    throw error;
+  }
+  const isAlbum = picked.length > 1 && picked.every(({ kind }) => kind === 'image');
+  picked.forEach((file, index) => {
+    const album = isAlbum ? { id: places[0]!.id, index, count: picked.length } : undefined;
+    enqueue(file, places[index], album, sender);
+  });
+}
+
+function enqueue(
+  file: PickedFile,
+  place: OutgoingIntent | undefined,
+  album: AttachmentAlbum | undefined,
+  { scope, onSend, onSendVideo }: PickedMediaSender,
+): void {
+  const { kind, uri, name, caption, originalMedia = false, roundVideo } = file;
+  let isOriginal = originalMedia || !!file.originalPhoto;
+
+  const send = async (signal: AbortSignal) => {
+    const isUnchanged = kind === 'file' || isOriginal;
+    const settings = isUnchanged ? ORIGINAL_MEDIA_QUALITY_SETTINGS : await fetchMediaQualitySettings(signal);
+    const wanted = { ...file, originalPhoto: kind === 'image' && isOriginal, originalMedia: isOriginal };
+    const { meta, bytes } = await prepareNativeAttachment(wanted, settings, signal);
+    // The next file's turn comes as soon as this one is stored, while it is still being uploaded.
+    await awaitLocalMessageSave(saved => onSend(album ? { ...meta, album } : meta, bytes, saved, place!));
+  };
+  enqueueAttachmentJob({
+    scope,
+    name,
+    caption,
+    url: uri,
+    kind,
+    async dispose() {
+      place?.cancel();
+      await discardPicked(uri);
+    },
+    ...(kind !== 'file' &&
+      !roundVideo && {
+        useOriginal() {
+          isOriginal = true;
+        },
+      }),
+    async work(signal) {
+      try {
+        await dispatchPersonalPickedMedia({
+          file,
+          video: onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved))),
+          legacy: () => send(signal),
+        });
+      } catch (error) {
+        place?.deferPreparationFailure();
+        throw error;
+      }
+    },
+  });
+}

@@ -1,0 +1,112 @@
+import { useEffect, useRef, useState } from 'react';
+import { ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES } from '@/core/formats/attachment-limits';
+import type { Contact } from '@/model/contacts/contact-record';
+import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
+import { MOST_PICKED, pickNativeGallery } from '@/screens/media/prepare/gallery';
+import { discardPicked, type PickedFile } from '@/screens/media/prepare/picked-file';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { type PickedMediaSender, sendPicked } from './send-picked';
+
+export type AttachmentsProps = {
+  sender: PickedMediaSender;
+  /** Sends the card of a contact. Without it none can be sent. */
+  onContact?: ((contact: Contact, saved: () => void) => Promise<void>) | undefined;
+  /** What was picked is on its way. */
+  onQueued: () => void;
+  onClose: () => void;
+};
+
+/** What people do in the attachment sheet, one thing at a time. */
+export function useAttachments({ sender, onContact, onQueued, onClose }: AttachmentsProps) {
+  const [section, setSection] = useState<'menu' | 'gallery' | 'contacts'>('menu');
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const { items, held, change } = usePickedFiles();
+
+  const run = async (work: () => Promise<void>) => {
+    if (isBusy) return;
+    setBusy(true);
+    setError('');
+    try {
+      await work();
+    } catch (reason) {
+      setError((reason as Error).message);
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return {
+    section,
+    items,
+    isBusy,
+    error,
+    isFull: items.length >= MOST_PICKED,
+    show: setSection,
+    close() {
+      if (!isBusy) onClose();
+    },
+    pick: () =>
+      run(async () => {
+        const room = MOST_PICKED - items.length;
+        if (room > 0) {
+          const attached = items.reduce((sum, { size }) => sum + size, 0);
+          const picked = await pickNativeGallery({
+            limit: room,
+            sources: true,
+            sourceBudget: ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES - attached,
+            requireLocalVideo: !sender.onSendVideo,
+          });
+          if (!held.current) {
+            for (const { uri } of picked) await discardPicked(uri);
+            return;
+          }
+          change([...held.current, ...picked]);
+        }
+        if (held.current?.length) setSection('gallery');
+      }),
+    edit: useSteadyHandler((file: PickedFile, more: Partial<PickedFile>) =>
+      change(items.map(item => (item.id === file.id ? { ...item, ...more } : item))),
+    ),
+    remove: useSteadyHandler((file: PickedFile) => {
+      const left = items.filter(({ id }) => id !== file.id);
+      change(left);
+      void discardPicked(file.uri);
+      if (!left.length) setSection('menu');
+    }),
+    send: () =>
+      run(async () => {
+        if (!items.length) return;
+        sendPicked(items, sender);
+        held.current = [];
+        onQueued();
+        onClose();
+      }),
+    sendContact: (contact: Contact) =>
+      run(async () => {
+        await awaitLocalMessageSave(saved => onContact?.(contact, saved));
+        onClose();
+      }),
+  };
+}
+
+/** The files that were picked and aren't sent yet. They go when the sheet does; then `held` has nothing. */
+function usePickedFiles() {
+  const [items, setItems] = useState<readonly PickedFile[]>([]);
+  const held = useRef<readonly PickedFile[] | undefined>([]);
+  useEffect(
+    () => () => {
+      for (const { uri } of held.current ?? []) void discardPicked(uri);
+      held.current = undefined;
+    },
+    [],
+  );
+  return {
+    items,
+    held,
+    change(next: readonly PickedFile[]) {
+      held.current = next;
+      setItems(next);
+    },
+  };
+}

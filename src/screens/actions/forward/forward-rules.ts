@@ -1,0 +1,24 @@
+import { parseExperiment } from '@/model/activities/experiment/packet';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+
+export const SURPRISE_FORWARD_NOTICE = 'Сообщения «Сговорились» нельзя пересылать.';
+
+type TextMessage = Pick<ChatMessage | GroupMessage, 'id' | 'text' | 'replyTo'>;
+/** All messages of the chat, each with the key of its author. */
+export type ForwardContext = readonly { message: TextMessage; author: string }[];
+
+/** What belongs to a surprise stays among those who plan it. A step whose beginning isn't known could belong to one. */
+export function isSurpriseForwardBlocked({ text, replyTo }: TextMessage, context: ForwardContext = []): boolean {
+  const packet = parseExperiment(text);
+  if (!packet) return false;
+  if (packet.kind === 'start') return packet.tool === 'surprise';
+  const { id, author } = packet.root;
+  const root = context.find(each => each.message.id === id && each.author === author)?.message;
+  const quoted = replyTo?.id === id && replyTo.author === author ? replyTo : undefined;
+  const start = parseExperiment((root ?? quoted)?.text ?? '');
+  return start?.kind !== 'start' || start.tool === 'surprise';
+}
+
+export function canForwardMessages(messages: readonly TextMessage[], context: ForwardContext = []): boolean {
+  return messages.length > 0 && !messages.some(message => isSurpriseForwardBlocked(message, context));
+}

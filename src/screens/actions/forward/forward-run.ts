@@ -1,0 +1,77 @@
+import type { Conversation } from '@/chat/personal/conversation/conversation';
+import { findMessage } from '@/model/messages/history-merge';
+import type { SharedLocation } from '@/model/messages/live-location';
+import type { ChatMessage } from '@/model/messages/message-records';
+
+/** Messages on their way from one chat to another. A new record takes its place with every step. */
+export type ForwardRun = {
+  readonly target: Conversation;
+  readonly total: number;
+  /** How many have left. */
+  readonly completed: number;
+  /** What the other chat doesn't have yet, in order. */
+  readonly left: readonly ChatMessage[];
+  /** The copy that the other chat has stored, and that hasn't left yet. */
+  readonly pendingId?: string | undefined;
+};
+
+export function startForwardRun(target: Conversation, messages: readonly ChatMessage[]): ForwardRun {
+  return { target, total: messages.length, completed: 0, left: messages };
+}
+
+/**
+ * Forwards what is left, one message after the other. After a failure it is called again with the last run that `change` got:
+ * what the other chat has stored already is sent on, and never stored twice.
+ */
+export async function continueForwardRun(
+  run: ForwardRun,
+  source: Conversation,
+  change: (run: ForwardRun) => void,
+): Promise<void> {
+  let current = run;
+  const step = (more: Partial<ForwardRun>) => {
+    current = { ...current, ...more };
+    change(current);
+  };
+  const { target } = run;
+  while (current.pendingId !== undefined || current.left.length) {
+    const [next, ...others] = current.left;
+    if (current.pendingId !== undefined) await target.retry(current.pendingId);
+    else await sendCopy(next!, source, target, pendingId => step({ pendingId, left: others }));
+    requireSent(target, current.pendingId);
+    step({ pendingId: undefined, completed: current.completed + 1 });
+  }
+}
+
+async function sendCopy(
+  message: ChatMessage,
+  source: Conversation,
+  target: Conversation,
+  saved: (id: string) => void,
+): Promise<void> {
+  const { text, attachment, voice, sharedContact, location } = message;
+  const options = { forwarded: true };
+  if (attachment) {
+    const { meta, bytes } = await source.attachmentData(message);
+    return target.sendAttachment(meta, bytes, options, saved);
+  }
+  if (voice) return target.sendVoice(await source.voiceData(message), options, saved);
+  return target.sendText(text, saved, {
+    ...options,
+    ...(sharedContact && { sharedContact }),
+    ...(location && { location: stopped(location) }),
+  });
+}
+
+/** Nobody follows the sender any further in another chat. */
+function stopped(location: SharedLocation): SharedLocation {
+  return { ...location, stoppedAt: location.stoppedAt ?? Math.min(Date.now(), location.expiresAt) };
+}
+
+function requireSent({ messages }: Conversation, id = ''): void {
+  const copy = findMessage(messages, { id, from: 'me' });
+  // One that was deleted meanwhile is nothing to wait for.
+  if (copy && !copy.deleted && (copy.status === 'pending' || copy.secureFailure)) {
+    throw new Error('Пересылка не завершена. Сообщение сохранено для повторной отправки.');
+  }
+}

@@ -1,0 +1,52 @@
+import { temporaryFileBytes } from '@/core/storage/cache/file-size';
+import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
+import { reserveTemporaryCache } from '@/core/storage/cache/temporary-cache';
+import { files } from '@/platform/files';
+import { newCacheFile } from '@/platform/new-cache-file';
+
+export type ExternalFileCopy = {
+  uri: string;
+  /** Deletes the copy, unless it was handed over. */
+  dispose(): Promise<void>;
+  /** Another app has a day to read it from now on. */
+  handOver(): void;
+};
+
+const DAY = 86_400_000;
+
+/** Copies a file, under the name that people gave it, for another app. It is never deleted to make room. */
+export async function copyForExternalApp(source: string, name: string): Promise<ExternalFileCopy> {
+  const folder = `${newCacheFile('', 'share')}/`;
+  const uri = folder + encodeURIComponent(fileNameFor(name));
+  const reservation = await reserveTemporaryCache({
+    key: folder,
+    kind: 'media',
+    bytes: await temporaryFileBytes(source),
+    expires: Date.now() + DAY,
+    preserveUntilExpiry: true,
+    async remove() {
+      // A borrowed file is known by its own address alone.
+      await files.remove(uri);
+      await files.remove(folder);
+    },
+  });
+  if (!reservation) throw new Error('Недостаточно места во временном хранилище.');
+  const remove = () => reservation.remove().catch(() => {});
+  try {
+    await files.borrow(source, uri);
+  } catch (error) {
+    await remove();
+    throw error;
+  }
+  reservation.release();
+  let isHandedOver = false;
+  return {
+    uri,
+    async dispose() {
+      if (!isHandedOver) await remove();
+    },
+    handOver() {
+      isHandedOver = true;
+    },
+  };
+}

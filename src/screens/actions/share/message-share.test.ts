@@ -1,0 +1,39 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
+import { emptyDeviceBeforeEach, fileOf, id } from '@/core/storage/media/media-device.fixture';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { files } from '@/platform/files.memory';
+import { shareSheet } from '@/platform/share-sheet.memory';
+import { prepareMessageShare } from './message-share';
+
+emptyDeviceBeforeEach();
+beforeEach(() => shareSheet.shared.splice(0));
+afterEach(() => vi.restoreAllMocks());
+
+const text: ChatMessage = { id, from: 'peer', text: 'Hello', time: 1, status: 'delivered' };
+const kept = async () => (await temporaryCacheSnapshot()).entries.filter(entry => entry.preserveUntilExpiry);
+
+test('the copy for another app stays only when that app has got it', async () => {
+  const { attachment, bytes } = await fileOf(1000);
+  const message = { ...text, attachment: { ...attachment, name: 'Plan of the house.pdf' } };
+  const source = { attachmentData: async () => ({ meta: attachment, bytes }), voiceData: () => Promise.reject() };
+
+  const unused = await prepareMessageShare(source, message);
+  expect(await kept()).toHaveLength(1);
+  unused.dispose();
+  await vi.waitFor(async () => expect(await kept()).toEqual([]));
+
+  const used = await prepareMessageShare(source, message);
+  await used.share();
+  used.dispose();
+  const [{ uri }] = shareSheet.shared as [{ uri: string }];
+  expect(decodeURIComponent(uri)).toMatch(/\/Plan of the house\.pdf$/);
+  expect(await files.read(uri)).toEqual(bytes);
+  expect(await kept()).toHaveLength(1);
+});
+
+test('a text is shared where no file can be', async () => {
+  vi.spyOn(shareSheet, 'available').mockResolvedValue(false);
+  await (await prepareMessageShare(undefined, text)).share();
+  expect(shareSheet.shared).toEqual([{ text: 'Hello', title: undefined }]);
+});

@@ -1,0 +1,19 @@
+import { StyleSheet } from 'react-native';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+
+/** Of the short texts that lie on the wallpaper. */
+export const noticeStyles = StyleSheet.create({
+  plate: {
+    alignSelf: 'center',
+    marginHorizontal: chatUiSize(12),
+    marginBottom: chatUiSize(6),
+    paddingHorizontal: chatUiSize(12),
+    paddingVertical: chatUiSize(5),
+    borderRadius: chatUiSize(12),
+    overflow: 'hidden',
+    fontSize: chatUiSize(13),
+    textAlign: 'center',
+  },
+  success: { color: '#17603f', backgroundColor: '#e3f6ea' },
+  failure: { color: '#a3283a', backgroundColor: '#fdecee' },
+});

@@ -1,0 +1,44 @@
+import type { Conversation } from '@/chat/personal/conversation/conversation';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Contact } from '@/model/contacts/contact-record';
+import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
+import type { MessageActions } from '@/screens/actions/personal/message-actions';
+
+type ChatAttachmentSheetProps = {
+  contact: Contact;
+  conversation: Conversation;
+  actions: Pick<MessageActions, 'reply' | 'clearSavedReply'>;
+  onQueued: () => void;
+  onClose: () => void;
+};
+
+/** What is sent from it answers the message that is being answered as it opens, however long that takes to prepare. */
+export function ChatAttachmentSheet({ contact, conversation, actions, onQueued, onClose }: ChatAttachmentSheetProps) {
+  useLanguage();
+  const { reply: replyTo, clearSavedReply } = actions;
+  const options = replyTo && { replyTo };
+  const sendCard = ({ name, publicKey }: Contact, saved: () => void) =>
+    conversation.sendText(
+      t('Контакт: ') + name,
+      () => {
+        clearSavedReply(replyTo);
+        saved();
+      },
+      { ...options, sharedContact: { name, publicKey } },
+    );
+  return (
+    <ChatAttachments
+      sender={{
+        scope: conversation,
+        onSend: (meta, bytes, saved, place) => conversation.sendAttachment(meta, bytes, options, saved, place),
+      }}
+      onContact={contact.service === 'support' ? undefined : sendCard}
+      onQueued={() => {
+        clearSavedReply(replyTo);
+        onQueued();
+      }}
+      onClose={onClose}
+    />
+  );
+}

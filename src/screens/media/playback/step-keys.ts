@@ -1,0 +1,9 @@
+import type { ViewProps } from 'react-native';
+
+/** Lets a slider be moved without a finger on it. */
+export function stepKeys(step: (direction: 1 | -1) => void): ViewProps {
+  return {
+    accessibilityActions: [{ name: 'increment' }, { name: 'decrement' }],
+    onAccessibilityAction: ({ nativeEvent }) => step(nativeEvent.actionName === 'increment' ? 1 : -1),
+  };
+}

@@ -1,0 +1,132 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useInnerPress } from '@/screens/message/press/inner-press';
+import { Icon } from '@/ui/kit/icons/icon';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+import { voiceTime } from '../recording/voice-time';
+import type { VoicePlaybackSnapshot } from './voice-actor';
+import { WaveformSlider } from './waveform-slider';
+
+type VoiceBodyProps = {
+  /** As wide as its place, and not as a message. */
+  fullWidth?: boolean;
+  playback: VoicePlaybackSnapshot;
+  /** The recording isn't here, or nothing may be heard now. */
+  disabled: boolean;
+  /** In Russian. */
+  error: string;
+  /** Below the title, while the recording is being fetched. */
+  loading?: ReactNode;
+  /** At the end of the last line. */
+  footer?: ReactNode;
+  onPlay: () => void;
+  onSeek: (seconds: number) => void;
+  onSpeed: () => void;
+  onRetry: () => void;
+};
+
+/** A voice recording as people see and hear it. */
+export function AndroidVoiceMessageBody({
+  fullWidth = false,
+  playback: { playing, pending, position, duration, rate, waveform },
+  disabled,
+  error,
+  loading,
+  footer,
+  onPlay,
+  onSeek,
+  onSpeed,
+  onRetry,
+}: VoiceBodyProps) {
+  useLanguage();
+  const play = useInnerPress(onPlay);
+  const speed = useInnerPress(onSpeed);
+  const retry = useInnerPress(onRetry);
+  const isRunning = playing || pending;
+  const total = voiceTime(duration);
+  return (
+    <View style={!fullWidth && styles.body}>
+      <SectionText style={[styles.title, { color: colors.ink }]}>{t('Голосовое сообщение')}</SectionText>
+      {loading}
+      <View style={styles.controls}>
+        <Pressable
+          {...play}
+          accessibilityRole="button"
+          accessibilityLabel={t(isRunning ? 'Пауза' : 'Воспроизвести')}
+          disabled={disabled}
+          aria-busy={pending}
+          style={[styles.play, { backgroundColor: colors.blue }, (disabled || pending) && styles.off]}
+        >
+          <Icon name={isRunning ? 'pause' : 'play'} size={22} color="#ffffff" />
+        </Pressable>
+        <WaveformSlider
+          waveform={waveform}
+          position={position}
+          duration={duration}
+          disabled={disabled}
+          onSeek={onSeek}
+        />
+        <Pressable
+          {...speed}
+          accessibilityRole="button"
+          accessibilityLabel={t('Скорость воспроизведения')}
+          accessibilityValue={{ text: `${rate}×` }}
+          disabled={disabled}
+          style={[styles.speed, disabled && styles.off]}
+        >
+          <SectionText style={[styles.rate, { color: colors.blue }]}>{rate}×</SectionText>
+        </Pressable>
+      </View>
+      <View style={styles.last}>
+        <SectionText style={[styles.time, { color: colors.muted }]}>
+          {position > 0 || playing ? `${voiceTime(position)} / ${total}` : total}
+        </SectionText>
+        {footer}
+      </View>
+      {error !== '' && (
+        <Pressable {...retry} accessibilityRole="button">
+          <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
+            {`${t(error)} · ${t('Повторить')}`}
+          </TransientNotice>
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  body: { width: chatUiSize(220), maxWidth: '100%' },
+  title: { fontSize: chatUiSize(14), lineHeight: chatUiSize(18) },
+  controls: { flexDirection: 'row', alignItems: 'center', gap: chatUiSize(8) },
+  play: {
+    width: chatUiSize(44),
+    height: chatUiSize(44),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: chatUiSize(22),
+  },
+  // It reaches into the room around it.
+  speed: {
+    width: chatUiSize(44),
+    height: chatUiSize(44),
+    marginHorizontal: chatUiSize(-7),
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  rate: { fontSize: chatUiSize(13), fontVariant: ['tabular-nums'] },
+  off: { opacity: 0.4 },
+  last: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    gap: chatUiSize(8),
+    paddingLeft: chatUiSize(52),
+  },
+  time: { fontSize: chatUiSize(12), fontVariant: ['tabular-nums'] },
+  error: { fontSize: chatUiSize(12), lineHeight: chatUiSize(16) },
+});

@@ -1,0 +1,44 @@
+import { type ReactNode, useMemo, useState } from 'react';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { useNativeMediaResource } from '@/screens/message/media/media-resource';
+import { type ChatMediaSource, useCallBusy, useMediaSource } from '@/screens/message/media/media-source';
+import { MediaReceiveProgress } from './receive-progress';
+import { AndroidVoiceMessageBody } from './voice-body';
+import { useConversationVoicePlayback } from './voice-provider';
+
+type VoiceMessagePlayerProps = {
+  message: ChatMessage | GroupMessage;
+  /** The contact of a personal chat. */
+  peerKey: string | undefined;
+  /** Where a group's media are loaded from. */
+  mediaSource: ChatMediaSource | undefined;
+  /** The time and what became of the message. */
+  footer?: ReactNode;
+};
+
+/** The voice message of a chat. */
+export function VoiceMessagePlayer({ message, peerKey, mediaSource, footer }: VoiceMessagePlayerProps) {
+  const source = useMediaSource(mediaSource, peerKey);
+  const isCalling = useCallBusy();
+  const target = useMemo(() => ({ source, peerKey, message }), [source, peerKey, message]);
+  const { playback, snapshot } = useConversationVoicePlayback(target);
+  const [attempt, setAttempt] = useState(0);
+  const { resource, error = '' } = useNativeMediaResource(source, message, peerKey, attempt);
+  const isLoading = message.from === 'peer' && !resource && !error && !snapshot.error;
+  return (
+    <AndroidVoiceMessageBody
+      playback={snapshot}
+      disabled={!resource || isCalling}
+      error={snapshot.error || error}
+      loading={isLoading && <MediaReceiveProgress source={source} message={message} />}
+      footer={footer}
+      onPlay={() => playback.toggle(target)}
+      onSeek={seconds => playback.seek(target, seconds)}
+      onSpeed={() => playback.nextRate(target)}
+      onRetry={() => {
+        playback.clearError(target);
+        setAttempt(attempt + 1);
+      }}
+    />
+  );
+}

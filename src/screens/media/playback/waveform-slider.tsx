@@ -1,0 +1,112 @@
+import { useContext, useEffect, useState } from 'react';
+import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
+import { Path, Svg } from 'react-native-svg';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { VoiceWaveform } from '@/model/envelopes/voice-waveform';
+import { MessageMediaActionContext } from '@/screens/message/press/media-actions';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
+import { colors } from '@/ui/theme/themed-styles';
+import { voiceTime } from '../recording/voice-time';
+import { stepKeys } from './step-keys';
+import { createNativeVoiceScrubber } from './voice-scrubber';
+
+const STEP_SECONDS = 5;
+/** In the units of the drawing. */
+const BAR_STEP = 4;
+const HEIGHT = 24;
+
+type WaveformSliderProps = {
+  waveform: VoiceWaveform;
+  position: number;
+  duration: number;
+  disabled: boolean;
+  onSeek: (seconds: number) => void;
+};
+
+/** The bars of a recording, coloured as far as it was heard. A finger on them moves the place. */
+export function WaveformSlider({ waveform, position, duration, disabled, onSeek }: WaveformSliderProps) {
+  useLanguage();
+  const message = useContext(MessageMediaActionContext);
+  const excludeSwipe = useExcludeSwipeReply();
+  const [width, setWidth] = useState(0);
+  const seekTo = useSteadyHandler((x: number) => {
+    if (!disabled && width) onSeek(Math.min(1, Math.max(0, x / width)) * duration);
+  });
+  const hold = useSteadyHandler(() => message?.open());
+  const [scrubber] = useState(() => createNativeVoiceScrubber({ onSeek: seekTo, onHold: hold }));
+  useEffect(() => scrubber.cancel, [scrubber]);
+  const step = (direction: 1 | -1) => {
+    if (!disabled) onSeek(Math.min(duration, Math.max(0, position + direction * STEP_SECONDS)));
+  };
+  return (
+    <View
+      role="slider"
+      aria-label={t('Голосовое сообщение')}
+      aria-disabled={disabled}
+      aria-valuemin={0}
+      aria-valuemax={Math.ceil(duration)}
+      aria-valuenow={Math.floor(position)}
+      aria-valuetext={`${voiceTime(position)} / ${voiceTime(duration)}`}
+      {...stepKeys(step)}
+      onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+      onStartShouldSetResponder={() => true}
+      onResponderGrant={event => {
+        message?.beginPress();
+        excludeSwipe?.();
+        scrubber.begin(pointOf(event), event.nativeEvent.pageX - event.nativeEvent.locationX);
+      }}
+      onResponderMove={event => scrubber.move(pointOf(event))}
+      onResponderRelease={scrubber.end}
+      onResponderTerminationRequest={event => {
+        // A fast finger is asked for by the row before it has moved here.
+        scrubber.move(pointOf(event));
+        return !scrubber.isDragging();
+      }}
+      onResponderTerminate={scrubber.cancel}
+      // While messages are being selected, the row has all touches.
+      style={[styles.slider, message?.selecting && styles.untouchable]}
+    >
+      <Bars waveform={waveform} played={duration ? position / duration : 0} />
+    </View>
+  );
+}
+
+function Bars({ waveform, played }: { waveform: VoiceWaveform; played: number }) {
+  const bars = waveform.map((loudness, index) => {
+    const height = 3 + 19 * loudness;
+    return `M${BAR_STEP * index + 2} ${(HEIGHT - height) / 2}v${height}`;
+  });
+  const heard = bars.filter((_, index) => (index + 0.5) / bars.length <= played);
+  const line = { stroke: colors.blue, strokeWidth: 2.5, strokeLinecap: 'round' } as const;
+  return (
+    <Svg
+      width="100%"
+      height={chatUiSize(22)}
+      viewBox={`0 0 ${BAR_STEP * bars.length} ${HEIGHT}`}
+      preserveAspectRatio="none"
+      style={styles.untouchable}
+      aria-hidden
+    >
+      <Path d={bars.join('')} strokeOpacity={0.3} {...line} />
+      <Path d={heard.join('')} {...line} />
+    </Svg>
+  );
+}
+
+function pointOf({ nativeEvent: { pageX, pageY, touches } }: GestureResponderEvent) {
+  return { x: pageX, y: pageY, fingers: touches.length };
+}
+
+const styles = StyleSheet.create({
+  slider: {
+    flex: 1,
+    height: chatUiSize(44),
+    justifyContent: 'center',
+    touchAction: 'pan-y',
+    cursor: 'pointer',
+  } as object,
+  untouchable: { pointerEvents: 'none' },
+});

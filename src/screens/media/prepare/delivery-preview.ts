@@ -1,0 +1,48 @@
+import { followWithin } from '@/basics/abort';
+import { encodeMediaBase64 } from '@/core/crypto/codecs';
+import type { AttachmentKind } from '@/core/formats/attachment-limits';
+import { type AttachmentDelivery, parseProgressiveAttachment } from '@/core/formats/progressive-preview';
+import { nativeMediaPreview } from '@/core/storage/cache/media-previews';
+import { files } from '@/platform/files';
+import { newCacheFile } from '@/platform/new-cache-file';
+import { pictures } from '@/platform/pictures';
+
+/** Nobody waits longer for a preview: without one the file leaves all the same. */
+const LONGEST_MS = 1200;
+const EDGE = 160;
+const QUALITY = 0.3;
+
+/** The tiny picture that the other side shows until a photo or video has arrived. It never fails. */
+export async function attachmentPreview(
+  uri: string,
+  kind: AttachmentKind,
+  signal: AbortSignal,
+): Promise<AttachmentDelivery> {
+  if (kind === 'file' || signal.aborted) return { v: 1 };
+  const { controller, close } = followWithin(LONGEST_MS, signal);
+  const isOver = new Promise<undefined>(resolve => {
+    controller.signal.addEventListener('abort', () => resolve(undefined), { once: true });
+  });
+  try {
+    const preview = draw(uri, kind === 'video', controller.signal).catch(() => undefined);
+    return (await Promise.race([preview, isOver])) ?? { v: 1 };
+  } finally {
+    close();
+    controller.abort();
+  }
+}
+
+async function draw(uri: string, isVideo: boolean, signal: AbortSignal): Promise<AttachmentDelivery | undefined> {
+  const target = newCacheFile(isVideo ? '.jpg' : '.png');
+  const small = newCacheFile('.jpg');
+  try {
+    const still = await nativeMediaPreview(uri, isVideo, target, LONGEST_MS, signal);
+    if (!still || signal.aborted) return undefined;
+    await pictures.redraw(still.url, small, { mostPixels: Number.POSITIVE_INFINITY, fit: EDGE, quality: QUALITY });
+    if (signal.aborted) return undefined;
+    const preview = `data:image/jpeg;base64,${encodeMediaBase64(await files.read(small))}`;
+    return parseProgressiveAttachment({ v: 1, preview });
+  } finally {
+    for (const file of [target, small]) await files.remove(file).catch(() => {});
+  }
+}

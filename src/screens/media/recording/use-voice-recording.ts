@@ -1,0 +1,88 @@
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { VOICE_MAX_MS } from '@/core/formats/voice-message';
+import {
+  createRecordingControl,
+  type OutgoingReservation,
+  type RecordingControl,
+  type RecordingHost,
+  type RecordingState,
+  type VoiceRecordingOptions,
+} from './recording-control';
+import { INTERRUPTED } from './recording-guards';
+
+const REFRESH_MS = 200;
+
+export type VoiceRecordingControls = Pick<RecordingControl, 'start' | 'pause' | 'stop' | 'cancel' | 'clearError'> &
+  Pick<RecordingState, 'atLimit' | 'visual' | 'error'> & {
+    /** Permission and microphone are being waited for. */
+    starting: boolean;
+    listening: boolean;
+    paused: boolean;
+    hasRecording: boolean;
+    processing: boolean;
+    /** Only without `pauseOnRelease`. */
+    elapsedMs: number;
+  };
+
+type Options = VoiceRecordingOptions & {
+  /** What the recording belongs to; another one discards it. */
+  scope?: object | undefined;
+  context?: string;
+  /** A call has the microphone: whoever was recording is told. */
+  calling?: boolean;
+};
+
+/** Records voice messages for a screen. While it isn't `enabled`, nothing is recorded, and what was is discarded. */
+export function useVoiceRecording<Place extends OutgoingReservation>(
+  onRecorded: RecordingHost<Place>['onRecorded'],
+  enabled: boolean,
+  reserve?: RecordingHost<Place>['reserve'],
+  { scope, context, calling = false, ...options }: Options = {},
+): VoiceRecordingControls {
+  const host: RecordingHost<Place> = { onRecorded, enabled: enabled && !calling, reserve, options };
+  const latest = useRef(host);
+  useLayoutEffect(() => {
+    latest.current = host;
+  });
+  const [control] = useState(() => createRecordingControl(() => latest.current));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a recording is never taken along to another chat
+  useEffect(() => control.leave, [control, scope, context]);
+  useEffect(() => {
+    if (!enabled || calling) control.interrupt(calling ? INTERRUPTED : undefined);
+  }, [control, enabled, calling]);
+
+  const { phase, visual, atLimit, error } = useSyncExternalStore(control.watch, control.state, control.state);
+  const listening = phase === 'listening';
+  const elapsedMs = useElapsed(listening && !options.pauseOnRelease);
+  const { start, pause, stop, cancel, clearError } = control;
+  return {
+    start,
+    pause,
+    stop,
+    cancel,
+    clearError,
+    atLimit,
+    visual,
+    error,
+    starting: phase === 'starting',
+    listening,
+    paused: phase === 'paused',
+    hasRecording: listening || phase === 'paused',
+    processing: phase === 'processing',
+    elapsedMs,
+  };
+}
+
+function useElapsed(isRunning: boolean): number {
+  const [elapsed, setElapsed] = useState(0);
+  useEffect(() => {
+    if (!isRunning) return;
+    const startedAt = Date.now();
+    const timer = setInterval(() => setElapsed(Math.min(VOICE_MAX_MS, Date.now() - startedAt)), REFRESH_MS);
+    return () => {
+      clearInterval(timer);
+      setElapsed(0);
+    };
+  }, [isRunning]);
+  return elapsed;
+}
