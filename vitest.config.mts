@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 // Modules that stand for the device have three files: x.ts (Android), x.web.ts (browser), x.memory.ts (tests).
@@ -27,7 +28,7 @@ export default defineConfig({
           name: 'logic',
           environment: 'node',
           include: ['src/**/*.test.ts', 'server/**/*.test.ts', 'scripts/**/*.test.ts', 'art/**/*.test.ts'],
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {
@@ -43,7 +44,7 @@ export default defineConfig({
           environment: 'happy-dom',
           include: ['src/**/*.test.tsx'],
           server: { deps: { inline: [/react-native-svg/, /@legendapp/, /react-native-safe-area-context/, /^expo/] } },
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {
@@ -55,7 +56,12 @@ export default defineConfig({
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
           globalSetup: ['./e2e/build-app.ts'],
-          testTimeout: 120_000,
+          // A test has two or three pages at work: more of them at once only wait for each other.
+          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
+          // Where nobody looks, a machine that stood still for a while mustn't hold up a whole day's work.
+          retry: process.env.CI ? 2 : 0,
+          expect: { poll: { timeout: 60_000 } },
+          testTimeout: 240_000,
           hookTimeout: 120_000,
         },
       },

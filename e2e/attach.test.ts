@@ -63,14 +63,14 @@ browserTest('what was picked leaves by itself, also when its chat is left at onc
   await pick(anna, album);
   await anna.getByRole('button', { name: 'Отправить (4)' }).click();
   await anna.getByRole('button', { name: 'К списку собеседников' }).click();
-  await expect.poll(() => photos(boris).count(), { timeout: 20_000 }).toBe(5);
+  await expect.poll(() => photos(boris).count()).toBe(5);
 
   await openChat(anna, 'Boris');
   const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
   await writeFile(join(folder, 'Plan.pdf'), Buffer.alloc(20 * 2 ** 20, '%PDF-1.4 '));
   await pick(anna, join(folder, 'Plan.pdf'));
   await anna.getByRole('button', { name: 'Отправить (1)' }).click();
-  await boris.getByRole('button', { name: 'Открыть файл' }).waitFor({ timeout: 60_000 });
+  await boris.getByRole('button', { name: 'Открыть файл' }).waitFor();
   // Nothing that was picked stays beside the sealed copy.
   const left = await anna.evaluate(async () => {
     const cache = await (await navigator.storage.getDirectory()).getDirectoryHandle('cache');

@@ -29,8 +29,8 @@ async function negotiate(anna: Page, boris: Page, iceRestart = false): Promise<v
 }
 
 const touch = (page: Page) => page.mouse.click(10, 10);
-const hears = (page: Page) => expect.poll(() => page.evaluate(() => side.hears()), { timeout: 10_000 });
-const sees = (page: Page) => expect.poll(() => page.evaluate(() => devices.seesMovement()), { timeout: 10_000 });
+const hears = (page: Page) => expect.poll(() => page.evaluate(() => side.hears()));
+const sees = (page: Page) => expect.poll(() => page.evaluate(() => devices.seesMovement()));
 
 browserTest('two people hear and see each other, unless one of them wants otherwise', async stage => {
   const [anna, boris] = await call(stage);

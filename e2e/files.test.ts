@@ -50,7 +50,7 @@ browserTest('a file arrives whole, also when its sender reloads the page in the 
   await boris.waitForFunction(() => chat!.messages.length > 0);
   await anna.reload();
   await openChat(anna);
-  await boris.waitForFunction(() => !chat!.messages[0]!.mediaDownload, null, { timeout: 60_000 });
+  await boris.waitForFunction(() => !chat!.messages[0]!.mediaDownload);
   const received = await boris.evaluate(async () => {
     const { bytes } = await chat!.conversation.attachmentData(chat!.messages[0]!);
     return app.digestFile(bytes);

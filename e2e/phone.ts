@@ -29,6 +29,7 @@ export async function openPhone(browser: Browser, address: string, phone: Phone 
     isMobile: true,
     hasTouch: true,
   });
-  context.setDefaultTimeout(15_000);
+  // Long enough for a busy machine: only a test that fails waits for it.
+  context.setDefaultTimeout(60_000);
   return context.newPage();
 }

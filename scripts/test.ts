@@ -1,4 +1,4 @@
-// npm test: every check side by side; the output of one is shown only when it fails.
+// npm test: the checks side by side, then those in a browser; the output of one is shown only when it fails.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -15,11 +15,14 @@ await runCommand(async () => {
     report('types', () => check('typescript/bin/tsc', ['--noEmit'])),
     report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off'])),
     report('tests', () => vitest('logic', 'interface')),
-    report('browser tests', async () => {
+  ]);
+  // They have the machine to themselves: what people wait for is slow beside eight busy threads.
+  counts.push(
+    await report('browser tests', async () => {
       await provideChromium();
       return vitest('browser');
     }),
-  ]);
+  );
   const sum = (kind: keyof Count) => counts.reduce((total, count) => total + count[kind], 0);
   console.log(`${sum('passed')} passed, ${sum('failed')} failed`);
   process.exitCode = sum('failed') ? 1 : 0;
