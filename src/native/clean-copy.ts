@@ -18,8 +18,13 @@ export type CleanCopyModule = {
   cancel(image: string): Promise<void>;
 };
 
+const find = () => findNativeModule<CleanCopyModule>('RivuCleanCopy') ?? cleanCopyStandIn;
+
+/** False on a phone without the native module: nobody is offered a clean copy there. */
+export const canMakeCleanCopies = () => find() !== null;
+
 export function cleanCopyModule(): CleanCopyModule {
-  const module = findNativeModule<CleanCopyModule>('RivuCleanCopy') ?? cleanCopyStandIn;
+  const module = find();
   if (!module) throw new Error('The clean copy module is missing');
   return module;
 }

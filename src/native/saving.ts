@@ -1,11 +1,14 @@
 import { findNativeModule } from './find-module';
 import { savingStandIn } from './stand-ins/saving';
 
-/** Saves copies outside of the app. False when nothing was saved, or nobody can tell. */
+/** Takes copies out of the app. */
 export type SavingModule = {
+  /** False when nothing was saved, or nobody can tell. */
   saveFile(uri: string, name: string, mime: string): Promise<boolean>;
-  /** For photos and videos. */
+  /** The same for photos and videos. */
   saveGallery(uri: string, name: string, mime: string): Promise<boolean | undefined>;
+  /** Opens the system's sheet for several files at once; each has its type at the same place. */
+  shareFiles(uris: string[], mimes: string[], title: string): Promise<void>;
 };
 
 export function savingModule(): SavingModule {

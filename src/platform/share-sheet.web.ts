@@ -18,13 +18,17 @@ async function shared(data: ShareData): Promise<boolean> {
   }
 }
 
+/** One file or several; a browser without a sheet for them saves them. */
+export async function shareContents(contents: File[], title?: string): Promise<void> {
+  if (await shared({ files: contents, title })) return;
+  for (const file of contents) download(file);
+}
+
 export const shareSheet: ShareSheet = {
   available: async () => true,
   async shareFile(uri, { mimeType = 'application/octet-stream', dialogTitle }) {
     const name = (await files.info(uri))?.name ?? 'file';
-    const file = new File([await files.read(uri)], name, { type: mimeType });
-    if (await shared({ files: [file], title: dialogTitle })) return;
-    download(file);
+    await shareContents([new File([await files.read(uri)], name, { type: mimeType })], dialogTitle);
   },
   async shareText(text, title) {
     if (await shared({ text, title })) return;

@@ -7,4 +7,13 @@ async function offer(uri: string, _name: string, mimeType: string): Promise<bool
   return false;
 }
 
-export const savingStandIn: SavingModule = { saveFile: offer, saveGallery: offer };
+export const savingStandIn: SavingModule = {
+  saveFile: offer,
+  saveGallery: offer,
+  /** The sheet that every phone has takes one file. */
+  async shareFiles(uris, mimes, dialogTitle) {
+    for (const [index, uri] of uris.entries()) {
+      await shareSheet.shareFile(uri, { mimeType: mimes[index], dialogTitle });
+    }
+  },
+};

@@ -27,6 +27,7 @@ test('what earlier runs left is counted, and goes when its time has come', async
     [`rivu-story-${now - DAY + 9000}-x2.mp4`]: 7,
     [`rivu-envelope-${now}-share1`]: 3,
     [`rivu-voice-${now - 2 * DAY}-old.m4a`]: 100,
+    [`rivu-clean-${now}-x3/source.jpg`]: 100,
     [`rivu-frame-${now + 900 * DAY}-share2`]: 100,
     [`rivu-story-cipher-v1/${now + 7000}-${STORY_PART}`]: 2,
     'rivu-story-cipher-v1/half-written.json': 100,

@@ -23,7 +23,9 @@ const PICKED = 'rivu-picked';
 /** Where a phone's camera, recorder and pickers put their files, under names of their own. */
 const DEVICE_FOLDERS = new Set(['Audio', 'Camera', 'DocumentPicker', 'ImageManipulator', 'ImagePicker']);
 const STORY_PART = /^(\d{13})-[0-9a-f]{64}-[0-9a-f]{64}-[0-9a-f]{32}-\d+\.json$/;
-const WORKING_FILE = /^rivu-(?:message|voice|preview|story|envelope|frame)-(\d{13})-[a-z0-9]+(?:\.[a-z0-9]+)?$/;
+/** A photo whose private places are being covered: without the run that began it, nobody needs it. */
+const COVERING = 'rivu-clean-';
+const WORKING_FILE = /^rivu-(?:message|voice|preview|story|envelope|frame|clean)-(\d{13})-[a-z0-9]+(?:\.[a-z0-9]+)?$/;
 
 export type TemporaryCacheUsage = {
   /** Whether the files of earlier runs are counted already. */
@@ -253,7 +255,7 @@ async function adoptLeftFiles(): Promise<void> {
     if (created === undefined) continue;
     note(item, item.kind === 'folder' ? await temporaryDirectoryBytes(item.uri) : item.size, {
       kind: item.name.startsWith('rivu-story-') ? 'story-decoded' : 'media',
-      expires: believable(Number(created) + DAY, now),
+      expires: item.name.startsWith(COVERING) ? 0 : believable(Number(created) + DAY, now),
       preserveUntilExpiry: /-share[a-z0-9]+$/.test(item.name),
     });
   }

@@ -28,6 +28,8 @@ export type StreamingVideos = {
     bytes: number;
     signal?: AbortSignal;
   }): Promise<{ uri: string; bytes: number } | null | undefined>;
+  /** Deletes all that the device has of a video. */
+  removeTransfer?(transferId: string, direction: 'send' | 'receive'): Promise<void>;
 };
 
 export type LocalVideo = { uri: string; bytes: number; name: string; mime: string };
@@ -184,6 +186,11 @@ export async function loadLocalChatMediaV2(
     throw new Error('Локальная копия потокового видео повреждена.');
   }
   return { ...file, name: stored.attachment.name, mime: stored.attachment.mime };
+}
+
+/** Deletes a streamed video from this device. */
+export async function removeLocalVideo({ id, from }: Pick<ChatMessage, 'id' | 'from'>): Promise<void> {
+  await streamingVideos()?.removeTransfer?.(id, from === 'me' ? 'send' : 'receive');
 }
 
 export async function loadLocalChatAttachment(

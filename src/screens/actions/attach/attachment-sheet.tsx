@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
+import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -23,7 +24,8 @@ type Attachments = ReturnType<typeof useAttachments>;
 export function ChatAttachments(props: AttachmentsProps) {
   useLanguage();
   const attachments = useAttachments(props);
-  const { section, isBusy, error, show, close } = attachments;
+  const { section, isBusy, error, show, close, covering, canCover, covered } = attachments;
+  if (covering) return <CleanCopyEditor key={covering.uri} input={covering} enabled={canCover} onResult={covered} />;
   if (section === 'menu') return <AttachmentMenu attachments={attachments} hasContacts={!!props.onContact} />;
   return (
     <NativeSheet

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { canMakeCleanCopies } from '@/native/clean-copy';
 import type { PickedFile } from '@/screens/media/prepare/picked-file';
 import { LocalPicture } from '@/screens/message/media/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -20,11 +21,19 @@ const CAPTION_LIMIT = 4000;
 /** What was picked, each with its caption, before it is sent. */
 export function GallerySection({ attachments }: { attachments: Attachments }) {
   useLanguage();
-  const { items, isBusy, isFull, pick, edit, remove, send } = attachments;
+  const { items, isBusy, isFull, canCover, pick, edit, cover, remove, send } = attachments;
   return (
     <>
       {items.map(file => (
-        <PickedItem key={file.id} file={file} isBusy={isBusy} edit={edit} remove={remove} />
+        <PickedItem
+          key={file.id}
+          file={file}
+          isBusy={isBusy}
+          canCover={canCover}
+          edit={edit}
+          cover={cover}
+          remove={remove}
+        />
       ))}
       <View style={styles.actions}>
         <Pressable
@@ -47,12 +56,12 @@ export function GallerySection({ attachments }: { attachments: Attachments }) {
   );
 }
 
-type PickedItemProps = { file: PickedFile; isBusy: boolean } & Pick<Attachments, 'edit' | 'remove'>;
+type PickedItemProps = { file: PickedFile } & Pick<Attachments, 'isBusy' | 'canCover' | 'edit' | 'cover' | 'remove'>;
 
-const PickedItem = memo(function PickedItem({ file, isBusy, edit, remove }: PickedItemProps) {
+const PickedItem = memo(function PickedItem({ file, isBusy, canCover, edit, cover, remove }: PickedItemProps) {
   useLanguage();
   useThemePreference();
-  const { kind, uri, name, size, caption = '', originalMedia: isOriginal = false } = file;
+  const { kind, uri, name, size, caption = '', originalMedia: isOriginal = false, cleanCopy } = file;
   return (
     <View style={looks.item}>
       <View style={styles.row}>
@@ -66,10 +75,26 @@ const PickedItem = memo(function PickedItem({ file, isBusy, edit, remove }: Pick
             {fileSize(size)}
           </SectionText>
         </View>
-        <SectionText numberOfLines={2} style={[styles.name, { color: colors.ink }]}>
-          {name}
-        </SectionText>
-        {kind !== 'file' && (
+        <View style={styles.about}>
+          <SectionText numberOfLines={2} style={[styles.name, { color: colors.ink }]}>
+            {name}
+          </SectionText>
+          {kind === 'image' && canMakeCleanCopies() && (
+            <Pressable
+              accessibilityRole="button"
+              accessibilityLabel={t('Скрыть личное')}
+              accessibilityState={{ disabled: isBusy || !canCover }}
+              disabled={isBusy || !canCover}
+              onPress={() => cover(file)}
+              style={({ pressed }) => [styles.cover, (pressed || isBusy || !canCover) && styles.faded]}
+            >
+              <SectionText style={[styles.coverText, { color: colors.blue }]}>
+                {`${cleanCopy ? '✓' : '✧'} ${t('Чистая копия')}`}
+              </SectionText>
+            </Pressable>
+          )}
+        </View>
+        {kind !== 'file' && !cleanCopy && (
           <Pressable
             accessibilityRole="checkbox"
             accessibilityLabel={t(
@@ -165,7 +190,10 @@ const styles = StyleSheet.create({
     color: '#ffffff',
     backgroundColor: '#10243a99',
   },
-  name: { flex: 1, paddingHorizontal: uiSize(10), fontSize: uiSize(14), lineHeight: uiSize(19) },
+  about: { flex: 1, paddingHorizontal: uiSize(10) },
+  name: { fontSize: uiSize(14), lineHeight: uiSize(19) },
+  cover: { alignSelf: 'flex-start', minHeight: uiSize(44), justifyContent: 'center' },
+  coverText: { fontSize: uiSize(13), fontWeight: '600' },
   button: { width: uiSize(44), height: uiSize(44), alignItems: 'center', justifyContent: 'center' },
   badge: {
     paddingHorizontal: uiSize(6),

@@ -6,7 +6,7 @@ import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
 import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
 import { prepareNativeAttachment } from '@/screens/media/prepare/attachment';
-import { discardPicked, type PickedFile } from '@/screens/media/prepare/picked-file';
+import { type PickedFile, releasePicked } from '@/screens/media/prepare/picked-file';
 import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
 
 /** How a chat sends what was picked for it. Each calls `saved` when the message is stored. */
@@ -65,7 +65,7 @@ function enqueue(
     kind,
     async dispose() {
       place?.cancel();
-      await discardPicked(uri);
+      await releasePicked(file);
     },
     ...(kind !== 'file' &&
       !roundVideo && {

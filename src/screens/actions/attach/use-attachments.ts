@@ -1,9 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
 import { ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES } from '@/core/formats/attachment-limits';
 import type { Contact } from '@/model/contacts/contact-record';
+import { coveredPhoto, useCleanCopyAllowed } from '@/screens/actions/clean-copy/covered-photo';
+import type { CleanCopyResult } from '@/screens/actions/clean-copy/session';
 import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
 import { MOST_PICKED, pickNativeGallery } from '@/screens/media/prepare/gallery';
-import { discardPicked, type PickedFile } from '@/screens/media/prepare/picked-file';
+import { discardPicked, type PickedFile, releasePicked } from '@/screens/media/prepare/picked-file';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { type PickedMediaSender, sendPicked } from './send-picked';
 
@@ -22,6 +24,17 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const { items, held, change } = usePickedFiles();
+  /** The photo on which something is being covered. */
+  const [covering, setCovering] = useState<PickedFile>();
+  const canCover = useCleanCopyAllowed();
+  const hasCovered = useRef(false);
+  // Whoever covers something wants nothing of it to lie about. A picker in front doesn't count as leaving.
+  const leave = useSteadyHandler(() => {
+    if (hasCovered.current && !isBusy) onClose();
+  });
+  useEffect(() => {
+    if (!canCover) leave();
+  }, [canCover, leave]);
 
   const run = async (work: () => Promise<void>) => {
     if (isBusy) return;
@@ -71,8 +84,22 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
     remove: useSteadyHandler((file: PickedFile) => {
       const left = items.filter(({ id }) => id !== file.id);
       change(left);
-      void discardPicked(file.uri);
+      void releasePicked(file);
       if (!left.length) setSection('menu');
+    }),
+    covering,
+    canCover,
+    cover: useSteadyHandler((file: PickedFile) => {
+      if (isBusy || !canCover) return;
+      hasCovered.current = true;
+      setCovering(file);
+    }),
+    /** Puts the copy in the place of the photo, which goes. */
+    covered: useSteadyHandler((copy: CleanCopyResult | undefined) => {
+      setCovering(undefined);
+      if (!copy || !covering) return;
+      change(items.map(item => (item.id === covering.id ? { ...item, ...coveredPhoto(copy) } : item)));
+      void releasePicked(covering);
     }),
     send: () =>
       run(async () => {
@@ -96,7 +123,7 @@ function usePickedFiles() {
   const held = useRef<readonly PickedFile[] | undefined>([]);
   useEffect(
     () => () => {
-      for (const { uri } of held.current ?? []) void discardPicked(uri);
+      for (const file of held.current ?? []) void releasePicked(file);
       held.current = undefined;
     },
     [],

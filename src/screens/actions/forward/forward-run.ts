@@ -1,7 +1,15 @@
 import type { Conversation } from '@/chat/personal/conversation/conversation';
+import type { VoiceMessage } from '@/core/formats/voice-message';
+import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
 import { findMessage } from '@/model/messages/history-merge';
 import type { SharedLocation } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
+
+/** The chat that has the media of what is forwarded. */
+export type ForwardSource = {
+  attachmentData(message: ChatMessage, signal?: AbortSignal): Promise<LoadedAttachment>;
+  voiceData(message: ChatMessage): Promise<VoiceMessage>;
+};
 
 /** Messages on their way from one chat to another. A new record takes its place with every step. */
 export type ForwardRun = {
@@ -25,7 +33,7 @@ export function startForwardRun(target: Conversation, messages: readonly ChatMes
  */
 export async function continueForwardRun(
   run: ForwardRun,
-  source: Conversation,
+  source: ForwardSource,
   change: (run: ForwardRun) => void,
 ): Promise<void> {
   let current = run;
@@ -45,7 +53,7 @@ export async function continueForwardRun(
 
 async function sendCopy(
   message: ChatMessage,
-  source: Conversation,
+  source: ForwardSource,
   target: Conversation,
   saved: (id: string) => void,
 ): Promise<void> {

@@ -4,9 +4,16 @@ import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
-import { clipboard } from '@/platform/clipboard';
+import { copyMessageText } from '@/screens/actions/files/copy-files';
+import { useCleanCopyForward } from '@/screens/actions/forward/clean-copy-forward';
 import { canForwardMessages, SURPRISE_FORWARD_NOTICE } from '@/screens/actions/forward/forward-rules';
-import { continueForwardRun, type ForwardRun, startForwardRun } from '@/screens/actions/forward/forward-run';
+import {
+  continueForwardRun,
+  type ForwardRun,
+  type ForwardSource,
+  startForwardRun,
+} from '@/screens/actions/forward/forward-run';
+import { NO_GALLERY_ACCESS } from '@/screens/actions/share/message-share';
 import { canRelayFiles, FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
 import { useReplyDraft } from '@/screens/actions/shared/reply-draft';
 import { useMessageSystemShare } from '@/screens/actions/shared/system-share';
@@ -26,8 +33,12 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
   /** By `historyKey`; undefined while no messages are being selected. */
   const [selection, setSelection] = useState<ReadonlySet<string>>();
   const [deleting, setDeleting] = useState<readonly ChatMessage[]>();
-  /** What is being forwarded, with the run once it has begun. */
-  const [forwarding, setForwarding] = useState<{ messages: readonly ChatMessage[]; run?: ForwardRun }>();
+  /** What is being forwarded, with the run once it has begun. `source`: what has its media in place of this chat. */
+  const [forwarding, setForwarding] = useState<{
+    messages: readonly ChatMessage[];
+    source?: ForwardSource;
+    run?: ForwardRun;
+  }>();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [notice, setNotice] = usePassingText(NOTICE_MS);
@@ -38,7 +49,17 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
 
   const authorOf = ({ from }: ChatMessage) =>
     from === 'peer' ? contact.publicKey : dialog?.conversation.identity.publicKey;
+  const cleanCopy = useCleanCopyForward({
+    source: dialog?.initialized ? dialog.conversation : undefined,
+    isCurrent(message) {
+      const current = dialog?.messages.find(each => historyKey(each) === historyKey(message));
+      return !!current && !current.deleted && current.attachment?.digest === message.attachment?.digest;
+    },
+    onReady: (message, source) => setForwarding({ messages: [message], source }),
+    onError: () => setNotice(t('Не удалось подготовить чистую копию.')),
+  });
   const closeAll = () => {
+    cleanCopy.reset();
     setMenu(undefined);
     setDeleting(undefined);
     setForwarding(undefined);
@@ -83,7 +104,9 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
     selecting: selection !== undefined,
     selected,
     selectedKeys: selection ?? nothingSelected,
-    covered: menu !== undefined || deleting !== undefined || forwarding !== undefined,
+    cleanCopy,
+    covered:
+      menu !== undefined || deleting !== undefined || forwarding !== undefined || cleanCopy.request !== undefined,
     ownReaction:
       menu && dialog?.messages.find(each => historyKey(each) === historyKey(menu.message))?.reactions?.me?.emoji,
     canDeleteForAll: !!deleting?.length && deleting.every(isWithdrawable),
@@ -118,9 +141,7 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
     cancelSelection: useSteadyHandler(() => setSelection(undefined)),
     copy: useSteadyHandler((messages: readonly ChatMessage[]) =>
       run(async () => {
-        if (!(await clipboard.setText(messages.map(message => message.text).join('\n\n')))) {
-          throw new Error('Не удалось скопировать текст. Попробуйте ещё раз.');
-        }
+        await copyMessageText(messages.map(message => message.text).join('\n\n'));
         setMenu(undefined);
         setNotice(t('Текст скопирован'));
       }, 'Не удалось скопировать текст.'),
@@ -135,8 +156,9 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
     ),
     save: useSteadyHandler(() =>
       run(async () => {
-        const isSaved = await systemShare.value?.save?.().catch(() => {
-          throw new Error('Не удалось сохранить файл. Повторите попытку.');
+        const isSaved = await systemShare.value?.save?.().catch((reason: Error) => {
+          const { message } = reason;
+          throw new Error(message === NO_GALLERY_ACCESS ? message : 'Не удалось сохранить файл. Повторите попытку.');
         });
         setMenu(undefined);
         if (isSaved) setNotice(t('Сохранено'));
@@ -149,6 +171,12 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
       closeAll();
       setForwarding({ messages });
     }),
+    /** Forwards a copy of the message's photo on which something is covered. */
+    beginCleanCopy: useSteadyHandler((message: ChatMessage) => {
+      if (busy) return;
+      closeAll();
+      cleanCopy.open(message);
+    }),
     /** After a failure it goes on where it stopped. */
     sendForward: useSteadyHandler((recipient: Contact) =>
       run(async () => {
@@ -156,9 +184,13 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
         if (!forwarding || !dialog || !target?.initialized) {
           throw new Error('Переписка ещё подключается. Попробуйте снова.');
         }
-        const { messages, run = startForwardRun(target.conversation, messages) } = forwarding;
+        const {
+          messages,
+          source = dialog.conversation,
+          run = startForwardRun(target.conversation, messages),
+        } = forwarding;
         try {
-          await continueForwardRun(run, dialog.conversation, next => setForwarding({ messages, run: next }));
+          await continueForwardRun(run, source, next => setForwarding({ messages, source, run: next }));
         } catch (reason) {
           const detail = t((reason instanceof Error && reason.message) || 'Проверьте соединение.');
           throw new Error(

@@ -3,6 +3,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { awaitsPersonalDelivery } from '@/model/messages/tombstones';
+import { CleanCopyOverlay } from '@/screens/actions/forward/clean-copy-forward';
 import { ForwardPicker } from '@/screens/actions/forward/forward-picker';
 import { MessageDeletionMenu } from '@/screens/actions/shared/deletion-menu';
 import { FocusWindow } from '@/screens/actions/shared/focus-window';
@@ -17,6 +18,7 @@ export function MessageActionOverlays({ actions, contact }: MessageActionOverlay
   useLanguage();
   const { menu, deleting, busy, close } = actions;
   const shown = menu ?? (deleting?.length === 1 ? deleting[0] : undefined);
+  if (actions.cleanCopy.request) return <CleanCopyOverlay forward={actions.cleanCopy} />;
   if (actions.forwarding) return <ForwardPicker actions={actions} contact={contact} />;
   if (!menu && !deleting) return null;
   return (

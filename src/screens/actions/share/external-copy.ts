@@ -18,10 +18,11 @@ const DAY = 86_400_000;
 export async function copyForExternalApp(source: string, name: string): Promise<ExternalFileCopy> {
   const folder = `${newCacheFile('', 'share')}/`;
   const uri = folder + encodeURIComponent(fileNameFor(name));
+  const bytes = await temporaryFileBytes(source);
   const reservation = await reserveTemporaryCache({
     key: folder,
     kind: 'media',
-    bytes: await temporaryFileBytes(source),
+    bytes,
     expires: Date.now() + DAY,
     preserveUntilExpiry: true,
     async remove() {
@@ -34,6 +35,7 @@ export async function copyForExternalApp(source: string, name: string): Promise<
   const remove = () => reservation.remove().catch(() => {});
   try {
     await files.borrow(source, uri);
+    reservation.commit(bytes);
   } catch (error) {
     await remove();
     throw error;

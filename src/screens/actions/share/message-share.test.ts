@@ -2,9 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
 import { emptyDeviceBeforeEach, fileOf, id } from '@/core/storage/media/media-device.fixture';
 import type { ChatMessage } from '@/model/messages/message-records';
+import { savingModule } from '@/native/saving';
 import { files } from '@/platform/files.memory';
 import { shareSheet } from '@/platform/share-sheet.memory';
-import { prepareMessageShare } from './message-share';
+import { prepareMessageShare, prepareMessagesShare } from './message-share';
 
 emptyDeviceBeforeEach();
 beforeEach(() => shareSheet.shared.splice(0));
@@ -36,4 +37,27 @@ test('a text is shared where no file can be', async () => {
   vi.spyOn(shareSheet, 'available').mockResolvedValue(false);
   await (await prepareMessageShare(undefined, text)).share();
   expect(shareSheet.shared).toEqual([{ text: 'Hello', title: undefined }]);
+});
+
+test('several files are shared together, and none when one message has no file', async () => {
+  const { attachment, bytes } = await fileOf(1000);
+  const files = ['1', '2'].map(digit => ({
+    ...text,
+    id: digit.repeat(32),
+    attachment: { ...attachment, name: digit },
+  }));
+  const source = { attachmentData: async () => ({ meta: attachment, bytes }), voiceData: () => Promise.reject() };
+  const before = (await kept()).length;
+  await expect(prepareMessagesShare(source, [...files, text])).rejects.toThrow('Выберите файлы для отправки.');
+  await vi.waitFor(async () => expect(await kept()).toHaveLength(before));
+  await expect(prepareMessagesShare(source, Array(5).fill(files[0]))).rejects.toThrow('не более 4 файлов');
+
+  const shareFiles = vi.fn(async () => {});
+  Object.assign(savingModule(), { shareFiles });
+  const share = await prepareMessagesShare(source, files);
+  await share.share();
+  share.dispose();
+  const uris = [expect.stringMatching(/\/1$/), expect.stringMatching(/\/2$/)];
+  expect(shareFiles).toHaveBeenCalledWith(uris, [attachment.mime, attachment.mime], expect.any(String));
+  expect(await kept()).toHaveLength(before + 2);
 });

@@ -4,17 +4,24 @@ import { acquireMediaResource } from '@/core/storage/cache/media-resources';
 import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { savingModule } from '@/native/saving';
+import { askGalleryPermission } from '@/platform/gallery-permission';
 import { shareSheet } from '@/platform/share-sheet';
 import { copyForExternalApp } from './external-copy';
+import { assertFileRelayLimit } from './relay-limit';
 
-/** A message that is ready for other apps. */
+/** What is ready for other apps. */
 export type MessageShare = {
   share(): Promise<void>;
   /** For a file: false when the user gave up. */
   save?(): Promise<boolean>;
   /** Deletes the copy, unless another app has got it. */
   dispose(): void;
+  externalFile?: { uri: string; mime: string };
+  /** Another app gets the file by its address: the copy stays. */
+  handOff?(): void;
 };
+
+export const NO_GALLERY_ACCESS = 'Разрешите сохранение фото и видео в системных настройках.';
 
 /** `source`: the chat that the message is in. */
 export async function prepareMessageShare(
@@ -33,6 +40,8 @@ export async function prepareMessageShare(
   try {
     const copy = await copyForExternalApp((await promise).url, name);
     return {
+      externalFile: { uri: copy.uri, mime },
+      handOff: copy.handOver,
       share() {
         copy.handOver();
         return shareSheet.shareFile(copy.uri, { mimeType: mime, dialogTitle: t('Отправить') });
@@ -40,6 +49,7 @@ export async function prepareMessageShare(
       async save() {
         copy.handOver();
         if (kind === 'file') return savingModule().saveFile(copy.uri, name, mime);
+        if (!(await askGalleryPermission())) throw new Error(NO_GALLERY_ACCESS);
         return (await savingModule().saveGallery(copy.uri, name, mime)) !== false;
       },
       dispose() {
@@ -51,4 +61,37 @@ export async function prepareMessageShare(
     release();
     throw error;
   }
+}
+
+/** Several files for one other app, in their order. */
+export async function prepareMessagesShare(
+  source: MediaSource | undefined,
+  messages: readonly ChatMessage[],
+): Promise<MessageShare> {
+  assertFileRelayLimit(messages);
+  const [first, ...others] = messages;
+  if (!first) throw new Error('Выберите файл.');
+  if (!others.length) return prepareMessageShare(source, first);
+  const shares: MessageShare[] = [];
+  const dispose = () => {
+    for (const share of shares) share.dispose();
+  };
+  try {
+    for (const message of messages) {
+      shares.push(await prepareMessageShare(source, message));
+      if (!shares.at(-1)!.externalFile) throw new Error('Выберите файлы для отправки.');
+    }
+  } catch (error) {
+    dispose();
+    throw error;
+  }
+  const files = shares.map(({ externalFile }) => externalFile!);
+  return {
+    async share() {
+      for (const share of shares) share.handOff?.();
+      const [uris, mimes] = [files.map(({ uri }) => uri), files.map(({ mime }) => mime)];
+      await savingModule().shareFiles(uris, mimes, t('Отправить'));
+    },
+    dispose,
+  };
 }

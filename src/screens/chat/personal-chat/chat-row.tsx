@@ -1,6 +1,7 @@
 import { memo, useContext } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
+import { canMakeCleanCopies } from '@/native/clean-copy';
 import type { AlbumTileBindings } from '@/screens/message/bubble/bubble-props';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
@@ -48,6 +49,7 @@ function Message({ row }: { row: MessageRow }) {
           selected={isSelected}
           showDeliveryStatus={contact.service !== 'support'}
           onQuotePress={replyTo && (() => actions.openQuote(replyTo))}
+          onCleanCopy={canMessage && canMakeCleanCopies() ? () => actions.cleanCopy(message) : undefined}
           onStopLocation={own ? () => actions.stopLocation(message) : undefined}
         />
       </MessageInteraction>
@@ -103,6 +105,7 @@ function tileBindings(photo: ChatMessage, actions: RowActions, canMessage: boole
     onOpen: preview => actions.open(photo, preview),
     onExit: actions.exit,
     ...(canMessage && { onReply: () => actions.answer(photo) }),
+    ...(canMessage && canMakeCleanCopies() && { onCleanCopy: () => actions.cleanCopy(photo) }),
     ...(canMessage && isWaiting && { retryContent: <PhotoRetry photo={photo} /> }),
   };
 }

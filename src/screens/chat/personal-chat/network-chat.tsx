@@ -215,11 +215,12 @@ function Chat({ contact, onBack }: NetworkChatProps) {
       answer,
       exit,
       openQuote,
+      cleanCopy: actions.beginCleanCopy,
       retry,
       stopLocation,
       measure: visibility.rowRef,
     }),
-    [open, answer, exit, openQuote, retry, stopLocation, visibility],
+    [open, answer, exit, openQuote, actions.beginCleanCopy, retry, stopLocation, visibility],
   );
   // Whoever wants to see this chat while it is open wants to see what is new.
   useEffect(

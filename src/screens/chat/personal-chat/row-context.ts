@@ -10,6 +10,8 @@ export type RowActions = {
   answer: (message: ChatMessage) => void;
   exit: () => void;
   openQuote: (reply: ReplyReference) => void;
+  /** Forwards a copy of a photo on which something is covered. */
+  cleanCopy: (message: ChatMessage) => void;
   retry: (message: ChatMessage) => Promise<void>;
   stopLocation: (message: ChatMessage) => Promise<void>;
   measure: (key: string) => (view: View | null) => void;

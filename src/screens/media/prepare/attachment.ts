@@ -8,6 +8,7 @@ import {
   attachmentSourceSizeError,
   partCount,
 } from '@/core/formats/attachment-limits';
+import { fastStartEncodedMp4 } from '@/core/formats/mp4-fast-start';
 import { temporaryFileBytes } from '@/core/storage/cache/file-size';
 import { beginMediaTransferTrace, type MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import {
@@ -84,7 +85,10 @@ async function prepare(
   try {
     requireFitting(sent.uri === uri ? bytes : await temporaryFileBytes(sent.uri));
     const endReading = trace.span('read');
-    const content = await files.read(sent.uri);
+    const read = await files.read(sent.uri);
+    const isEncoded = sent.uri !== uri && sent.mime === 'video/mp4' && !isLimited;
+    // It plays before all of it has arrived.
+    const content = isEncoded ? fastStartEncodedMp4(read) : read;
     endReading();
     throwIfAborted(signal, CANCELLED);
     requireFitting(content.length);

@@ -21,8 +21,8 @@ export type PickedFile = {
   originalPhoto?: boolean;
   originalMedia?: boolean;
   roundVideo?: boolean;
-  /** What was private in it is covered. */
-  cleanCopy?: boolean;
+  /** What was private in it is covered. This also holds its file. */
+  cleanCopy?: { dispose(): void };
 };
 
 const TYPES: { readonly [ending: string]: string } = {
@@ -52,6 +52,12 @@ export function classifyPicked(name: string, reported?: string): { mime: string;
   const known = Object.hasOwn(TYPES, ending) ? TYPES[ending]! : UNKNOWN;
   const mime = told && told !== UNKNOWN ? (OTHER_NAMES[told] ?? told) : known;
   return { mime, kind: IMAGE.test(mime) ? 'image' : VIDEO.test(mime) ? 'video' : 'file' };
+}
+
+/** Gives up a file that was picked, and the copy that took its place. */
+export async function releasePicked({ uri, cleanCopy }: PickedFile): Promise<void> {
+  if (cleanCopy) cleanCopy.dispose();
+  else await discardPicked(uri);
 }
 
 /** Deletes a temporary file of the app's own; others aren't touched. It never fails. */

@@ -11,7 +11,7 @@ import { colors } from '@/ui/theme/themed-styles';
 import { MessageContextMenu } from './context-menu';
 
 type PhotoMessageToolsProps = {
-  /** Forwards a copy without what stood in the file beside the picture. */
+  /** Forwards a copy on which what is private is covered. */
   onCleanCopy: (() => void) | undefined;
   /** Asks where something is on the photo. */
   onPhotoPoint: (() => void) | undefined;

@@ -1,0 +1,1 @@
+export const askGalleryPermission = async (): Promise<boolean> => true;

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { fileOf } from '@/core/storage/media/media-device.fixture';
+import { clipboard } from '@/platform/clipboard.memory';
+import { copyChatFiles } from './copy-files';
+
+const { attachment, bytes } = await fileOf(10);
+const photo = (mime: string, more = {}) => ({
+  text: '',
+  attachment: { ...attachment, kind: 'image' as const, mime, name: 'lake.jpg', ...more },
+});
+const voice = { text: ' ', voice: { mime: 'audio/ogg' as const, duration: 1, bytes: 1 } };
+
+test.each<[what: string, files: Parameters<typeof copyChatFiles>[0], text: string, hasImage: boolean]>([
+  ['one photo', [photo('image/png')], '', true],
+  ['a photo that clipboards do not know', [photo('image/webp')], 'lake.jpg', false],
+  ['several', [photo('image/png', { caption: ' The lake ' }), voice], 'The lake\n\nvoice.ogg', false],
+])('%s on the clipboard', async (_, files, text, hasImage) => {
+  Object.assign(clipboard, { text: '', image: null });
+  await copyChatFiles(
+    files,
+    async () => ({ mime: 'image/png', bytes }),
+    () => {},
+  );
+  expect([clipboard.text, clipboard.image !== null]).toEqual([text, hasImage]);
+});

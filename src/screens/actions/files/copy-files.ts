@@ -1,0 +1,40 @@
+import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { clipboard } from '@/platform/clipboard';
+
+type FileMessage = Pick<ChatMessage, 'text' | 'attachment' | 'voice'>;
+
+/**
+ * Puts one photo on the clipboard, or else what is written with the files. Gives what to tell the user. `check` fails when
+ * nobody waits for it any more.
+ */
+export async function copyChatFiles<Message extends FileMessage>(
+  files: readonly Message[],
+  load: (message: Message) => Promise<{ mime: string; bytes: Uint8Array }>,
+  check: () => void,
+): Promise<string> {
+  check();
+  const [file, ...others] = files;
+  const { kind, mime } = file?.attachment ?? {};
+  if (file && !others.length && kind === 'image' && (mime === 'image/jpeg' || mime === 'image/png')) {
+    const { bytes } = await load(file);
+    check();
+    await clipboard.setImage(bytes, mime);
+    return 'Фото скопировано';
+  }
+  await copyMessageText(contactFileCopyText(files));
+  return 'Подпись или название файла скопированы';
+}
+
+/** For each file its caption, or else its name. */
+export function contactFileCopyText(files: readonly FileMessage[]): string {
+  return files
+    .map(({ attachment, text, voice }) => {
+      return attachment?.caption?.trim() || text.trim() || attachment?.name || voiceFileName(voice?.mime ?? '');
+    })
+    .join('\n\n');
+}
+
+export async function copyMessageText(text: string): Promise<void> {
+  if (!(await clipboard.setText(text))) throw new Error('Не удалось скопировать текст. Попробуйте ещё раз.');
+}
