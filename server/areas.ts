@@ -13,6 +13,7 @@ import { jointLetters } from './areas/joint-letters';
 import { presence } from './areas/presence';
 import { profiles } from './areas/profiles';
 import { recovery } from './areas/recovery';
+import { streamedVideo } from './areas/streamed-video';
 import { supportLetters } from './areas/support-letters';
 import type { Area } from './ground/server';
 
@@ -29,6 +30,7 @@ export const areas: readonly Area[] = [
   presence,
   calls,
   files,
+  streamedVideo,
   jointLetters,
   supportLetters,
   badge,

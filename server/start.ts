@@ -110,6 +110,9 @@ function openWork(folder: string, settings: ServerSettings) {
     withdrawn(recipient, sender, id) {
       for (const { after } of works) after?.withdrawn?.(recipient, sender, id);
     },
+    revoked(sender, id) {
+      for (const { after } of works) after?.revoked?.(sender, id);
+    },
     pairEnded(one, other) {
       for (const { after } of works) after?.pairEnded?.(one, other);
     },

@@ -47,19 +47,6 @@ export const constants: Area = {
         };
       }),
 
-      'POST /api/media-v2/protocol': always({
-        protocol: 2,
-        segmentBatch: {
-          v: 2,
-          format: 'rivu-media-v2-segments-v1',
-          maxSegments: 8,
-          maxBodyBytes: 4_194_304,
-          maxSegmentBytes: 1_048_576,
-        },
-        maxSourceBytes: 2_147_483_648,
-        maxStoredBytes: 104_857_600,
-      }),
-
       'GET /api/groups/policy': forPeople(() => ({
         protocol: 2,
         groupVideoStream: 0,

@@ -152,10 +152,7 @@ export const files: Area = {
         }),
 
         'POST /api/files/revoke': forPeople(({ body }, caller) => {
-          for (const id of readList(body.ids, 1, 100, readId)) {
-            const file = findFile(server, caller.key, id);
-            if (file) endFile(server, file, 'withdrawn');
-          }
+          for (const id of readList(body.ids, 1, 100, readId)) server.follow.revoked(caller.key, id);
           return OK;
         }),
 
@@ -174,6 +171,10 @@ export const files: Area = {
         withdrawn(recipient, sender, id) {
           const file = findFile(server, sender, id);
           if (file?.recipient === recipient) endFile(server, file, 'withdrawn');
+        },
+        revoked(sender, id) {
+          const file = findFile(server, sender, id);
+          if (file) endFile(server, file, 'withdrawn');
         },
         pairEnded(one, other) {
           const drop = sql('DELETE FROM files WHERE sender = ? AND recipient = ?');

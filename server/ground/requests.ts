@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { pipeline, Readable } from 'node:stream';
 import type { Database } from 'better-sqlite3';
 import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { Person } from '../records/people';
@@ -6,7 +7,7 @@ import type { BodyRoom } from './body-room';
 import { invalid } from './fields';
 import { isAllowedOrigin, networkOf } from './origins';
 import { INVALID_REQUEST, Refusal } from './refusal';
-import { Reply, type Request, type Route, requireCaller } from './server';
+import { LongReply, Reply, type Request, type Route, requireCaller } from './server';
 
 const LONGEST_JSON = 8 * 2 ** 20;
 /** Who is still at the door sends a sealed profile at most. */
@@ -51,7 +52,7 @@ export async function answerApi(api: ApiContext, request: IncomingMessage, respo
   }
 }
 
-async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): Promise<Reply> {
+async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): Promise<Reply | LongReply> {
   const { headers } = incoming;
   const namedServer = headers['x-rivu-server-id'];
   if (namedServer !== undefined && namedServer !== api.serverId) throw new Refusal(409, 'SERVER_ID_MISMATCH');
@@ -80,7 +81,7 @@ async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): P
       throw error;
     }
   })();
-  return answer instanceof Reply ? answer : new Reply(200, answer as object);
+  return answer instanceof Reply || answer instanceof LongReply ? answer : new Reply(200, answer as object);
 }
 
 async function readContent(
@@ -154,7 +155,10 @@ function refusalReply(error: unknown): Reply {
   return new Reply(500, { error: 'Сервер не смог выполнить запрос. Попробуйте ещё раз.' });
 }
 
-function send(response: ServerResponse, { status, type, body }: Reply): void {
-  response.writeHead(status, { 'Content-Type': type, 'Content-Length': body.length, 'Cache-Control': 'no-store' });
-  response.end(body);
+function send(response: ServerResponse, reply: Reply | LongReply): void {
+  const { status, type } = reply;
+  const length = reply instanceof Reply ? reply.body.length : reply.length;
+  response.writeHead(status, { 'Content-Type': type, 'Content-Length': length, 'Cache-Control': 'no-store' });
+  if (reply instanceof Reply) return void response.end(reply.body);
+  pipeline(Readable.from(reply.chunks), response, () => {});
 }

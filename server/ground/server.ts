@@ -53,6 +53,8 @@ export interface Aftermath {
   acknowledged(recipient: string, sender: string, id: string): void;
   /** `sender` has taken back what `recipient` hadn't received yet. */
   withdrawn(recipient: string, sender: string, id: string): void;
+  /** `sender` lets go of what they have sent under `id`, whatever it is. */
+  revoked(sender: string, id: string): void;
   pairEnded(one: string, other: string): void;
 }
 
@@ -100,6 +102,22 @@ export class Reply {
     this.status = status;
     this.type = type;
     this.body = Buffer.isBuffer(body) ? body : Buffer.from(JSON.stringify(body));
+  }
+}
+
+/**
+ * A reply of `length` bytes that is read while it is sent, after the transaction. What ends its chunks early breaks the
+ * connection off.
+ */
+export class LongReply {
+  readonly status = 200;
+  readonly type: string;
+  readonly length: number;
+  readonly chunks: Iterable<Buffer>;
+  constructor(type: string, length: number, chunks: Iterable<Buffer>) {
+    this.type = type;
+    this.length = length;
+    this.chunks = chunks;
   }
 }
 

@@ -16,9 +16,12 @@ export interface PartBytes extends BoxBytes {
 const HEADER = 24;
 const RECORD_HEADER = 32;
 
-/** The parts of one file, in the order given: "VSKP", 1, 0, their number, 0, the file's id, and a record for each. */
-export function writePartFrame(id: string, parts: readonly PartBytes[]): Buffer {
-  const header = Buffer.concat([Buffer.from('VSKP'), Buffer.from([1, 0, parts.length, 0]), Buffer.from(id, 'hex')]);
+/** The four letters of a frame, and the bytes of its longest part. */
+const FILE_PARTS = { letters: 'VSKP', longest: LONGEST_PART };
+
+/** The parts of one file, in the order given: its letters, 1, 0, their number, 0, the file's id, and a record for each. */
+export function writePartFrame(id: string, parts: readonly PartBytes[], letters = FILE_PARTS.letters): Buffer {
+  const header = Buffer.concat([Buffer.from(letters), Buffer.from([1, 0, parts.length, 0]), Buffer.from(id, 'hex')]);
   const records = parts.flatMap(({ part, nonce, ciphertext }) => {
     const record = Buffer.alloc(RECORD_HEADER);
     record.writeUInt32BE(part, 0);
@@ -29,11 +32,15 @@ export function writePartFrame(id: string, parts: readonly PartBytes[]): Buffer 
   return Buffer.concat([header, ...records]);
 }
 
-export function readPartFrame(frame: Buffer, mostParts: number): { id: string; parts: PartBytes[] } {
+export function readPartFrame(
+  frame: Buffer,
+  mostParts: number,
+  { letters, longest }: { readonly letters: string; readonly longest: number } = FILE_PARTS,
+): { id: string; parts: PartBytes[] } {
   const count = frame[6] ?? 0;
   const isFrame =
     frame.length >= HEADER &&
-    frame.toString('latin1', 0, 4) === 'VSKP' &&
+    frame.toString('latin1', 0, 4) === letters &&
     frame.readUInt32BE(4) === ((1 << 24) | (count << 8)) &&
     count >= 1 &&
     count <= mostParts;
@@ -44,7 +51,7 @@ export function readPartFrame(frame: Buffer, mostParts: number): { id: string; p
     if (at + RECORD_HEADER > frame.length) throw invalid();
     const length = frame.readUInt32BE(at + 28);
     const start = at + RECORD_HEADER;
-    if (length < 16 || length > LONGEST_PART || start + length > frame.length) throw invalid();
+    if (length < 16 || length > longest || start + length > frame.length) throw invalid();
     parts.push({
       part: frame.readUInt32BE(at),
       nonce: frame.subarray(at + 4, at + 28),

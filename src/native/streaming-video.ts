@@ -57,7 +57,7 @@ export type HeldBatch = {
   indices: number[];
   wireBytes: number;
   ref: string;
-  downloadTiming?: { headersMs: number; bodyMs: number; stageMs: number };
+  downloadTiming?: { headersMs: number; bodyMs: number; stageMs: number; readMs?: number; writeMs?: number };
 };
 
 export type VideoCopy = { uri: string; bytes: number };
@@ -71,7 +71,7 @@ type Headers = Readonly<Record<string, string>>;
  */
 export type StreamingVideoModule = {
   mediaV2CreateProducer(source: string, options: ProducerOptions): Promise<ProducerRecord>;
-  /** Comes before the key of the video's transfer: so the video is found again if the page goes before the start. */
+  /** Comes right before the key of the video's transfer: so the video is found again if the page goes before the start. */
   mediaV2Begin(producerRef: string): Promise<void>;
   mediaV2AbortSource(producerRef: string): Promise<void>;
   /** Begins with the first segment again, also after a failed transfer. The segments stay the same. */

@@ -14,8 +14,16 @@ const ordinaryPermit = () =>
   require('@/secure/protocol/chat/ordinary-permit') as typeof import('@/secure/protocol/chat/ordinary-permit');
 const messengerSounds = () => (require('./messenger-sounds') as typeof import('./messenger-sounds')).messengerSounds;
 const messageAlerts = () => require('./message-alert') as typeof import('./message-alert');
-const storedChats = () =>
-  require('@/model/messages/local/chat-loaders') as typeof import('@/model/messages/local/chat-loaders');
+const videoRuntime = () =>
+  (
+    require('@/chat/media/runtime/native-runtime') as typeof import('@/chat/media/runtime/native-runtime')
+  ).mediaV2Runtime();
+const storedChats = () => {
+  const loaders =
+    require('@/model/messages/local/chat-loaders') as typeof import('@/model/messages/local/chat-loaders');
+  loaders.provideStreamingVideos(videoRuntime);
+  return loaders;
+};
 
 /**
  * Hands the lower floors what they need of higher ones, before anything reads the profile; a second call changes nothing.

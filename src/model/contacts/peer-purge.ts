@@ -5,6 +5,7 @@ import { random } from '@/core/crypto/profile/native-profile';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { invalidatePreparedMediaScope } from '@/core/storage/media/prepared-media';
+import { removeMarkedVideos } from '@/core/storage/media/streamed-video-marks';
 import { keyValueStore } from '@/platform/key-value-store';
 import { removePeerLetters } from '../envelopes/letter-store';
 import { removeComposerDraft } from './composer/drafts';
@@ -62,7 +63,11 @@ async function removeBlobs(owner: string, peer: string, isDue: () => boolean): P
   for (const prefix of [`${owner}:${peer}:`, `roda.history.v1:${owner}:${peer}:`]) {
     await removeEach(await voiceBlobs.keys(prefix), key => voiceBlobs.remove(key), isDue);
   }
-  await removeEach(await attachmentBlobs.keys(`file:${owner}:${peer}:`), key => attachmentBlobs.remove(key), isDue);
+  const removeFile = async (key: string) => {
+    await removeMarkedVideos([key]);
+    await attachmentBlobs.remove(key);
+  };
+  await removeEach(await attachmentBlobs.keys(`file:${owner}:${peer}:`), removeFile, isDue);
 }
 
 async function removeEach(

@@ -3,6 +3,7 @@ import { fittedSize } from '@/basics/fitted-size';
 import { files } from '@/platform/files';
 import { pictures } from '@/platform/pictures';
 import type { PreviewModule } from '../media-module';
+import { openVideo } from '../open-video';
 import { LONGEST_PREVIEW_SIDE, MOST_PREVIEWED_PIXELS } from './preview-limits';
 
 const CANCELED = 'The preview was canceled';
@@ -40,7 +41,7 @@ async function drawPhoto(source: string, target: string) {
 }
 
 async function drawStill(source: string, target: string, signal: AbortSignal) {
-  const { url, release } = await files.open(source);
+  const { url, release } = await openVideo(source);
   const video = document.createElement('video');
   try {
     throwIfAborted(signal, CANCELED);

@@ -31,8 +31,8 @@ import {
   installReceiver,
   receivedSegments,
 } from './streaming-video/receivers';
-import { sealSegment } from './streaming-video/segment-sealing';
 import { finishedCopy, finishedFolder } from './streaming-video/segment-store';
+import { sealSegment } from './streaming-video/segment-thread';
 import { forgetSenderKey, holdSenderKey, keyOf, releaseKey, reopenSenderKey } from './streaming-video/transfer-keys';
 
 const sealedRefOf = (producerRef: string) => (index: number) => `${producerRef}/${index}`;

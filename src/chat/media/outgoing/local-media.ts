@@ -1,9 +1,13 @@
+import { throwIfAborted } from '@/basics/abort';
+import type { Attachment } from '@/core/formats/attachment';
 import { assertAttachmentReady, type LoadedAttachment, loadAttachment } from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { guardPreparedMediaContext, type PreparedMediaContext } from '@/core/storage/media/prepared-media';
 import { findMessage } from '@/model/messages/history-merge';
 import { preparedHeader } from '@/model/messages/local/chat-loaders';
-import { type ChatMessage, historyKey as nameOf } from '@/model/messages/message-records';
+import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
+import type { VideoCopy } from '@/native/streaming-video';
+import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import type { Conversation } from '../../personal/conversation/conversation';
 
@@ -13,6 +17,10 @@ export const localMediaOperations = {
     const { identity, peer } = this;
     const { id, from, attachment } = message;
     if (!attachment) throw new Error('В сообщении нет файла.');
+    if (message.mediaV2) {
+      const { uri } = await this.mediaV2Resource(message, signal);
+      return { meta: attachment, bytes: await files.read(uri) };
+    }
     const load = () => loadAttachment(identity, peer, from, id, attachment, signal);
     try {
       return await load();
@@ -22,6 +30,33 @@ export const localMediaOperations = {
       await this.finishSecureAttachment(stored);
       return load();
     }
+  },
+
+  /** The file of a streamed video. One that still comes in can be played from its beginning, and grows meanwhile. */
+  async mediaV2Resource(
+    this: Conversation,
+    ref: HistoryRef,
+    signal: AbortSignal = this.historySignal(),
+  ): Promise<VideoCopy & Pick<Attachment, 'name' | 'mime'>> {
+    const runtime = this.hooks.mediaV2();
+    const message = findMessage(this.messages, ref);
+    if (!runtime || !message?.attachment || !message.mediaV2 || message.deleted) {
+      throw new Error('Локальная копия потокового видео недоступна.');
+    }
+    const { id, from, mediaV2 } = message;
+    const { name, mime, bytes: reserved } = message.attachment;
+    throwIfAborted(signal, 'Загрузка отменена.');
+    if (mediaV2.state === 'open') {
+      const playable = runtime.playableResource(id);
+      if (!playable) throw new Error('Видео ещё готовится к просмотру.');
+      return { uri: playable.uri, bytes: reserved, name, mime };
+    }
+    const { digest, actualBytes: bytes } = mediaV2;
+    const direction = from === 'me' ? 'send' : 'receive';
+    const copy = await runtime.resource({ transferId: id, direction, digest, bytes, signal });
+    this.assertOpen();
+    if (!copy?.uri || copy.bytes !== bytes) throw new Error('Локальная копия потокового видео повреждена.');
+    return { uri: copy.uri, bytes, name, mime };
   },
 
   /** What keeps the prepared copy of a message's media from being shown once the message is gone. */

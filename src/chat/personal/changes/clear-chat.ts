@@ -15,7 +15,10 @@ export const clearChatOperations = {
     const clearedAt = await this.serialize(async () => {
       await stopRunningLocations(this, this.messages);
       try {
-        return await clearLocalChat(this.peer, this.identity);
+        const time = await clearLocalChat(this.peer, this.identity);
+        // Not before: a chat that can't be cleared keeps its videos.
+        this.stopStreamedVideos(this.messages.filter(({ mediaV2 }) => mediaV2));
+        return time;
       } finally {
         // What is marked as deleted by now stays deleted, also when the rest has failed.
         await this.commit([]);

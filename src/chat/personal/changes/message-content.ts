@@ -16,6 +16,7 @@ export type MessageContent = HistoryRef &
  */
 export async function removeContent(chat: Conversation, messages: readonly MessageContent[]): Promise<void> {
   const { identity, peer } = chat;
+  chat.stopStreamedVideos(messages);
   const packets = messages.flatMap(({ from, id, reactions, locationPending }) => [
     ...(from === 'me' ? [id] : []),
     ...(reactions?.me ? [reactions.me.id] : []),
@@ -31,7 +32,10 @@ export async function removeContent(chat: Conversation, messages: readonly Messa
   await tryAll(withMedia, async message => {
     const { from, id, attachment, voice } = message;
     if (shared.has(nameOf(message))) return;
-    if (attachment) await removeAttachment(identity, peer, from, id);
+    if (attachment) {
+      await removeAttachment(identity, peer, from, id);
+      await (from === 'me' ? chat.removeMediaV2Resume(id) : chat.removeMediaV2ReceiveJournal(id));
+    }
     if (voice) await removeVoice(identity, peer, from, id);
   });
   chat.deletedMessages.forget(messages);

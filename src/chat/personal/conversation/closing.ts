@@ -10,6 +10,9 @@ export const closingOperations = {
     cancelAttachmentJobs(this);
     // First: each text that gives up its place looks for another one to send.
     this.closed = true;
+    for (const job of this.mediaV2Jobs.values()) job.cancel();
+    this.mediaV2Jobs.clear();
+    for (const id of this.mediaV2Waiting.keys()) this.hooks.mediaV2()?.forgetPlayable(id);
     this.composerText.clear();
     this.messageSendQueue.close();
     this.outboxRetryAt.clear();
@@ -21,13 +24,18 @@ export const closingOperations = {
     this.cleanupQuality?.();
     clearTimeout(this.deadline);
     clearTimeout(this.timer);
+    clearTimeout(this.mediaV2ReconcileTimer);
     this.server?.close();
     this.peerSession?.close();
   },
 
-  /** Closes, and resolves when no change of the history runs any more. */
+  /** Closes, and resolves when nothing of the chat is written any more. */
   async closeAndWait(this: Conversation): Promise<void> {
+    const videos = [
+      ...[...this.mediaV2Receives.values()].map(({ work }) => work),
+      ...[...this.mediaV2Jobs.keys()].map(id => this.messageRetries.get(id)?.catch(() => {})),
+    ];
     this.close();
-    await this.operations.idle('');
+    await Promise.all([this.operations.idle(''), ...videos]);
   },
 };

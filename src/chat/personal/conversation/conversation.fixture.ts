@@ -56,6 +56,7 @@ export async function newChat(friend: Friend = newFriend(), hooks: Partial<Conve
     processed: vi.fn(),
     mediaSeal: async packet => seal(packet, identity, randomBytes),
     mediaOpen: async box => open(box, identity, friend.key),
+    mediaV2: () => undefined,
     ...hooks,
   });
   return { chat, friend, shown, identity };

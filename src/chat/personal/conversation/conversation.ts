@@ -18,10 +18,20 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
 import { fileDownloadOperations } from '../../media/incoming/file-download';
 import { incomingFilesOperations } from '../../media/incoming/incoming-files';
+import { pairVideoOperations } from '../../media/incoming/pair-video';
+import type { RunningReceive } from '../../media/incoming/receive-video';
+import { reconciliationOperations } from '../../media/incoming/reconciliation';
+import { videoCommitOperations } from '../../media/incoming/video-commit';
+import { videoRetryOperations } from '../../media/incoming/video-retry';
 import { fileUploadOperations } from '../../media/outgoing/file-upload';
 import { localMediaOperations } from '../../media/outgoing/local-media';
+import { resumeRecordOperations } from '../../media/outgoing/resume-record';
 import { sendAttachmentOperations } from '../../media/outgoing/send-attachment';
 import { shareImportOperations } from '../../media/outgoing/share-import';
+import { streamingVideoOperations } from '../../media/outgoing/streaming-video';
+import { videoBindingOperations } from '../../media/outgoing/video-binding';
+import { type MediaV2Job, videoJobOperations } from '../../media/outgoing/video-job';
+import { videoRecoveryOperations } from '../../media/outgoing/video-recovery';
 import { callControlsOperations } from '../calls/call-controls';
 import { callSessionOperations } from '../calls/call-session';
 import { callSignalsOperations } from '../calls/call-signals';
@@ -52,10 +62,12 @@ import { receiveReceiptOperations } from '../reception/receive-receipt';
 import { receiveSecureOperations } from '../reception/receive-secure';
 import { secureFilesOperations } from '../reception/secure-files';
 import { stagedActionsOperations } from '../reception/staged-actions';
+import { videoJournalOperations } from '../reception/video-journal';
 import { acceptMessageOperations } from '../sending/accept-message';
 import { composerRecoveryOperations } from '../sending/composer-recovery';
 import { MessageSendQueue } from '../sending/message-send-queue';
 import { outboxOperations } from '../sending/outbox';
+import { resumeVideoOperations } from '../sending/resume-video';
 import { sendEnvelopeOperations } from '../sending/send-envelope';
 import { sendTextOperations } from '../sending/send-text';
 import { sendVoiceOperations } from '../sending/send-voice';
@@ -133,6 +145,17 @@ const areas = [
   shareImportOperations,
   incomingFilesOperations,
   fileDownloadOperations,
+  resumeRecordOperations,
+  videoBindingOperations,
+  streamingVideoOperations,
+  videoJobOperations,
+  videoRecoveryOperations,
+  resumeVideoOperations,
+  videoJournalOperations,
+  pairVideoOperations,
+  videoCommitOperations,
+  videoRetryOperations,
+  reconciliationOperations,
 ] as const;
 
 export interface Conversation extends Joined<typeof areas> {}
@@ -191,6 +214,18 @@ export class Conversation {
   readonly progressiveReceives = new Set<string>();
   /** When a file may be fetched again by itself, by the steady clock. */
   readonly progressiveRetryAt = new Map<string, number>();
+  /** Streamed videos that are being sent, or could go on at once. */
+  readonly mediaV2Jobs = new Map<string, MediaV2Job>();
+  /** Streamed videos that are coming in. */
+  readonly mediaV2Receives = new Map<string, RunningReceive>();
+  /** Those that stopped because their sender did, with the segments that the server had by then. */
+  readonly mediaV2Waiting = new Map<string, number>();
+  /** Until then the server is often asked for news of them. */
+  mediaV2FastReconcileUntil = 0;
+  mediaV2ReconcileTimer?: ReturnType<typeof setTimeout> | undefined;
+  mediaV2ReconcileBusy = false;
+  /** Streamed videos of which the user knows that this device can't play them. */
+  readonly unsupportedMediaV2 = new Set<string>();
   readonly socialErrors = new Map<string, string>();
   readonly socialRetries = createSingleFlight<void>();
 

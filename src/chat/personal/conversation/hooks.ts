@@ -3,6 +3,7 @@ import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
 import type { SessionDescription } from '@/model/calls/session-description';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import type { ChatMessage } from '@/model/messages/message-records';
+import type { MediaV2Runtime } from '../../media/runtime/native-runtime';
 
 /** What a chat tells its owner, and asks of it. */
 export type ConversationHooks = {
@@ -26,4 +27,6 @@ export type ConversationHooks = {
   processed(eventKey: string): Promise<void> | void;
   mediaSeal(packet: PeerPacket, signal?: AbortSignal): Promise<SealedBox>;
   mediaOpen(envelope: SealedBox, signal?: AbortSignal): Promise<PeerPacket>;
+  /** Nothing on a device that can't stream video. */
+  mediaV2(): MediaV2Runtime | undefined;
 };

@@ -2,6 +2,7 @@ import { recordBadgeDelivery } from '@/android/push/badge/delivered-list';
 import { canReceiveForegroundMessages } from '@/android/reception/reception-state';
 import { emptyCall } from '@/calls/state/call-state';
 import type { Contact } from '@/model/contacts/contact-record';
+import { mediaV2Runtime } from '../../media/runtime/native-runtime';
 import { mediaWireCrypto } from '../../media/transfer/packet-crypto';
 import { Conversation } from '../conversation/conversation';
 import type { ConversationHooks } from '../conversation/hooks';
@@ -59,5 +60,6 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
       if (hub.savedHomeAlertsRevision < hub.homeAlertsRevision) await hub.saveLocal();
     },
     ...mediaWireCrypto(identity, peer),
+    mediaV2: mediaV2Runtime,
   };
 }

@@ -8,6 +8,7 @@ import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { ServerEvent } from '@/net/events/server-events';
+import { mediaV2Runtime } from '../../media/runtime/native-runtime';
 import { rememberBlockedContacts } from '../messenger/blocked-contacts';
 import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
@@ -25,6 +26,8 @@ export const refreshOperations = {
   async refresh(this: Messenger, snapshot?: ReceptionSnapshot): Promise<number | undefined> {
     const api = this.api ?? (await connect(this));
     if (!api) return undefined;
+    // Until the server knows it, nobody can stream a video to this profile.
+    if (mediaV2Runtime()) api.mediaV2Protocol().catch(() => {});
     const revision = snapshot?.revision ?? this.inboxRevision;
     const { blocked } = this;
     const lists = await (snapshot?.reads ?? readLists(api));

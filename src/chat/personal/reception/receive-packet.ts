@@ -1,6 +1,7 @@
-import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { pairMediaV2OpenControl } from '../../media/transfer/sealed-headers';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket } from '../transport/packet-kinds';
 import { parsePacketContent } from './packet-content';
@@ -15,6 +16,8 @@ export type ReceptionOptions = {
   skipChatReceipt?: boolean;
   /** The caller has passed the fence for ordinary messages. */
   fencePassed?: boolean;
+  /** As it came from the server. */
+  envelope?: SealedBox;
 };
 
 /** How far the clock of a sender may run ahead of the own one. */
@@ -38,6 +41,10 @@ export const receivePacketOperations = {
     // A signal is read only when it still matters.
     if (!isMessagePacket(packet)) return this.receiveCallSignal(packet);
 
+    if (!source && pairMediaV2OpenControl(packet)) {
+      if (!options.envelope) throw new Error('Сервер не вернул заголовок потокового видео.');
+      return this.receivePairMediaV2Open(packet, options.envelope);
+    }
     const { type, content } = parsePacketContent(packet);
     switch (type) {
       case 'text':

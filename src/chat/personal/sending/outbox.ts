@@ -1,4 +1,5 @@
 import { loadVoiceForSend } from '@/core/storage/media/voice-store';
+import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { ServerRequestError } from '@/net/api/client/request-errors';
@@ -19,6 +20,8 @@ export const outboxOperations = {
   retry(this: Conversation, id: string): Promise<void> {
     const running = this.composerText.retry(id) ?? this.messageRetries.get(id);
     if (running) return running;
+    const streamed = findMessage(this.messages, { id, from: 'me' });
+    if (streamed?.mediaV2 && !streamed.deleted) return retryVideo(this, streamed);
     const message = waitingMessage(this, id);
     if (!message) return Promise.resolve();
     this.pausedUploads.delete(id);
@@ -71,6 +74,12 @@ export const outboxOperations = {
 
 export function laneOf({ voice, attachment }: ChatMessage): SendLane {
   return voice || attachment ? 'media' : 'text';
+}
+
+/** A streamed video goes on where it stood; after a restart of the app from what is stored of it. */
+async function retryVideo(chat: Conversation, { id, mediaV2, mediaV2SendCancelled }: ChatMessage): Promise<void> {
+  if (mediaV2SendCancelled) throw new Error('Не доставлено');
+  if (mediaV2?.state === 'open') await (chat.mediaV2Jobs.get(id)?.run() ?? chat.resumeMediaV2Outgoing(id));
 }
 
 function waitingMessage(chat: Conversation, id: string): ChatMessage | undefined {

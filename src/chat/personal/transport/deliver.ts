@@ -45,7 +45,7 @@ export const deliverOperations = {
     }
 
     const isFast = fastAck && server && isShownAtOnce(packet) && foregroundDeliveryAcks.size < MOST_FAST_ACKS;
-    const isDone = await this.receive(packet, { skipChatReceipt: isFast, fencePassed: isMessage });
+    const isDone = await this.receive(packet, { skipChatReceipt: isFast, fencePassed: isMessage, envelope });
     if (!isDone || !isReceivable()) return;
     const isCurrent = () => !this.closed && this.server === server;
     if (isFast) {

@@ -29,6 +29,8 @@ export const serverLinkOperations = {
     if (this.closed || this.server) return client.close();
     this.server = client;
     this.resumePendingAttachments();
+    this.mediaReceiverReady();
+    this.finishDeliveredVideos();
     this.flushOutbox();
     flushTheRest(this);
     this.hooks.status('VPS подключён · ожидание собеседника');

@@ -14,6 +14,7 @@ import {
   type PreparedMediaContext,
 } from './prepared-media';
 import type { MediaMessage } from './prepared-media-identity';
+import { removeStreamedVideo } from './streamed-video-marks';
 import { beginMediaTransferTrace, type MediaTransferTrace } from './transfer-diagnostics';
 
 /** The whole file of a message, with the record that describes it. */
@@ -258,5 +259,6 @@ export async function removeAttachment(identity: Identity, peer: string, from: M
   assertSender(from);
   const own = { ...identity };
   await invalidatePreparedMedia(own, `personal:${peer}`, { id, from });
+  await removeStreamedVideo(own, peer, from, id);
   await attachmentBlobs.removePrefix(attachmentPrefix(own, peer, from, id));
 }

@@ -63,12 +63,17 @@ export async function clearLocalChat(peer: string, identity?: Identity): Promise
 /** Deletes the media of these messages, and what waits to be sent of them. */
 async function removeContent(identity: Identity, peer: string, messages: readonly ChatMessage[]): Promise<void> {
   const owner = identity.publicKey;
-  const outbox = `${personalHistoryKeys(owner, peer)[2]}:outbox:`;
+  const history = personalHistoryKeys(owner, peer)[2];
+  const outbox = `${history}:outbox:`;
   const waiting = messages.flatMap(({ id, from, reactions }) => [
     ...(from === 'me' ? [outbox + id] : []),
     ...(reactions?.me?.id ? [outbox + reactions.me.id] : []),
   ]);
   await keyValueStore.multiRemove(waiting);
+  // A streamed video that is on its way may be writing its record just now.
+  await socialLetterStorage.inTurn(history, async () =>
+    keyValueStore.multiRemove(await keyValueStore.getKeys(`${history}:media-v2-`)),
+  );
   const isWaiting = new Set(waiting);
   for (const key of await voiceBlobs.keys(outbox)) if (isWaiting.has(key)) await voiceBlobs.remove(key);
 

@@ -11,6 +11,8 @@ import { forgetSenderKey, keyOf, randomReference } from './transfer-keys';
 /** What a later run of the page must know of a video that this one didn't finish. `encoded` once all segments are there. */
 type SendRecord = {
   transferId: string;
+  /** The transfer that this one begins anew: until its message has gone, the video can still be asked for by it. */
+  replaces?: string;
   options: ProducerOptions;
   plan: StreamedVideoPlan;
   encoded?: ProductionResult;
@@ -50,7 +52,9 @@ async function save(ref: string): Promise<void> {
 
 async function bind(ref: string, transferId: string): Promise<void> {
   const found = heldOf(ref);
-  found.record.transferId = transferId;
+  const { record, mode } = found;
+  if (mode === 'restart' && record.transferId !== transferId) record.replaces = record.transferId;
+  record.transferId = transferId;
   found.mode = 'resume';
   found.isWaitingForKey = false;
   await save(ref);
@@ -59,7 +63,7 @@ async function bind(ref: string, transferId: string): Promise<void> {
 async function readSendRecord(ref: string): Promise<SendRecord | undefined> {
   try {
     const record: unknown = JSON.parse(await files.readText(recordOf(ref)));
-    if (isExactRecord(record, ['transferId', 'options', 'plan'], ['encoded']) && isRecord(record.plan)) {
+    if (isExactRecord(record, ['transferId', 'options', 'plan'], ['encoded', 'replaces']) && isRecord(record.plan)) {
       return record as SendRecord;
     }
   } catch {}
@@ -100,17 +104,19 @@ export async function openProducer(
 
 export function beginProducer(ref: string): void {
   const found = heldOf(ref);
+  // One that was begun before and still has none has failed meanwhile.
+  for (const other of held.values()) other.isWaitingForKey = false;
   found.isWaitingForKey = true;
   found.producer.begin();
 }
 
 /**
- * A video's key follows its `begin`, but its transfer starts only once the server answers: a page that goes meanwhile must
- * find the video again. While several wait for a key nobody can tell whose it is, and a wrong one would be sent to others.
+ * A video's key comes right after its `begin`, but its transfer starts only once the server answers: a page that goes
+ * meanwhile must find the video again.
  */
 export async function expectTransfer(transferId: string): Promise<void> {
-  const [ref, ...others] = [...held.keys()].filter(each => heldOf(each).isWaitingForKey);
-  if (ref && !others.length) await bind(ref, transferId);
+  const ref = [...held.keys()].find(each => heldOf(each).isWaitingForKey);
+  if (ref) await bind(ref, transferId);
 }
 
 export async function startProducer(ref: string, transferId: string, keyHandle: string): Promise<void> {
@@ -137,15 +143,24 @@ export async function dropProducer(ref: string, sent: boolean): Promise<void> {
 export async function resumeProducer(transferId: string): Promise<ProducerRecord> {
   for (const [ref, { producer, record, mode }] of held) {
     if (record.transferId === transferId) return { producerRef: ref, mode, ...producer.plan };
+    if (record.replaces === transferId) return { producerRef: ref, mode: 'restart', ...producer.plan };
   }
   for (const { ref, record } of await sendRecords()) {
-    if (record?.transferId !== transferId || held.has(ref)) continue;
+    const isReplaced = record?.replaces === transferId;
+    if (!record || !(record.transferId === transferId || isReplaced) || held.has(ref)) continue;
     const { plan, options, encoded } = record;
     const store = await openSegmentStore(folderOf(ref));
     if (encoded && store.contiguous() === encoded.actualSegments) {
       const producer = createProducer(plan, store, undefined, encoded, async () => {});
-      held.set(ref, { producer, record, mode: 'resume', keeping: new AbortController(), release() {} });
-      return { producerRef: ref, mode: 'resume', ...plan };
+      const mode = isReplaced ? 'restart' : 'resume';
+      held.set(ref, {
+        producer,
+        record: { ...record, transferId },
+        mode,
+        keeping: new AbortController(),
+        release() {},
+      });
+      return { producerRef: ref, mode, ...plan };
     }
     await forgetSenderKey(transferId);
     const source = await keptSource(ref);

@@ -5,8 +5,8 @@ import { files } from '@/platform/files';
 import type { ProductionResult, ReceivedSegment } from '../../streaming-video';
 import { discardBatch, heldBatch } from './held-batches';
 import { MAX_SEGMENTS, SEAL_BYTES, VIDEO_MAX_BYTES } from './limits';
-import { openSegment } from './segment-sealing';
 import { finishedCopy, openSegmentStore, type SegmentStore, type StoredSegment, VIDEOS } from './segment-store';
+import { openSegment } from './segment-thread';
 import { holdReceiverKey, keyOf } from './transfer-keys';
 
 /** A video that arrives. `finished` is its file, once it is whole. */
@@ -74,7 +74,7 @@ export async function acceptSegments(
   for (const index of indices) {
     const sealed = batch.find(segment => segment.index === index);
     if (!sealed || index >= video.maxSegments) throw new Error('The batch holds other video segments');
-    const clear = openSegment(key, sealed);
+    const clear = await openSegment(key, sealed);
     const others = video.store.inOrder().reduce((sum, each) => sum + (each.index === index ? 0 : each.bytes), 0);
     if (others + clear.length > video.reservedBytes) throw new Error('The video is larger than announced');
     accepted.push(received(await video.store.add(index, clear)));

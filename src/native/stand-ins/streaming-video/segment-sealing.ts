@@ -11,14 +11,14 @@ const NONCE_BYTES = 24;
  * A secret box whose nonce begins with the segment's index, so that nobody can put one segment in another's place. The
  * rest of it follows from the content: sealing a segment once more gives the same bytes, and no sealed copy need be kept.
  */
-export function sealSegment(key: Uint8Array, index: number, clear: Uint8Array, clearDigest: Uint8Array): SealedSegment {
+function sealSegment(key: Uint8Array, index: number, clear: Uint8Array, clearDigest: Uint8Array): SealedSegment {
   const nonce = new Uint8Array(NONCE_BYTES);
   new DataView(nonce.buffer).setUint32(0, index);
   nonce.set(hmac(sha256, key, clearDigest).subarray(0, NONCE_BYTES - 4), 4);
   return { index, nonce, ciphertext: xsalsa20poly1305(key, nonce).encrypt(clear) };
 }
 
-export function openSegment(key: Uint8Array, { index, nonce, ciphertext }: SealedSegment): Uint8Array {
+function openSegment(key: Uint8Array, { index, nonce, ciphertext }: SealedSegment): Uint8Array {
   const isOwnPlace = new DataView(nonce.buffer, nonce.byteOffset).getUint32(0) === index;
   if (!isOwnPlace || ciphertext.length <= SEAL_BYTES || ciphertext.length > SEGMENT_MAX_BYTES) {
     throw new Error('Invalid video segment');
@@ -29,3 +29,5 @@ export function openSegment(key: Uint8Array, { index, nonce, ciphertext }: Seale
     throw new Error('Video segment authentication failed');
   }
 }
+
+export const segmentJobs = { sealSegment, openSegment };

@@ -1,9 +1,11 @@
+import { mediaV2Runtime } from '@/chat/media/runtime/native-runtime';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
 import type { MessageActions } from '@/screens/actions/personal/message-actions';
+import type { PickedFile } from '@/screens/media/prepare/picked-file';
 
 type ChatAttachmentSheetProps = {
   contact: Contact;
@@ -32,6 +34,10 @@ export function ChatAttachmentSheet({ contact, conversation, actions, onQueued, 
       sender={{
         scope: conversation,
         onSend: (meta, bytes, saved, place) => conversation.sendAttachment(meta, bytes, options, saved, place),
+        ...(mediaV2Runtime() && {
+          onSendVideo: (source: PickedFile, hd: boolean, saved: () => void) =>
+            conversation.sendStreamingVideo({ source, hd, options, saved }),
+        }),
       }}
       onContact={contact.service === 'support' ? undefined : sendCard}
       onQueued={() => {

@@ -29,7 +29,8 @@ export const ChatRow = memo(function ChatRow({ row }: { row: TimelineRow }) {
 function Message({ row }: { row: MessageRow }) {
   const { message, album, isSelected, isFound, isSending, error } = row;
   const { actions, contact, canMessage, isSelecting } = useContext(ChatRowContext);
-  const { replyTo, from, status, deleted, secureFailure } = message;
+  const { replyTo, from, status, deleted, secureFailure, mediaV2, mediaV2SendCancelled } = message;
+  const isStopped = !!secureFailure || !!mediaV2SendCancelled;
   const own = from === 'me';
   const canAnswer = canMessage && !deleted && !secureFailure && !isSelecting;
   if (album) return <Album row={row} photos={album} />;
@@ -54,8 +55,13 @@ function Message({ row }: { row: MessageRow }) {
         />
       </MessageInteraction>
       {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
-      {own && status === 'pending' && canMessage && !secureFailure && contact.testSlot === undefined && (
-        <MessageSendRetry retry={() => actions.retry(message)} error={error} sending={isSending} />
+      {own && status === 'pending' && canMessage && !isStopped && contact.testSlot === undefined && (
+        <MessageSendRetry
+          retry={() => actions.retry(message)}
+          error={error}
+          sending={isSending}
+          canResume={mediaV2?.state === 'open'}
+        />
       )}
     </View>
   );

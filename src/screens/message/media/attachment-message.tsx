@@ -7,6 +7,7 @@ import type { LearnRatio } from './media-shape';
 import { type ChatMediaSource, useMediaSource } from './media-source';
 import { PendingFile, PendingMedia } from './pending-attachment';
 import { ReelSendProgress } from './send-progress';
+import { streamedVideoState, useIsPlayable } from './streamed-video';
 
 type AttachmentMessageProps = {
   message: BubbleMessage;
@@ -35,6 +36,8 @@ export function AttachmentMessage({
 }: AttachmentMessageProps) {
   const source = useMediaSource(mediaSource, peerKey);
   const { from, status, attachment, mediaDownload } = message;
+  const isPlayable = useIsPlayable(source, message);
+  const isPending = streamedVideoState(message) === 'leaving' || (mediaDownload && !isPlayable);
   if (attachment!.kind === 'file') {
     return mediaDownload ? (
       <PendingFile message={message} source={source} />
@@ -45,7 +48,7 @@ export function AttachmentMessage({
   const isLeaving = from === 'me' && (status === 'pending' || status === 'queued');
   return (
     <MediaFrame attachment={attachment!} ratio={ratio} overlay={overlay}>
-      {mediaDownload ? (
+      {isPending ? (
         <PendingMedia message={message} source={source} isTile={isTile} />
       ) : (
         <LoadedMedia message={message} source={source} peerKey={peerKey} isTile={isTile} onRatio={onRatio} />

@@ -8,6 +8,7 @@ import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 import { useMediaLoader } from './media-resource';
 import { type ChatMediaSource, useCallBusy } from './media-source';
+import { streamedVideoState } from './streamed-video';
 
 type GalleryProps = {
   /** Of the whole chat. */
@@ -28,15 +29,50 @@ export function ChatMediaGallery({ children, ...gallery }: GalleryProps & { chil
   const open = useSteadyHandler((message: BubbleMessage) => {
     if (!isCallBusy) setOpened(message);
   });
+  const Window = opened && streamedVideoState(opened) ? StreamedVideoWindow : ChatGalleryWindow;
   return (
     <ChatMediaGalleryContext.Provider value={open}>
       {children}
-      {opened && <ChatGalleryWindow {...gallery} opened={opened} onClose={() => setOpened(undefined)} />}
+      {opened && <Window {...gallery} opened={opened} onClose={() => setOpened(undefined)} />}
     </ChatMediaGalleryContext.Provider>
   );
 }
 
 type ChatGalleryWindowProps = GalleryProps & { opened: BubbleMessage; onClose: () => void };
+
+/** A video that still comes in. What is played stays the same while it grows, also when it is whole meanwhile. */
+function StreamedVideoWindow({ opened, messages, author, source, onDelete, onClose }: ChatGalleryWindowProps) {
+  const [uri, setUri] = useState<string>();
+  const message = messages.find(each => !each.deleted && galleryMessageKey(each) === galleryMessageKey(opened));
+  const close = useSteadyHandler(onClose);
+  const isGone = !message;
+  useEffect(() => {
+    if (isGone) close();
+  }, [isGone, close]);
+  useEffect(() => {
+    let isShown = true;
+    const video = source?.mediaV2Resource?.(opened);
+    if (!video) return close();
+    video.then(
+      found => isShown && setUri(found.uri),
+      () => isShown && close(),
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [source, opened, close]);
+  if (!message || !uri) return null;
+  return (
+    <NativeMediaViewer
+      uri={uri}
+      meta={message.attachment!}
+      author={author(message)}
+      time={message.time}
+      onClose={onClose}
+      onDelete={() => onDelete(message)}
+    />
+  );
+}
 
 /** One photo or video full screen, from which the user goes on to the others of the chat. */
 function ChatGalleryWindow({ opened, messages, author, source, peerKey, onDelete, onClose }: ChatGalleryWindowProps) {

@@ -72,6 +72,11 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
           </View>
         )}
       </Pressable>
+      {resource && message.mediaDownload === 'pending' && (
+        <View style={styles.corner}>
+          <MediaReceiveProgress source={source} message={message} light trackedOnly />
+        </View>
+      )}
       {failure !== '' && (
         <MediaFailure
           text={t(failure)}
@@ -138,6 +143,7 @@ const styles = StyleSheet.create({
     gap: chatUiSize(6),
     pointerEvents: 'box-none',
   },
+  corner: { position: 'absolute', top: chatUiSize(8), left: chatUiSize(8), pointerEvents: 'none' },
   play: {
     width: chatUiSize(52),
     height: chatUiSize(52),

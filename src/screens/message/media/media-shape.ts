@@ -14,6 +14,7 @@ export const ALBUM_WIDTH = 320;
 const WIDEST = 248;
 const NARROWEST = 120;
 const HIGHEST = 360;
+const USUAL_VIDEO = 4 / 3;
 /** A strip lower than this has no room for its time, nor for a finger. */
 const LOWEST = 64;
 
@@ -33,10 +34,12 @@ const within = (value: number, least: number, most: number) => Math.min(most, Ma
 export function useMediaRatio(message: BubbleMessage): [ratio: number | undefined, learn: LearnRatio] {
   const [, draw] = useReducer((count: number) => count + 1, 0);
   const { attachment } = message;
-  const key = attachment ? mediaResourceKey(message) : '';
+  const isStreamed = 'mediaV2' in message && message.mediaV2 !== undefined;
+  // Nobody knows the digest of a video until it is whole, and by then its shape was seen.
+  const key = isStreamed ? `streamed:${message.from}:${message.id}` : attachment ? mediaResourceKey(message) : '';
   const preview = attachment?.delivery?.preview;
   const previewRatio = useMemo(() => progressivePreviewRatio(preview), [preview]);
-  const ratio = readAttachmentGeometry(key)?.ratio ?? previewRatio;
+  const ratio = readAttachmentGeometry(key)?.ratio ?? previewRatio ?? (isStreamed ? USUAL_VIDEO : undefined);
   const learn = useSteadyHandler((found: number, prepared: boolean) => {
     const settled = previewRatio && isNear(found, previewRatio) ? previewRatio : found;
     if (rememberAttachmentGeometry(key, settled, prepared)?.ratio !== ratio) draw();

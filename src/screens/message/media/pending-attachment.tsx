@@ -9,36 +9,55 @@ import type { BubbleMessage } from '../bubble/bubble-kind';
 import { useInnerPress } from '../press/inner-press';
 import { FileCard } from './file-card';
 import type { ChatMediaSource } from './media-source';
+import { streamedVideoState } from './streamed-video';
 
 type PendingProps = { message: BubbleMessage; source: ChatMediaSource | undefined };
+
+/** Why a streamed video isn't whole. A tap changes nothing: the chat itself goes on with it as soon as it can. */
+const VIDEO_LABELS = {
+  leaving: 'Видео',
+  arriving: 'Загрузка…',
+  cancelled: 'Не доставлено',
+  unavailable: 'Медиа больше недоступно.',
+  interrupted: 'Загрузка прервана. Оставьте Rivu открытым и попробуйте снова.',
+} as const;
 
 /** Why a file isn't here yet; a tap fetches again what couldn't be had. */
 function usePending({ message, source }: PendingProps) {
   const { id, mediaDownload } = message;
   const hasFailed = mediaDownload === 'failed';
+  const video = streamedVideoState(message);
   const retry = () => {
     const author = 'author' in message ? message.author : undefined;
     // How it ends is seen in the message.
     source?.retryIncomingAttachment?.(id, author).catch(() => {});
   };
-  const press = useInnerPress(hasFailed ? retry : undefined);
-  return { hasFailed, press, label: t(hasFailed ? 'Повторить загрузку' : 'Загрузка…') };
+  const press = useInnerPress(hasFailed && !video ? retry : undefined);
+  const label = t(video ? VIDEO_LABELS[video] : hasFailed ? 'Повторить загрузку' : 'Загрузка…');
+  return { hasFailed, press, label, video };
 }
 
 /** Fills the frame of a photo or video that is still on its way. */
 export function PendingMedia({ message, source, isTile }: PendingProps & { isTile: boolean }) {
   useLanguage();
-  const { hasFailed, press, label } = usePending({ message, source });
+  const { hasFailed, press, label, video } = usePending({ message, source });
   return (
-    <Pressable {...press} accessibilityRole="button" accessibilityLabel={label} style={styles.media}>
+    <Pressable
+      {...press}
+      accessibilityRole={video === 'leaving' ? undefined : 'button'}
+      accessibilityLabel={label}
+      style={styles.media}
+    >
       {!isTile && <Icon name={message.attachment!.kind === 'video' ? 'video' : 'photo'} size={30} color="#ffffff" />}
       {hasFailed ? (
         <SectionText style={styles.failure}>{label}</SectionText>
       ) : (
-        <>
-          <ActivityIndicator color="#ffffff" />
-          <MediaReceiveProgress source={source} message={message} light />
-        </>
+        video !== 'leaving' && (
+          <>
+            {!video && <ActivityIndicator color="#ffffff" />}
+            <MediaReceiveProgress source={source} message={message} light />
+          </>
+        )
       )}
     </Pressable>
   );

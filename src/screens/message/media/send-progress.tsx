@@ -11,6 +11,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { BubbleMessage } from '../bubble/bubble-kind';
+import { streamedVideoState } from './streamed-video';
 
 const LABELS = {
   preparing: 'Подготовка…',
@@ -27,7 +28,8 @@ export function ReelSendProgress({ source, message }: { source: object | undefin
   const progress = useSyncExternalStore(watch, read, read);
   const isRound = !!attachment?.roundVideo;
   const isWaiting = !progress && isRound && status === 'pending';
-  if (secureFailure || !(progress || isWaiting) || progress?.phase === 'complete') return null;
+  const isCancelled = streamedVideoState(message) === 'cancelled';
+  if (secureFailure || isCancelled || !(progress || isWaiting) || progress?.phase === 'complete') return null;
   return <SendProgressCard progress={progress} isRound={isRound} />;
 }
 

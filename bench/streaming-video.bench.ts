@@ -1,0 +1,94 @@
+import type { Page } from 'playwright-core';
+import { BARE_PAGE, loadModules } from '../e2e/page-modules';
+import { fillPhone, People } from '../e2e/people';
+import { launchBrowser, openPhone } from '../e2e/phone';
+import { startServer } from '../server/start';
+import { outcomes } from './compare';
+
+// From the pick of a video to its checked file on the other side, against the encoder alone. Both in turns: a round takes seconds.
+
+const ROUNDS = 5;
+const SECONDS = 24;
+
+declare const videos: typeof import('../e2e/video-side') & typeof import('../e2e/sample-clip');
+declare const side: Awaited<ReturnType<typeof import('../e2e/video-side').openSide>>;
+declare const clip: Awaited<ReturnType<typeof import('../e2e/sample-clip').makeClip>>;
+
+const server = await startServer({ development: true, log: () => {} });
+const browser = await launchBrowser();
+const people = new People(server);
+
+async function openSide(name: string, contacts: readonly string[]): Promise<Page> {
+  const page = await openPhone(browser, server.url);
+  await fillPhone(page, new URL(server.url), await people.phoneOf(name, contacts));
+  await page.goto(BARE_PAGE.path);
+  await loadModules(page, 'videos', `export * from './e2e/video-side'; export * from './e2e/sample-clip';`);
+  await page.evaluate(async () => void Object.assign(globalThis, { side: await videos.openSide() }));
+  return page;
+}
+
+const anna = await openSide('Anna', ['Boris']);
+const boris = await openSide('Boris', []);
+await anna.evaluate(async seconds => {
+  Object.assign(globalThis, { clip: await videos.makeClip(seconds, 1280, 720) });
+}, SECONDS);
+
+const newId = (round: number, way: number) => `${way}${round}`.padEnd(32, 'a');
+
+/** The first half of the time until the encoder is ready is the same for both. */
+const encode = (id: string) =>
+  anna.evaluate(async id => {
+    const begun = Date.now();
+    await side.encode(await side.prepare(clip, id), id);
+    return Date.now() - begun;
+  }, id);
+
+async function transfer(id: string) {
+  const receiving = boris.evaluate(async id => {
+    let seenAt = 0;
+    const player = document.createElement('video');
+    player.addEventListener('loadeddata', () => {
+      seenAt = Date.now();
+    });
+    await side.receive(id, async uri => {
+      player.src = (await videos.openVideo(uri)).url;
+    });
+    return { seenAt, storedAt: Date.now() };
+  }, id);
+  const sent = await anna.evaluate(async id => {
+    const pickedAt = Date.now();
+    const producer = await side.prepare(clip, id);
+    const segmentsAt: number[] = [];
+    await side.send(producer, id, ({ phase, producedSegments }) => {
+      if (phase === 'producing' && producedSegments > segmentsAt.length) segmentsAt.push(Date.now());
+    });
+    return { pickedAt, segmentsAt };
+  }, id);
+  const { seenAt, storedAt } = await receiving;
+  const encoded = sent.segmentsAt.filter(time => time <= seenAt).length;
+  return { whole: storedAt - sent.pickedAt, share: encoded / sent.segmentsAt.length };
+}
+
+const rounds: { alone: number; whole: number; share: number }[] = [];
+for (let round = 0; round <= ROUNDS; round++) {
+  rounds.push({ alone: await encode(newId(round, 1)), ...(await transfer(newId(round, 2))) });
+}
+// The first one fetches the encoder.
+rounds.shift();
+const median = (values: number[]) => values.sort((one, other) => one - other)[values.length >> 1]!;
+outcomes.push({
+  name: 'a video of 24 s, from the pick to the file on the other side, against the encoder alone',
+  wanted: 1 / 1.2,
+  ratio: median(rounds.map(({ alone, whole }) => alone / whole)),
+  baseline: median(rounds.map(({ alone }) => alone)),
+  candidate: median(rounds.map(({ whole }) => whole)),
+});
+outcomes.push({
+  name: 'segments of a video, against those that are encoded at its first picture on the other side',
+  wanted: 5,
+  ratio: median(rounds.map(({ share }) => 1 / share)),
+  baseline: 1,
+  candidate: median(rounds.map(({ share }) => share)),
+});
+await browser.close();
+await server.close();

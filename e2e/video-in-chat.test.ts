@@ -1,0 +1,187 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest, type Stage } from './browser-test';
+import { openChat } from './home-steps';
+import { BARE_PAGE, loadModules } from './page-modules';
+
+declare const clips: typeof import('./sample-clip');
+
+type PickedFile = { name: string; mimeType: string; buffer: Buffer };
+
+/** What the receiver hears of a video that its sender has taken back. */
+const WITHDRAWN = { expected: /status of 410/ };
+/** A busy machine encodes slowly. */
+const LONG = { timeout: 90_000 };
+
+async function film({ open }: Stage, seconds: number, width = 640, height = 360): Promise<PickedFile> {
+  const studio = await open('A studio', BARE_PAGE);
+  await loadModules(studio, 'clips', `export * from './e2e/sample-clip';`);
+  const content = await studio.evaluate(
+    async ([seconds, width, height]) => {
+      const { url } = await clips.makeClip(seconds!, width!, height!);
+      const blob = await (await fetch(url)).blob();
+      return new Promise<string>(resolve => {
+        const reader = new FileReader();
+        reader.onload = () => resolve(String(reader.result).split(',')[1]!);
+        reader.readAsDataURL(blob);
+      });
+    },
+    [seconds, width, height],
+  );
+  await studio.close();
+  return { name: 'lake.mp4', mimeType: 'video/mp4', buffer: Buffer.from(content, 'base64') };
+}
+
+async function twoChats({ open }: Stage): Promise<[Page, Page]> {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  return [anna, boris];
+}
+
+async function send(page: Page, file: PickedFile): Promise<void> {
+  await page.getByRole('button', { name: 'Действия в разговоре' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Галерея' }).click();
+  await (await chooser).setFiles(file);
+  await page.getByRole('button', { name: 'Отправить (1)' }).click();
+}
+
+/** Lets the first segments through, and the others when it is told to. */
+async function holdUploads(page: Page): Promise<() => void> {
+  let release = () => {};
+  const released = new Promise<void>(resolve => {
+    release = resolve;
+  });
+  let isFirst = true;
+  await page.route('**/api/media-v2/segments', async route => {
+    if (!isFirst) await released;
+    isFirst = false;
+    await route.continue().catch(() => {});
+  });
+  return release;
+}
+
+/** The names of all that a device keeps of streamed videos: a finished one is named by what it holds. */
+function keptOf(page: Page): Promise<string[]> {
+  return page.evaluate(async () => {
+    const names: string[] = [];
+    const list = async (folder: FileSystemDirectoryHandle) => {
+      for await (const [name, entry] of folder.entries()) {
+        if (entry.kind === 'directory') await list(entry as FileSystemDirectoryHandle);
+        else names.push(name);
+      }
+    };
+    const root = await navigator.storage.getDirectory();
+    const open = (folder: FileSystemDirectoryHandle, name: string) => folder.getDirectoryHandle(name, { create: true });
+    await list(await open(await open(root, 'documents'), 'streaming-video'));
+    await list(await open(root, 'video-sources'));
+    return names.sort();
+  });
+}
+
+const videos = (page: Page) => page.getByRole('button', { name: 'Открыть видео' });
+const progress = (page: Page) => page.getByRole('progressbar');
+
+/** Both have the same whole video, and nothing else of it but the small picture. */
+async function expectSameVideo(anna: Page, boris: Page): Promise<void> {
+  const filmsOf = async (page: Page) => (await keptOf(page)).filter(name => !name.includes('.rivu-preview'));
+  for (const page of [anna, boris]) {
+    await expect.poll(() => videos(page).count(), LONG).toBe(1);
+    await expect.poll(() => progress(page).count(), LONG).toBe(0);
+    await expect.poll(() => filmsOf(page), LONG).toEqual([expect.stringMatching(/^[0-9a-f]{64}\.mp4$/)]);
+  }
+  expect(await filmsOf(anna)).toEqual(await filmsOf(boris));
+}
+
+async function play(page: Page): Promise<void> {
+  await page.getByRole('img', { name: 'lake.mp4' }).waitFor(LONG);
+  await videos(page).click();
+  await page.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0.5, undefined, LONG);
+}
+
+browserTest('a video is played to its end while it comes in', async stage => {
+  const clip = await film(stage, 8);
+  const [anna, boris] = await twoChats(stage);
+  const release = await holdUploads(anna);
+  await send(anna, clip);
+  await play(boris);
+  release();
+  await boris.waitForFunction(() => document.querySelector('video')?.ended, undefined, LONG);
+  expect(await boris.evaluate(() => document.querySelector('video')!.currentTime)).toBeGreaterThan(7);
+  await boris.getByRole('button', { name: 'Закрыть просмотр' }).click();
+  await expectSameVideo(anna, boris);
+});
+
+browserTest('a video arrives whole when its receiver reloads, and its sender leaves the chat', async stage => {
+  const clip = await film(stage, 8);
+  const [anna, boris] = await twoChats(stage);
+  const release = await holdUploads(anna);
+  await send(anna, clip);
+  await videos(boris).waitFor(LONG);
+  await anna.getByRole('button', { name: 'К списку собеседников' }).click();
+  await boris.reload();
+  release();
+  await openChat(boris, 'Anna');
+  await openChat(anna, 'Boris');
+  await expectSameVideo(anna, boris);
+  await boris.reload();
+  await openChat(boris, 'Anna');
+  await play(boris);
+});
+
+browserTest(
+  'a video arrives whole when both lose the network meanwhile',
+  async stage => {
+    const clip = await film(stage, 8);
+    const [anna, boris] = await twoChats(stage);
+    const release = await holdUploads(anna);
+    await send(anna, clip);
+    await videos(boris).waitFor(LONG);
+    await Promise.all([anna, boris].map(page => page.context().setOffline(true)));
+    release();
+    await boris.getByText('Загрузка прервана.').waitFor(LONG);
+    await Promise.all([anna, boris].map(page => page.context().setOffline(false)));
+    await expectSameVideo(anna, boris);
+  },
+  { expected: /ERR_INTERNET_DISCONNECTED/ },
+);
+
+browserTest(
+  'a video that its sender left half-way is sent again by its button',
+  async stage => {
+    const clip = await film(stage, 8);
+    const [anna, boris] = await twoChats(stage);
+    const release = await holdUploads(anna);
+    await send(anna, clip);
+    await videos(boris).waitFor(LONG);
+    await anna.reload();
+    release();
+    await openChat(anna, 'Boris');
+    await anna.getByRole('button', { name: 'Повторить отправку' }).click();
+    await expectSameVideo(anna, boris);
+    await play(anna);
+  },
+  WITHDRAWN,
+);
+
+browserTest(
+  'nothing is left of a video that its sender deletes half-way',
+  async stage => {
+    const clip = await film(stage, 8);
+    const [anna, boris] = await twoChats(stage);
+    await holdUploads(anna);
+    await send(anna, clip);
+    await play(boris);
+    await progress(anna).click({ button: 'right', force: true });
+    await anna.getByRole('button', { name: 'Удалить' }).click();
+    await anna.getByRole('button', { name: 'Удалить у всех' }).click();
+    await boris.getByRole('button', { name: 'Закрыть просмотр' }).waitFor({ ...LONG, state: 'detached' });
+    for (const page of [anna, boris]) {
+      await expect.poll(() => progress(page).count(), LONG).toBe(0);
+      await expect.poll(() => keptOf(page), LONG).toEqual([]);
+    }
+  },
+  WITHDRAWN,
+);

@@ -1,0 +1,191 @@
+import { followSignals } from '@/basics/abort';
+import { readableNetworkError } from '@/core/i18n/readable-errors';
+import { beginMediaReceiveProgress, type MediaReceiveHandle } from '@/core/storage/media/receive-progress';
+import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
+import { ServerRequestError } from '@/net/api/client/request-errors';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { randomBytes } from '@/platform/random';
+import type { Conversation } from '../../personal/conversation/conversation';
+import type { MediaV2Runtime } from '../runtime/native-runtime';
+import { createMediaV2ReceiverEngine } from '../transfer/content-key';
+import { MediaV2ReceiveWaiting } from '../transfer/failures';
+import { createPairMediaV2Transport } from '../transfer/pair-transport';
+import { assertSameMediaV2Manifest, type MediaV2ReceiveJournal } from '../transfer/receive-journal';
+import type { MediaV2ReceiveProgress } from '../transfer/receive-options';
+import { receiveMediaV2 } from '../transfer/receiver';
+import { createPairMediaV2AuthenticatedControl } from '../transfer/sealed-headers';
+import { guardTransfer } from '../transfer/transfer-guard';
+import type { MediaV2ReceiverTransport } from '../transfer/transport';
+import { changeIncoming, endIncoming, incomingCard, isAwaited, isComplete, tellProcessed } from './video-card';
+
+/** How long nothing may come of a video that its sender is still encoding. */
+const IDLE_MS = 15_000;
+const PATIENT_IDLE_MS = 30_000;
+
+export type RunningReceive = {
+  /** Settles when nothing of it is written any more. It never fails. */
+  readonly work: Promise<void>;
+  cancel(): void;
+};
+
+export type PairJournal = Extract<MediaV2ReceiveJournal, { kind: 'pair' }>;
+
+/** The server's half for one incoming video, for as long as the chat keeps its connection and its pairing. */
+export function pairReceiver(
+  chat: Conversation,
+  runtime: MediaV2Runtime,
+  { checkpoint }: MediaV2ReceiveJournal,
+): MediaV2ReceiverTransport {
+  if (checkpoint.protocol !== 'pair-v2' || checkpoint.epoch !== chat.mediaV2PairEpoch()) {
+    throw new Error('Контакт изменился. Откройте чат снова.');
+  }
+  if (!chat.server) throw new Error('Сервер потокового видео недоступен.');
+  return createPairMediaV2Transport({
+    client: chat.server,
+    owner: chat.identity.publicKey,
+    peer: chat.peer,
+    epoch: checkpoint.epoch,
+    wire: runtime.pairWire,
+    assertCurrent: guardTransfer(chat, 'Контакт или подключение изменились.'),
+  }).receiver;
+}
+
+/** Fetches a video behind its message, which shows how it goes. */
+export function startReceiving(
+  chat: Conversation,
+  runtime: MediaV2Runtime,
+  server: ServerClient,
+  journal: PairJournal,
+): void {
+  const { controller, close } = followSignals(chat.historySignal());
+  const work = receiveToEnd(chat, runtime, server, journal, controller.signal).catch(() => {});
+  void work.finally(close);
+  chat.mediaV2Receives.set(journal.id, { work, cancel: () => controller.abort() });
+}
+
+async function receiveToEnd(
+  chat: Conversation,
+  runtime: MediaV2Runtime,
+  server: ServerClient,
+  journal: PairJournal,
+  signal: AbortSignal,
+): Promise<void> {
+  const { id, manifest } = journal;
+  const reference = { id, from: 'peer' };
+  const progress = beginMediaReceiveProgress(chat, reference, manifest.reservedBytes, manifest.maxSegments);
+  try {
+    await receive(chat, runtime, journal, progress, signal).finally(() => chat.mediaV2Receives.delete(id));
+  } catch (error) {
+    if (signal.aborted) {
+      runtime.forgetPlayable(id);
+      progress.fail();
+    } else await noteFailure(chat, runtime, server, journal, progress, error);
+  } finally {
+    // The message was deleted while its video came in: that may have written something since.
+    if (signal.aborted && !chat.closed) await runtime.removeTransfer(id, 'receive');
+  }
+}
+
+async function receive(
+  chat: Conversation,
+  runtime: MediaV2Runtime,
+  journal: PairJournal,
+  progress: MediaReceiveHandle,
+  signal: AbortSignal,
+): Promise<void> {
+  const { identity, peer, mode, server } = chat;
+  const { id, time, checkpoint, box, options, attachment } = journal;
+  const owner = identity.publicKey;
+  const assertCurrent = guardTransfer(chat, 'Подключение изменилось. Откройте чат снова.');
+  const authenticated = createPairMediaV2AuthenticatedControl({
+    identity,
+    peer,
+    mode,
+    time,
+    options,
+    caption: attachment.caption,
+    random: randomBytes,
+    async authorize(stepSignal) {
+      await assertLegacyWrite(owner, { kind: 'peer', peer }, server?.origin);
+      chat.assertSending(stepSignal);
+    },
+    assertCurrent,
+  });
+  const isPatient = runtime.fastReceiveReconcile || runtime.receiver.contiguousOnly;
+  const result = await receiveMediaV2({
+    sender: peer,
+    recipient: owner,
+    id,
+    box,
+    checkpoint,
+    engine: createMediaV2ReceiverEngine({ authenticated, native: { ...runtime.keys, ...runtime.receiver } }),
+    transport: pairReceiver(chat, runtime, journal),
+    signal,
+    assertCurrent,
+    openIdleMs: runtime.fastReceiveReconcile ? PATIENT_IDLE_MS : IDLE_MS,
+    ...(isPatient && { firstDataIdleMs: PATIENT_IDLE_MS }),
+    timing: beginMediaTransferTrace('receive'),
+    onOpen: manifest => assertSameMediaV2Manifest(manifest, journal.manifest),
+    onProgress: progressReporter(progress),
+    onPlayable(uri) {
+      runtime.rememberPlayable(id, uri);
+      chat.publishMessages();
+    },
+  });
+  const card = await chat.commitMediaV2Receive(id, attachment, runtime, result, () => progress.finish());
+  if (card) await tellProcessed(chat, id);
+}
+
+function progressReporter(progress: MediaReceiveHandle): (report: MediaV2ReceiveProgress) => void {
+  let received = 0;
+  let reports = 0;
+  return ({ phase, receivedBytes, actualBytes }) => {
+    if (actualBytes !== undefined) progress.setTotal(actualBytes);
+    if (phase === 'awaiting') progress.waiting();
+    else if (phase === 'verifying') progress.verifying();
+    else if (receivedBytes > received) progress.part(reports++, receivedBytes - received);
+    received = receivedBytes;
+  };
+}
+
+async function noteFailure(
+  chat: Conversation,
+  runtime: MediaV2Runtime,
+  server: ServerClient,
+  journal: PairJournal,
+  progress: MediaReceiveHandle,
+  error: unknown,
+): Promise<void> {
+  const { id } = journal;
+  if (error instanceof MediaV2ReceiveWaiting) {
+    const isPatient = runtime.fastReceiveReconcile || runtime.receiver.contiguousOnly;
+    return chat.rememberMediaV2Waiting(id, error.segmentCount, isPatient ? server : undefined);
+  }
+  runtime.forgetPlayable(id);
+  const card = incomingCard(chat, id);
+  if (card && isComplete(card)) progress.finish();
+  else progress.fail();
+  if (!card) return;
+  const isGone = isTransferGone(error) && (await chat.confirmedMediaV2TerminalStatus(journal, server));
+  if (isGone) await endIncoming(chat, id);
+  else {
+    await changeIncoming(chat, id, current =>
+      isAwaited(current) && current.mediaDownload === 'pending' ? { ...current, mediaDownload: 'failed' } : undefined,
+    );
+  }
+  // Deleted since: nobody waits for it.
+  if (!incomingCard(chat, id)) return;
+  chat.hooks.error(isGone ? 'Медиа больше недоступно.' : textOf(error as Error));
+}
+
+/** The server no longer knows the transfer, as far as one request can tell. */
+export function isTransferGone(error: unknown): boolean {
+  return error instanceof ServerRequestError && (error.status === 404 || error.status === 410);
+}
+
+/** What the device's module says of its failures is for developers. */
+function textOf({ message }: Error): string {
+  const isForPeople = /[а-яё]/i.test(readableNetworkError(message));
+  return isForPeople ? message : 'Не удалось получить потоковое видео.';
+}

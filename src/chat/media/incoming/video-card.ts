@@ -1,0 +1,62 @@
+import { findMessage } from '@/model/messages/history-merge';
+import type { ChatMessage } from '@/model/messages/message-records';
+import type { Conversation } from '../../personal/conversation/conversation';
+import type { MediaV2ReceiveJournal } from '../transfer/receive-journal';
+
+/** The message of an incoming video, unless it was deleted. */
+export function incomingCard({ messages }: Conversation, id: string): ChatMessage | undefined {
+  const card = findMessage(messages, { id, from: 'peer' });
+  return card?.deleted ? undefined : card;
+}
+
+/** Whether the whole video is on this device. */
+export function isComplete({ mediaV2, mediaDownload }: ChatMessage): boolean {
+  return mediaV2?.state === 'final' && !mediaDownload;
+}
+
+/** Whether a video is still to be fetched, as far as anybody knows. */
+export function isAwaited({ from, deleted, mediaV2, mediaDownload, mediaV2Unavailable }: ChatMessage): boolean {
+  return from === 'peer' && !deleted && mediaV2?.state === 'open' && !!mediaDownload && !mediaV2Unavailable;
+}
+
+/** Whether a journal was written for this very card. */
+export function isJournalOf({ time, attachment, manifest, kind }: MediaV2ReceiveJournal, card: ChatMessage): boolean {
+  return (
+    kind === 'pair' &&
+    !card.secureRoom &&
+    !card.secureSender &&
+    card.time === time &&
+    card.attachment?.name === attachment.name &&
+    card.attachment.bytes === attachment.bytes &&
+    card.mediaV2?.sourceBytes === manifest.sourceBytes &&
+    card.mediaV2.durationMs === manifest.durationMs
+  );
+}
+
+/** Changes the card as it is in the history by then. Nothing where `change` gives none. */
+export function changeIncoming(
+  chat: Conversation,
+  id: string,
+  change: (card: ChatMessage) => ChatMessage | undefined,
+): Promise<void> {
+  return chat.serialize(async () => {
+    const card = incomingCard(chat, id);
+    const changed = card && change(card);
+    if (changed) await chat.commit([changed]);
+  });
+}
+
+/** The server has confirmed that the video is gone: it will never be whole. */
+export async function endIncoming(chat: Conversation, id: string): Promise<void> {
+  await changeIncoming(chat, id, card =>
+    isAwaited(card) ? { ...card, mediaDownload: 'failed', mediaV2Unavailable: true } : undefined,
+  );
+  await chat.removeMediaV2ReceiveJournal(id);
+}
+
+/** For notices and the badge. */
+export async function tellProcessed({ hooks, peer }: Conversation, id: string): Promise<void> {
+  try {
+    await hooks.processed(`p:${peer}:${id}`);
+  } catch {}
+}

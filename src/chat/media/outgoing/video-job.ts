@@ -1,0 +1,200 @@
+import { followSignals, isAbortError } from '@/basics/abort';
+import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
+import { sameRecord } from '@/model/messages/history-lists';
+import { findMessage } from '@/model/messages/history-merge';
+import type { Conversation } from '../../personal/conversation/conversation';
+import type { MediaV2SenderControl } from '../transfer/content-key';
+import { MediaV2TerminalProducerError } from '../transfer/failures';
+import type { MediaV2Producer } from '../transfer/native-side';
+import type { MediaV2Plan } from '../transfer/records';
+import type { MediaV2SendOptions, MediaV2SendResult } from '../transfer/send-options';
+import { beginReelSendProgress, type ReelSendHandle } from '../transfer/send-progress';
+import { sendMediaV2 } from '../transfer/sender';
+import type { MediaV2SenderTransport } from '../transfer/transport';
+import type { MediaV2OutgoingResume } from './resume-record';
+import type { BoundVideo } from './video-binding';
+
+/** A video whose message is stored, with all that its transfer needs. */
+export type OutgoingVideo = BoundVideo & {
+  readonly id: string;
+  readonly plan: MediaV2Plan;
+  readonly producer: MediaV2Producer;
+  readonly crypto: MediaV2SenderControl;
+  readonly transport: MediaV2SenderTransport;
+  readonly signal: AbortSignal;
+};
+
+export type MediaV2Job = {
+  /** Sends the video, or joins the attempt that is running. */
+  run(): Promise<void>;
+  /** The message is being deleted, or the chat closes: ends the attempt that is running. */
+  cancel(): void;
+};
+
+type CancelMark = Pick<MediaV2OutgoingResume, 'terminalCancelPending' | 'cancelled'>;
+
+export const videoJobOperations = {
+  /** The sending of one video. It stays with the chat until it has succeeded or can't: a retry goes on where it stood. */
+  createMediaV2Job(this: Conversation, video: OutgoingVideo): MediaV2Job {
+    const { id, signal } = video;
+    let running: AbortController | undefined;
+    let isDeleted = false;
+    const kept = keptUntilDeleted(this, video, () => isDeleted);
+    const attempt = async () => {
+      const { controller, close } = followSignals(signal, this.historySignal());
+      running = controller;
+      this.outgoingErrors.delete(id);
+      try {
+        await sendVideo(this, kept, controller.signal);
+      } finally {
+        close();
+        // It may have written something since.
+        if (isDeleted) await this.hooks.mediaV2()?.removeTransfer(id, 'send');
+        this.messageRetries.delete(id);
+        this.publishMessages();
+        this.finishDeliveredVideos();
+      }
+    };
+    const job: MediaV2Job = {
+      run: () => {
+        const held = this.messageRetries.get(id) ?? attempt();
+        this.messageRetries.set(id, held);
+        this.publishMessages();
+        return held;
+      },
+      cancel: () => {
+        isDeleted = !this.closed;
+        running?.abort();
+      },
+    };
+    this.mediaV2Jobs.set(id, job);
+    return job;
+  },
+};
+
+async function sendVideo(chat: Conversation, video: OutgoingVideo, signal: AbortSignal): Promise<void> {
+  const { id, attachment } = video;
+  const progress = beginReelSendProgress(chat, id, attachment.bytes);
+  try {
+    const result = await sendMediaV2(sendOptions(chat, video, signal, progress));
+    chat.assertSending(signal);
+    await storeResult(chat, video, result);
+    await chat.removeMediaV2Resume(id);
+    progress.finish();
+    chat.mediaV2Jobs.delete(id);
+    freeLane(chat, id);
+  } catch (error) {
+    progress.fail();
+    if (chat.messageSendQueue.deferPending(id)) chat.flushOutbox();
+    if (isFinalFailure(error)) chat.mediaV2Jobs.delete(id);
+    if (!chat.closed) await noteFailure(chat, id, error as Error);
+    throw error;
+  }
+}
+
+function sendOptions(
+  chat: Conversation,
+  { id, time, checkpoint, plan, producer, crypto, transport }: OutgoingVideo,
+  signal: AbortSignal,
+  progress: ReelSendHandle,
+): MediaV2SendOptions {
+  const { identity, peer, hooks } = chat;
+  const change = (text: string, next: (record: MediaV2OutgoingResume) => MediaV2OutgoingResume | undefined) =>
+    chat.changeMediaV2Resume(id, record => {
+      const changed = record && next(record);
+      if (!changed) throw new Error(text);
+      return changed;
+    });
+  const changeCancel = (isExpected: (record: MediaV2OutgoingResume) => boolean, mark: CancelMark) =>
+    change('Очередь отмены потокового видео потеряна.', record => {
+      const { terminalCancelPending: _, ...rest } = record;
+      return !record.final && !record.cancelled && isExpected(record) ? { ...rest, ...mark } : undefined;
+    });
+  return {
+    sender: identity.publicKey,
+    recipient: peer,
+    id,
+    checkpoint,
+    producer,
+    crypto,
+    transport,
+    signal,
+    assertCurrent: () => chat.assertSending(signal),
+    assertCancelCurrent: () => chat.assertOpen(),
+    adaptiveUploadBatches: hooks.mediaV2()?.adaptiveUploadBatches ?? false,
+    timing: beginMediaTransferTrace('send'),
+    onOpen: ({ manifest, box }) =>
+      change('Очередь потокового видео относится к другой отправке.', record => {
+        const isSame = record.time === time && sameRecord([record.manifest, record.box], [manifest, box]);
+        return isSame && !record.terminalCancelPending && !record.cancelled ? record : undefined;
+      }),
+    onPublished: () => freeLane(chat, id),
+    onFinalPrepared: ({ manifest, box }) =>
+      change('Очередь потокового видео потеряна.', record => ({ ...record, final: manifest, finalBox: box })),
+    onTerminalCancelIntent: () => changeCancel(() => true, { terminalCancelPending: true }),
+    onTerminalCancelled: () => changeCancel(record => !!record.terminalCancelPending, { cancelled: true }),
+    onProgress({ phase, uploadedBytes }) {
+      if (phase === 'finalizing') progress.publishing();
+      else if (uploadedBytes > 0) progress.update(Math.min(plan.reservedBytes, uploadedBytes));
+    },
+  };
+}
+
+/**
+ * A transfer that ends, whyever, takes nothing along: what the device holds may be the only copy of the video, and it goes with
+ * its message. A chat that closes also keeps the key, with which a later run of the app goes on.
+ */
+function keptUntilDeleted(chat: Conversation, video: OutgoingVideo, isDeleted: () => boolean): OutgoingVideo {
+  const { plan, producer, crypto } = video;
+  return {
+    ...video,
+    producer: {
+      inspect: async () => plan,
+      produce: options => producer.produce(options),
+      pause: async id => producer.pause?.(id),
+      async cancel(id) {
+        if (isDeleted()) await producer.cancel?.(id);
+      },
+      release: async id => producer.release?.(id),
+    },
+    crypto: {
+      begin: (...start) => crypto.begin(...start),
+      finish: (...end) => crypto.finish(...end),
+      release: (handle, keep) => crypto.release(handle, keep || chat.closed),
+    },
+  };
+}
+
+/** Photos and files no longer wait behind this video. */
+function freeLane(chat: Conversation, id: string): void {
+  if (chat.messageSendQueue.cancelPending(id)) chat.flushOutbox();
+}
+
+async function storeResult(chat: Conversation, video: OutgoingVideo, result: MediaV2SendResult): Promise<void> {
+  const { id, plan, attachment } = video;
+  if ('actualBytes' in result) return chat.commitSentVideo(id, attachment, { ...plan, ...result }, 'queued');
+  const isFinal = findMessage(chat.messages, { id, from: 'me' })?.mediaV2?.state === 'final';
+  if (result.delivered && isFinal) return chat.markVideoDelivered(id);
+  const record = await chat.loadMediaV2Resume(id);
+  if (!record?.final) {
+    throw new Error(
+      result.delivered
+        ? 'Видео доставлено, но локальный итог не сохранился.'
+        : 'Сервер принял видео, но локальный итог не сохранился.',
+    );
+  }
+  await chat.commitMediaV2ResumeFinal(id, record, result.delivered ? 'delivered' : 'queued');
+}
+
+/** With such a failure the transfer is over: a retry has to begin with the stored record. */
+function isFinalFailure(error: unknown): boolean {
+  const isRestart = error instanceof Error && error.name === 'MediaV2RestartRequired';
+  return isAbortError(error) || isRestart || error instanceof MediaV2TerminalProducerError;
+}
+
+async function noteFailure(chat: Conversation, id: string, error: Error): Promise<void> {
+  const record = await chat.loadMediaV2Resume(id);
+  if (record?.cancelled) await chat.markMediaV2OutgoingCancelled(id);
+  else if (record?.terminalCancelPending) chat.mediaV2Jobs.delete(id);
+  else chat.outgoingErrors.set(id, error.message);
+}

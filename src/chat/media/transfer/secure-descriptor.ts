@@ -1,0 +1,36 @@
+import { isExactRecord, isIdentifier } from '@/basics/record-checks';
+import type { SealedBox } from '@/core/crypto/sealed-packets';
+import { parseSecureChatCheckpoint } from '@/core/formats/secure-checkpoint';
+import { isHeaderBox } from './records';
+
+/** Announces a video in a secure chat. `control` is its sealed open header. */
+export type SecureMediaV2OpenDescriptor = {
+  v: 4;
+  kind: 'secure-media-v2';
+  id: string;
+  room: string;
+  senderDevice: string;
+  epoch: number;
+  policyDigest: string;
+  control: SealedBox;
+};
+
+const KEYS = ['v', 'kind', 'id', 'room', 'senderDevice', 'epoch', 'policyDigest', 'control'];
+
+export function parseSecureMediaV2OpenDescriptor(value: unknown): SecureMediaV2OpenDescriptor {
+  const isSound =
+    isExactRecord(value, KEYS) && value.v === 4 && value.kind === 'secure-media-v2' && isIdentifier(value.id, 32);
+  if (!isSound || !isHeaderBox(value.control)) throw new Error('Повреждён MLS-заголовок потокового видео.');
+  const { room, senderDevice, epoch, policyDigest } = value;
+  const checkpoint = parseSecureChatCheckpoint({ room, device: senderDevice, epoch, policyDigest });
+  return {
+    v: 4,
+    kind: 'secure-media-v2',
+    id: value.id as string,
+    room: checkpoint.room,
+    senderDevice: checkpoint.device,
+    epoch: checkpoint.epoch,
+    policyDigest: checkpoint.policyDigest,
+    control: { nonce: value.control.nonce, ciphertext: value.control.ciphertext },
+  };
+}

@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest';
+import type { ProducerOptions, StreamedVideoPlan } from '../../streaming-video';
+
+const [OLD, NEXT] = ['1f'.repeat(16), '2e'.repeat(16)];
+const plan = { sourceBytes: 9, reservedBytes: 1000, maxSegments: 5 } as StreamedVideoPlan;
+
+vi.mock('./encoder-thread', () => ({
+  startEncoder: async () => ({ plan, run: () => new Promise(() => {}), pause() {}, close() {} }),
+}));
+const sources = new Map<string, Blob>();
+vi.mock('./kept-source', () => ({
+  keepSource: async (name: string) => void sources.set(name, new Blob(['the film'])),
+  keptSource: async (name: string) => sources.get(name) ?? null,
+  dropSource: async (name: string) => void sources.delete(name),
+}));
+
+/** The page as it is after a reload: only the disk is as it was. */
+async function reload() {
+  const { files } = await import('@/platform/files.memory');
+  const held = new Map(files.held);
+  vi.resetModules();
+  const fresh = await import('@/platform/files.memory');
+  for (const [uri, { content }] of held) await fresh.files.write(uri, content);
+  return import('./producers');
+}
+
+test('a video that begins anew can be asked for by its old transfer until that is deleted, and outlives it', async () => {
+  const first = await reload();
+  const { producerRef } = await first.openProducer({ url: 'blob:', release() {} }, {} as ProducerOptions);
+  first.beginProducer(producerRef);
+  await first.expectTransfer(OLD);
+
+  const second = await reload();
+  expect(await second.resumeProducer(OLD)).toMatchObject({ mode: 'restart' });
+  second.beginProducer(producerRef);
+  await second.expectTransfer(NEXT);
+  // The new message could not be stored: the same page tries again, and then a later one.
+  expect(await second.resumeProducer(OLD)).toMatchObject({ mode: 'restart' });
+  const third = await reload();
+  expect(await third.resumeProducer(OLD)).toMatchObject({ mode: 'restart' });
+  third.beginProducer(producerRef);
+  await third.expectTransfer(NEXT);
+
+  await third.removeSent(OLD);
+  expect(await third.resumeProducer(NEXT)).toMatchObject({ producerRef });
+  expect(sources.size).toBe(1);
+  await third.removeSent(NEXT);
+  await expect(third.resumeProducer(NEXT)).rejects.toThrow('больше не хранится');
+  expect(sources.size).toBe(0);
+});

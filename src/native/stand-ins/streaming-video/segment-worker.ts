@@ -1,0 +1,4 @@
+import { answerWorkerCalls } from '@/basics/worker-calls';
+import { segmentJobs } from './segment-sealing';
+
+answerWorkerCalls(segmentJobs);
