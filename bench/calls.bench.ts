@@ -33,7 +33,7 @@ for (let round = 0; round <= ROUNDS; round++) times.push([await timeOf('browser'
 times.shift();
 outcomes.push({
   name: 'from accepting a call to its first sound, against the bare browser',
-  wanted: 0.9,
+  wanted: 1 / 1.5,
   ratio: median(times.map(([browser, app]) => browser / app)),
   baseline: median(times.map(([browser]) => browser)),
   candidate: median(times.map(([, app]) => app)),

@@ -1,84 +1,120 @@
-import { getMicrophone } from '@/calls/devices/capture';
-import { createPeer, relayConfiguration } from '@/calls/devices/peer-configuration';
-import { attachAudio } from '@/calls/devices/remote-audio';
-import { opusDescription } from '@/calls/session/sdp-profile';
-import { streamForTrack, type TrackStream } from '@/platform/media-stream';
-import type { PeerConnection } from '@/platform/peer-connection';
-
-type Way = {
-  connect(): PeerConnection;
-  openMicrophone(): Promise<TrackStream>;
-  describe(type: 'offer' | 'answer', sdp: string): { type: 'offer' | 'answer'; sdp: string };
-  /** Gives back the function that ends it. */
-  play(stream: TrackStream, captureReady: Promise<unknown>): () => void;
-};
+import { openPeerSession } from '@/calls/session/open-peer-session';
+import type { PeerSessionCallbacks } from '@/calls/session/peer-session';
+import type { IceSignal } from '@/model/calls/ice-signal';
+import { incomingSound } from '@/platform/incoming-sound';
 
 const RELAY = { urls: ['turn:127.0.0.1:9'], username: 'nobody', credential: 'nothing' };
+/** What one side tells the other takes so long, whichever way they connect. */
+const SIGNAL_MS = 40;
 
-export const ways: Readonly<Record<'browser' | 'app', Way>> = {
-  browser: {
-    connect: () => new RTCPeerConnection(),
-    openMicrophone: () => navigator.mediaDevices.getUserMedia({ audio: true }),
-    describe: (type, sdp) => ({ type, sdp }),
-    play(stream) {
-      const player = new Audio();
-      player.srcObject = stream as MediaStream;
-      void player.play();
-      return () => player.pause();
-    },
+/** A call that is offered already. Both of its sides are on this page. */
+type OfferedCall = {
+  /** Resolves with what the callee hears of the caller. */
+  accept(): Promise<MediaStream>;
+  end(): void;
+};
+
+export const ways: Readonly<Record<'browser' | 'app', () => Promise<OfferedCall>>> = {
+  async browser() {
+    const [caller, callee] = [new RTCPeerConnection(), new RTCPeerConnection()];
+    const microphones: MediaStream[] = [];
+    const speak = async (connection: RTCPeerConnection) => {
+      const voice = await navigator.mediaDevices.getUserMedia({ audio: true });
+      microphones.push(voice);
+      connection.addTrack(voice.getTracks()[0]!, voice);
+    };
+    const player = new Audio();
+    await speak(caller);
+    const offer = await caller.createOffer();
+    const takeCallers = passCandidates(caller, callee);
+    const takeCallees = passCandidates(callee, caller);
+    await caller.setLocalDescription(offer);
+    return {
+      async accept() {
+        const heard = Promise.withResolvers<MediaStream>();
+        callee.addEventListener('track', ({ track }) => {
+          const stream = new MediaStream([track]);
+          player.srcObject = stream;
+          void player.play();
+          heard.resolve(stream);
+        });
+        await callee.setRemoteDescription(offer);
+        takeCallers();
+        await speak(callee);
+        const answer = await callee.createAnswer();
+        await callee.setLocalDescription(answer);
+        await pause(SIGNAL_MS);
+        await caller.setRemoteDescription(answer);
+        takeCallees();
+        return heard.promise;
+      },
+      end() {
+        player.pause();
+        for (const microphone of microphones) microphone.getTracks()[0]!.stop();
+        caller.close();
+        callee.close();
+      },
+    };
   },
-  app: {
-    connect: () => createPeer(relayConfiguration('vps-relay', [RELAY], 'direct-preferred')),
-    openMicrophone: () => getMicrophone(),
-    describe: (type, sdp) => opusDescription({ type, sdp }),
-    play: (stream, captureReady) => attachAudio(stream, { captureReady, blocked: () => {} }).close,
+
+  async app() {
+    const open = (pass: (signal: IceSignal) => Promise<void>) =>
+      openPeerSession({
+        mode: 'vps-relay',
+        iceServers: [RELAY],
+        qualityMode: 'auto',
+        routing: 'direct-preferred',
+        callbacks: new Proxy({ ice: pass } as PeerSessionCallbacks, {
+          get: (own, name: keyof PeerSessionCallbacks) => own[name] ?? (() => {}),
+        }),
+      });
+    const caller = open(async signal => {
+      await pause(SIGNAL_MS);
+      await callee.receiveIce(signal);
+    });
+    const callee = open(async signal => {
+      await pause(SIGNAL_MS);
+      await caller.receiveIce(signal);
+    });
+    const offer = await caller.offer('a'.repeat(32), true, false, true);
+    return {
+      async accept() {
+        const heard = Promise.withResolvers<MediaStream>();
+        const { play } = incomingSound;
+        incomingSound.play = stream => {
+          incomingSound.play = play;
+          heard.resolve(stream as MediaStream);
+          return play(stream);
+        };
+        const answer = await callee.accept(offer);
+        await pause(SIGNAL_MS);
+        await caller.applyAnswer(answer);
+        return heard.promise;
+      },
+      end() {
+        caller.close();
+        callee.close();
+      },
+    };
   },
 };
 
-/** Milliseconds from the moment in which a call is accepted until its caller is heard. Both sides are on this page. */
-export async function timeToFirstSound({ connect, openMicrophone, describe, play }: Way): Promise<number> {
-  const [caller, callee] = [connect(), connect()];
-  const voice = await openMicrophone();
-  caller.addTrack(voice.getTracks()[0]!, voice);
-  const offer = describe('offer', (await caller.createOffer()).sdp!);
-  // Candidates travel as they are found.
-  const taken = pass(caller, callee);
-  const answered = pass(callee, caller);
-  await caller.setLocalDescription(offer);
-
+/** Milliseconds from the moment in which a call is accepted until its caller is heard. */
+export async function timeToFirstSound(offerCall: () => Promise<OfferedCall>): Promise<number> {
+  const call = await offerCall();
   const start = performance.now();
-  const opening = Promise.withResolvers<unknown>();
-  const heard = new Promise<() => void>(resolve => {
-    callee.addEventListener('track', ({ track }) => {
-      const stream = streamForTrack(track!);
-      const silence = play(stream, opening.promise);
-      void untilLoud(stream as MediaStream).then(() => resolve(silence));
-    });
-  });
-  await callee.setRemoteDescription(offer);
-  taken();
-  const reply = await openMicrophone();
-  opening.resolve(undefined);
-  callee.addTrack(reply.getTracks()[0]!, reply);
-  const answer = describe('answer', (await callee.createAnswer()).sdp!);
-  await callee.setLocalDescription(answer);
-  await caller.setRemoteDescription(answer);
-  answered();
-  const silence = await heard;
+  await untilLoud(await call.accept());
   const time = performance.now() - start;
-
-  silence();
-  for (const stream of [voice, reply]) stream.getTracks()[0]!.stop();
-  caller.close();
-  callee.close();
+  call.end();
   return time;
 }
 
 /** Hands the candidates on, from the moment in which the function given back is called. */
-function pass(from: PeerConnection, to: PeerConnection): () => void {
+function passCandidates(from: RTCPeerConnection, to: RTCPeerConnection): () => void {
   const ready = Promise.withResolvers<void>();
-  from.addEventListener('icecandidate', ({ candidate }) => {
-    if (candidate) void ready.promise.then(() => to.addIceCandidate(candidate));
+  from.addEventListener('icecandidate', async ({ candidate }) => {
+    await Promise.all([ready.promise, pause(SIGNAL_MS)]);
+    if (candidate) await to.addIceCandidate(candidate);
   });
   return ready.resolve;
 }
@@ -92,8 +128,10 @@ async function untilLoud(stream: MediaStream): Promise<void> {
   source.connect(meter);
   const samples = new Float32Array(meter.fftSize);
   do {
-    await new Promise(resolve => setTimeout(resolve, 2));
+    await pause(2);
     meter.getFloatTimeDomainData(samples);
   } while (!samples.some(sample => Math.abs(sample) > 0.05));
   source.disconnect();
 }
+
+const pause = (milliseconds: number) => new Promise<void>(resolve => setTimeout(resolve, milliseconds));

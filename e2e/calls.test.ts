@@ -1,83 +1,131 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest, type Stage } from './browser-test';
-import { BARE_PAGE, bundleModules, loadModules } from './page-modules';
+import { openChat } from './home-steps';
+import { hears, sees, watchCalls } from './received-media';
 
-declare const devices: typeof import('./call-side');
-declare const side: import('./call-side').CallSide;
-
-/** Anna calls Boris, who takes the call. */
-async function call({ open }: Stage): Promise<[anna: Page, boris: Page]> {
-  const pages: [Page, Page] = [await open('Anna', BARE_PAGE), await open('Boris', BARE_PAGE)];
+/** Phones that may use their microphone and camera. The first person knows the others. */
+async function openPhones({ open }: Stage, first: string, ...others: string[]): Promise<Page[]> {
+  const pages = [await open(first, { account: true, contacts: others })];
+  for (const name of others) pages.push(await open(name, { account: true }));
   for (const page of pages) {
     await page.context().grantPermissions(['microphone', 'camera']);
-    await loadModules(page, 'devices', `export * from './e2e/call-side';`);
-    await page.evaluate('globalThis.side = new devices.CallSide()');
+    await watchCalls(page);
+    await page.reload();
   }
-  await pages[0].evaluate(() => side.capture());
-  await negotiate(...pages);
   return pages;
 }
 
-async function negotiate(anna: Page, boris: Page, iceRestart = false): Promise<void> {
-  const offer = await anna.evaluate(iceRestart => side.offer(iceRestart), iceRestart);
-  const answer = await boris.evaluate(offer => side.answer(offer), offer);
-  await anna.evaluate(answer => side.accept(answer), answer);
-  for (const page of [anna, boris]) {
-    await expect.poll(() => page.evaluate(() => side.connection.connectionState)).toBe('connected');
-  }
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const press = (page: Page, name: string) => button(page, name).click();
+const shows = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor();
+
+async function call(caller: Page, name: string, callee: Page, isVideo = false): Promise<void> {
+  await openChat(caller, name);
+  await press(caller, isVideo ? 'Видеозвонок' : 'Позвонить');
+  await press(callee, isVideo ? 'Принять видеозвонок' : 'Принять');
+  for (const page of [caller, callee]) await button(page, 'Завершить разговор').waitFor();
 }
 
-const touch = (page: Page) => page.mouse.click(10, 10);
-const hears = (page: Page) => expect.poll(() => page.evaluate(() => side.hears()));
-const sees = (page: Page) => expect.poll(() => page.evaluate(() => devices.seesMovement()));
+const openCalls = (page: Page) => page.getByRole('tab', { name: /^Звонки/ }).click();
 
-browserTest('two people hear and see each other, unless one of them wants otherwise', async stage => {
-  const [anna, boris] = await call(stage);
-  for (const page of [anna, boris]) {
-    await touch(page);
-    await hears(page).toBe(true);
-    await sees(page).toBe(true);
-  }
+/** Puts the page out of sight, as another tab would. */
+const setHidden = (page: Page, isHidden: boolean) =>
+  page.evaluate(isHidden => {
+    const state = isHidden ? 'hidden' : 'visible';
+    Object.defineProperty(document, 'visibilityState', { configurable: true, get: () => state });
+    document.dispatchEvent(new Event('visibilitychange'));
+  }, isHidden);
 
-  await anna.evaluate(() => side.mute(true));
-  await hears(boris).toBe(false);
-  await anna.evaluate(() => side.setCamera(undefined));
-  await sees(boris).toBe(false);
-
-  await anna.evaluate(() => side.mute(false));
-  await anna.evaluate(() => side.setCamera('environment'));
-  const path = () => anna.evaluate(() => side.connection.localDescription!.sdp.match(/a=ice-ufrag:.+/)![0]);
-  const before = await path();
-  await negotiate(anna, boris, true);
-  expect(await path()).not.toBe(before);
+browserTest('two people talk, and write to each other meanwhile', async stage => {
+  const [anna, boris] = (await openPhones(stage, 'Anna', 'Boris')) as [Page, Page];
+  await call(anna, 'Boris', boris);
+  await press(anna, 'Выключить микрофон');
+  await shows(boris, 'Собеседник выключил микрофон.');
+  await press(anna, 'Включить микрофон');
   await hears(boris).toBe(true);
-  await sees(boris).toBe(true);
+  await press(anna, 'Включить громкую связь');
+  await button(anna, 'Выключить громкую связь').waitFor();
+
+  await press(anna, 'Открыть переписку');
+  await anna.getByPlaceholder('Сообщение').fill('Can you hear me?');
+  await press(anna, 'Отправить');
+  await shows(anna, 'Can you hear me?');
+  await press(anna, 'Вернуться к звонку');
+  await press(anna, 'Завершить разговор');
+  for (const page of [anna, boris]) await button(page, 'Завершить разговор').waitFor({ state: 'detached' });
 });
 
-browserTest('a page that may not play yet says so, and is heard at the first touch', async ({ open }) => {
-  const anna = await open('Anna', BARE_PAGE);
-  await anna.addInitScript(await bundleModules('devices', `export * from './e2e/call-side';`));
-  await anna.addInitScript(() => {
-    window.addEventListener('load', () => {
-      const { stream } = new AudioContext().createMediaStreamDestination();
-      const tell = async () => {
-        document.title = (await audio.outputs()).notice ?? 'heard';
-      };
-      const audio = devices.attachAudio(stream, { captureReady: Promise.resolve(), blocked: () => void tell() });
-    });
+browserTest('whoever is declined can call again, and give that up', async stage => {
+  const [anna, boris] = (await openPhones(stage, 'Anna', 'Boris')) as [Page, Page];
+  await press(anna, 'Позвонить: Boris');
+  await press(boris, 'Отклонить');
+  await shows(anna, 'Звонок отклонён');
+  await press(anna, 'Позвонить ещё раз');
+  await button(boris, 'Принять').waitFor();
+  await press(anna, 'Отменить вызов');
+  await shows(boris, 'Собеседник отменил звонок');
+  for (const page of [anna, boris]) {
+    await press(page, 'Закрыть');
+    await openCalls(page);
+  }
+});
+
+browserTest('a call that nobody heard is counted once', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  await anna.context().grantPermissions(['microphone']);
+  await press(anna, 'Позвонить: Boris');
+  await shows(anna, 'Вызываем…');
+  await press(anna, 'Отменить вызов');
+  const boris = await open('Boris', { account: true });
+  await boris.getByRole('tab', { name: 'Звонки. Пропущенных звонков: 1' }).waitFor();
+  await openCalls(boris);
+  await shows(boris, 'Пропущенный звонок');
+  expect(await boris.getByRole('button', { name: 'Позвонить из журнала: Anna' }).count()).toBe(1);
+});
+
+browserTest('whoever calls somebody who talks hears that they do', async stage => {
+  const [boris, anna, clara] = (await openPhones(stage, 'Boris', 'Anna', 'Clara')) as [Page, Page, Page];
+  await call(anna, 'Boris', boris);
+  await press(clara, 'Позвонить: Boris');
+  await shows(clara, 'Абонент разговаривает');
+  await hears(boris).toBe(true);
+  await hears(anna).toBe(true);
+});
+
+browserTest('two people see each other as long as they want to, and look', async stage => {
+  const [anna, boris] = (await openPhones(stage, 'Anna', 'Boris')) as [Page, Page];
+  await call(anna, 'Boris', boris, true);
+  await sees(boris).toBe(true);
+  await press(anna, 'Переключить камеру');
+  await sees(boris).toBe(true);
+  await press(anna, 'Выключить камеру');
+  await shows(boris, 'Собеседник выключил камеру');
+  await press(anna, 'Включить камеру');
+  await sees(boris).toBe(true);
+
+  await setHidden(anna, true);
+  await shows(boris, 'Собеседник выключил камеру');
+  await hears(boris).toBe(true);
+  await setHidden(anna, false);
+  await button(anna, 'Включить камеру').waitFor();
+  await press(anna, 'Свернуть видеозвонок');
+  await press(anna, 'Вернуться к видеозвонку');
+  await press(anna, 'Завершить разговор');
+  await button(boris, 'Завершить разговор').waitFor({ state: 'detached' });
+});
+
+browserTest('whom the server lets choose chooses the quality of the voice in a call', async stage => {
+  const [anna, boris] = (await openPhones(stage, 'Anna', 'Boris')) as [Page, Page];
+  await anna.route('**/api/account/quality-access', async route => {
+    const answer = await (await route.fetch()).json();
+    await route.fulfill({ json: { ...answer, revision: 1, dedicated: true } });
   });
   await anna.reload();
-  await expect.poll(() => anna.title()).toBe('Коснитесь экрана, чтобы слышать собеседника.');
-  await touch(anna);
-  await expect.poll(() => anna.title()).toBe('heard');
-});
-
-browserTest('a microphone that is taken away ends, and can not be had again', async stage => {
-  const [anna] = await call(stage);
-  await anna.context().clearPermissions();
-  await expect.poll(() => anna.evaluate(() => side.microphone!.getTracks()[0]!.readyState)).toBe('ended');
-  await expect(anna.evaluate(() => side.capture())).rejects.toThrow(
-    'Разрешите доступ к микрофону в настройках устройства.',
-  );
+  await call(anna, 'Boris', boris);
+  expect(await button(boris, 'Качество связи').count()).toBe(0);
+  await press(anna, 'Качество связи');
+  await anna.getByRole('radio', { name: 'Хороший, 32–48 кбит/с' }).click();
+  await press(anna, 'Закрыть качество связи');
+  await shows(anna, 'Качество связи · Хороший');
 });

@@ -8,7 +8,12 @@ export function useWindowSize(): WindowSize {
 }
 
 /** The parts of the window that cameras, bars and rounded corners cover. `InsetsProvider` stands once, around the whole app. */
-export { SafeAreaProvider as InsetsProvider, useSafeAreaInsets as useInsets } from 'react-native-safe-area-context';
+export {
+  /** For a part of the window that none of them reaches. */
+  SafeAreaInsetsContext as InsetsContext,
+  SafeAreaProvider as InsetsProvider,
+  useSafeAreaInsets as useInsets,
+} from 'react-native-safe-area-context';
 
 /** For the outermost provider, which otherwise draws nothing until it has measured. A browser starts without insets and tells them a moment later. */
 export const initialInsets = initialWindowMetrics ?? {

@@ -1,14 +1,115 @@
-import type { ReactNode } from 'react';
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { Keyboard, StyleSheet, View } from 'react-native';
+import { InsetsContext, initialInsets } from '@/platform/window-frame';
+import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import type { CallOverlay } from '@/ui/kit/windows/sequenced-modal';
 import { entryLock, isEntryHidden } from '../entry-lock/entry-lock';
 import { LockableWindow } from '../entry-lock/lockable-window';
+import { CallOverlayHostState } from './call-overlay-hosts';
+
+/** What is seen of a running call: all of it, or the strip above the app and the small picture. */
+export type CallPieces = {
+  readonly banner?: ReactNode;
+  readonly mini?: ReactNode;
+  readonly fullCall?: ReactNode;
+  readonly onFullCallRequestClose: () => void;
+};
+
+const Overlay = createContext<(CallPieces & { readonly hosts: CallOverlayHostState }) | undefined>(undefined);
+const Depth = createContext(0);
+const InsideCall = createContext(false);
+
+const noHosts = new CallOverlayHostState();
+
+/** Keeps what is seen of the call for the windows below it. */
+export function CallOverlayProvider({ children, pieces }: { children: ReactNode; pieces: CallPieces }) {
+  const [hosts] = useState(() => new CallOverlayHostState());
+  const overlay = useMemo(() => ({ ...pieces, hosts }), [pieces, hosts]);
+  return <Overlay.Provider value={overlay}>{children}</Overlay.Provider>;
+}
+
+/** Draws `children` with whether a window stands open that shows the whole call by itself. */
+export function CallOverlayRootPresentation({ children }: { children: (hasModal: boolean) => ReactNode }) {
+  const { subscribe, hasModal } = useContext(Overlay)?.hosts ?? noHosts;
+  return children(useSyncExternalStore(subscribe, hasModal, hasModal));
+}
+
+/** Stands around the call itself: its own windows show no call. */
+export function CallOverlayCallContent({ children }: { children: ReactNode }) {
+  return <InsideCall.Provider value={true}>{children}</InsideCall.Provider>;
+}
+
+type CallOverlayHostProps = { modal?: boolean; active?: boolean; children: ReactNode };
+
+/** The content of one window, with what belongs there of the call while the window is in front. */
+export function CallOverlayHost({ modal = false, active = true, children }: CallOverlayHostProps) {
+  const overlay = useContext(Overlay);
+  const depth = useContext(Depth) + (modal ? 1 : 0);
+  const insets = useContext(InsetsContext) ?? initialInsets.insets;
+  const [token] = useState(() => ({}));
+  const hosts = overlay?.hosts ?? noHosts;
+  useLayoutEffect(() => {
+    if (active && hosts !== noHosts) return hosts.register(token, modal, depth);
+  }, [active, hosts, token, modal, depth]);
+  const isTop = useSyncExternalStore(hosts.subscribe, hosts.top, hosts.top) === token;
+  const { banner, mini, fullCall } = (isTop && overlay) || {};
+  const isCovered = modal && fullCall !== undefined;
+  useEffect(() => {
+    if (isCovered) Keyboard.dismiss();
+  }, [isCovered]);
+
+  const hasBanner = banner !== undefined && !isCovered;
+  const innerInsets = useMemo(() => (hasBanner ? { ...insets, top: 0 } : insets), [hasBanner, insets]);
+  const content = (
+    <View {...(isCovered && covered)} style={[styles.fill, isCovered && coveredStyle, isCovered && styles.hidden]}>
+      {hasBanner && <View style={modal && { paddingTop: insets.top }}>{banner}</View>}
+      <View style={[styles.fill, hasBanner && styles.clipped]}>
+        <InsetsContext.Provider value={innerInsets}>
+          <Depth.Provider value={depth}>{children}</Depth.Provider>
+        </InsetsContext.Provider>
+        {mini !== undefined && !isCovered && <View style={styles.mini}>{mini}</View>}
+      </View>
+    </View>
+  );
+  return (
+    <View style={styles.fill}>
+      {modal ? <LockableWindow>{content}</LockableWindow> : content}
+      {isCovered && (
+        <View aria-modal style={styles.full}>
+          {fullCall}
+        </View>
+      )}
+    </View>
+  );
+}
 
 /** What every window of the kit has around its content. */
 export const callOverlay: CallOverlay = {
-  CallOverlayHost: ({ children }: { children: ReactNode }) => <LockableWindow>{children}</LockableWindow>,
-  useCallOverlayWindowEnabled: () => true,
-  // The way back would change what nobody may see now.
-  useCallOverlayRequestClose: onRequestClose => event => {
-    if (!isEntryHidden(entryLock())) onRequestClose?.(event);
+  CallOverlayHost,
+  useCallOverlayWindowEnabled: () => !useContext(InsideCall),
+  useCallOverlayRequestClose(onRequestClose) {
+    const overlay = useContext(Overlay);
+    return event => {
+      if (overlay?.fullCall !== undefined && overlay.hosts.hasModal()) overlay.onFullCallRequestClose();
+      // The way back would change what nobody may see now.
+      else if (!isEntryHidden(entryLock())) onRequestClose?.(event);
+    };
   },
 };
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  clipped: { overflow: 'hidden' },
+  hidden: { opacity: 0 },
+  mini: { ...StyleSheet.absoluteFill, zIndex: 10_000, pointerEvents: 'box-none' },
+  full: { ...StyleSheet.absoluteFill, zIndex: 30_000 },
+});

@@ -1,9 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
 import { attachMessengerRuntime } from '@/chat/personal/messenger/messenger-runtime';
 import { useOwnSettings } from '@/model/contacts/use-account';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
-import { RuntimeNotices } from './runtime-notices';
+import { CallPresentation } from '../calls/call-presentation';
 import { Runtimes } from './runtimes';
 
 /** Gives all screens the messenger of the open profile once that has a name, and runs what works beside them. */
@@ -24,13 +23,10 @@ export function MessengerRuntime({ children }: { children: ReactNode }) {
   }, [isEnabled, source]);
   return (
     <MessengerProvider value={source}>
-      <View style={styles.fill}>
+      <CallPresentation error={error}>
         <Runtimes enabled={isEnabled} />
         {children}
-        <RuntimeNotices error={error} />
-      </View>
+      </CallPresentation>
     </MessengerProvider>
   );
 }
-
-const styles = StyleSheet.create({ fill: { flex: 1 } });

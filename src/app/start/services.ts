@@ -1,4 +1,6 @@
 import { provideMessageAlerts } from '@/android/push/message-notices';
+import { provideCallAlerts } from '@/calls/state/system-call-host';
+import { provideCallSessions } from '@/chat/personal/calls/call-session';
 import { provideMessengerSounds } from '@/chat/personal/messenger/call-sounds';
 import { provideProfileServices } from '@/core/crypto/profile/native-profile';
 import { provideLocalChatMedia } from '@/core/storage/cache/media-resources';
@@ -13,6 +15,11 @@ const secureProfile = () =>
 const ordinaryPermit = () =>
   require('@/secure/protocol/chat/ordinary-permit') as typeof import('@/secure/protocol/chat/ordinary-permit');
 const messengerSounds = () => (require('./messenger-sounds') as typeof import('./messenger-sounds')).messengerSounds;
+const callConnection = () =>
+  require('@/calls/session/open-peer-session') as typeof import('@/calls/session/open-peer-session');
+const callQuality = () =>
+  require('@/calls/quality/quality-settings') as typeof import('@/calls/quality/quality-settings');
+const callAlerts = () => (require('./call-alerts') as typeof import('./call-alerts')).callAlerts;
 const messageAlerts = () => require('./message-alert') as typeof import('./message-alert');
 const videoRuntime = () =>
   (
@@ -47,6 +54,18 @@ export function provideServices(): void {
     ring: (...tone) => messengerSounds().ring(...tone),
     stopRinging: () => messengerSounds().stopRinging(),
     stopMuted: () => messengerSounds().stopMuted(),
+  });
+  provideCallSessions({
+    open: options => callConnection().openPeerSession(options),
+    get quality() {
+      return callQuality();
+    },
+  });
+  provideCallAlerts({
+    current: () => callAlerts().current(),
+    load: () => callAlerts().load(),
+    ringtone: () => callAlerts().ringtone(),
+    look: () => callAlerts().look(),
   });
   provideMessageAlerts(notice => messageAlerts().messageAlert(notice));
 }

@@ -1,4 +1,4 @@
-import { nativeCallActivityVisible, watchNativeCallActivity } from '@/android/native-call-screen';
+import { nativeCallActivityVisible, watchNativeCallActivity } from '@/android/reception/reception-state';
 import { appState } from '@/platform/app-state';
 import { callPermissionTransition } from './call-permission';
 

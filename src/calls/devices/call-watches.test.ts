@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setNativeCallActivityVisible } from '@/android/native-call-screen';
+import { setNativeCallActivityVisible } from '@/android/reception/reception-state';
 import { appState } from '@/platform/app-state.memory';
 import { devicePermissions } from '@/platform/device-permission.memory';
 import { network } from '@/platform/network-state.memory';

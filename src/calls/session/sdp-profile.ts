@@ -3,6 +3,8 @@ import { isOpusMapping, sdpLines } from '@/model/calls/session-description';
 export const MAX_CALL_VIDEO_BITRATE = 2_500_000;
 const USUAL_VIDEO_BITRATE = 900_000;
 const LOWEST_VIDEO_BITRATE = 40_000;
+/** From here on the picture is worth a larger one of the camera. */
+export const LARGE_PICTURE_BITRATE = 1_200_000;
 const OPUS_PARAMETERS = 'minptime=10;useinbandfec=1;usedtx=1;stereo=0;sprop-stereo=0;maxaveragebitrate=64000';
 
 /** Leaves the voice one codec, Opus, with the parameters that all our apps send. */
@@ -49,7 +51,7 @@ export function boundedCallVideoBitrate(bitrate = USUAL_VIDEO_BITRATE): number {
 
 /** The picture to ask of the camera when at most that many bits a second may be sent. */
 export function callVideoCaptureProfile(ceiling?: number): { width: number; height: number; frameRate: number } {
-  return boundedCallVideoBitrate(ceiling) >= 1_200_000
+  return boundedCallVideoBitrate(ceiling) >= LARGE_PICTURE_BITRATE
     ? { width: 1280, height: 720, frameRate: 24 }
     : { width: 640, height: 480, frameRate: 24 };
 }

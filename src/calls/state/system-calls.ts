@@ -1,3 +1,20 @@
+import { syncAndroidBackground } from '@/android/reception/background-sync';
+import { registerNativeReceptionWork } from '@/android/reception/reception-work';
+import { nativeCallOperation } from '@/native/android-audio';
+import { androidRuntime } from '@/native/android-runtime';
+import { appState } from '@/platform/app-state';
+import { liveCall } from './call-state';
+import { callActions } from './system-call-actions';
+import type { SystemCallHost } from './system-call-host';
+import { createReports } from './system-call-reports';
+import { createRuns } from './system-call-runs';
+
+/** So often the service is compared with the calls, whatever else happens: also with how they are to ring. */
+const SYNC_EVERY = 3000;
+/** So long the service holds an own call that nobody speaks of any more. */
+const OUTGOING_MS = 75_000;
+const NO_SERVICE = 'Не удалось запустить службу звонков. Повторите попытку.';
+
 /** The phone's own service for calls, as the messenger sees it. */
 export type SystemCalls = {
   /** Whoever answers takes a ringing call at the server: until then it is held for no device. */
@@ -22,10 +39,57 @@ export type NativeCallTerminal = {
   readonly video?: boolean;
 };
 
-/** Calls are shown and answered in the app alone. */
-export const systemCalls = (): SystemCalls => ({
-  reserveOnAnswer: true,
-  begin: async () => {},
-  sync() {},
-  close() {},
-});
+/** Keeps the phone's service in line with the calls of `host`, and does what the user asks for on its notices and screen. */
+export function systemCalls(host: SystemCallHost): SystemCalls {
+  const runtime = androidRuntime();
+  const end = new AbortController();
+  const work = createRuns(end.signal);
+  const reports = createReports(host, end.signal, work);
+  const compare = work.repeating(reports.pass);
+  const act = work.repeating(callActions(host, end.signal, work, reports, compare));
+  const sync = () => {
+    compare();
+    act();
+  };
+
+  const subscriptions = [
+    runtime.addListener('callAction', sync),
+    runtime.addListener('wake', ({ topic }) => {
+      if (topic !== 'closed') return sync();
+      for (const { call, contact, conversation } of host.dialogs.values()) {
+        if (!call.voice || !liveCall(call)) continue;
+        host.hangup(contact.publicKey).catch(() => conversation.dismiss('Звонок завершён'));
+      }
+    }),
+  ];
+  const timer = setInterval(sync, SYNC_EVERY);
+  const ends = [
+    ...subscriptions.map(subscription => () => subscription.remove()),
+    () => clearInterval(timer),
+    appState.watch(state => {
+      if (state === 'active') sync();
+    }),
+    registerNativeReceptionWork(() => {
+      compare();
+      return work.settled();
+    }, 'notification'),
+  ];
+
+  return {
+    reserveOnAnswer: true,
+    async begin(session, peer, name, video) {
+      await syncAndroidBackground(false, true);
+      if (end.signal.aborted) return;
+      const expiresAt = Date.now() + OUTGOING_MS;
+      await nativeCallOperation(() => runtime.outgoingCall({ session, peer, name, video, expiresAt }), NO_SERVICE);
+      await reports.keep(session, peer, liveCall);
+    },
+    sync,
+    close() {
+      if (end.signal.aborted) return;
+      end.abort();
+      for (const stop of ends) stop();
+      reports.close();
+    },
+  };
+}

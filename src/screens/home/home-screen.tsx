@@ -3,14 +3,14 @@ import { StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useInsets } from '@/platform/window-frame';
-import { failureText, useNotice } from '@/screens/account/use-task';
+import { useNotice } from '@/screens/account/use-task';
+import { placeCall } from '@/screens/calls/place-call';
 import { SettingsPanel } from '@/screens/settings/hub/settings-panel';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, HomeTab } from '@/screens/shell/screen-properties';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { unlockSounds } from '@/ui/sounds/ringing';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import type { ContactListHandle } from './board/contact-list';
@@ -60,12 +60,7 @@ export function HomeScreen(props: HomeScreenProps) {
   };
   const call = async ({ publicKey }: Contact, isVideo: boolean) => {
     say('');
-    try {
-      await unlockSounds();
-      await messenger.current().hub?.call(publicKey, true, isVideo);
-    } catch (failure) {
-      say(failureText(failure));
-    }
+    say(await placeCall(messenger.current(), publicKey, isVideo));
   };
   useEffect(() => {
     if (!profileSettingsRequest || tab !== 'Настройки') return;

@@ -81,14 +81,14 @@ test.each([-20, 0, 20])('two who call each other at the same moment get one call
 });
 
 test.each([
-  ['the caller gives up', () => anna.hub.hangup(boris.key), 'Звонок завершён', 'Собеседник отменил звонок'],
+  ['the caller gives up', () => anna.hub.hangup(boris.key), 'Звонок завершён', 'Пропущенный звонок'],
   ['the other one declines', () => boris.hub.hangup(anna.key), 'Звонок отклонён', 'Вы отклонили звонок'],
 ])('a call ends on both sides when %s', async (_who, hangUp, ofAnna, ofBoris) => {
   await anna.hub.call(boris.key, true, true);
   await phasesBecome('ringing', 'incoming');
   await hangUp();
   await phasesBecome('ended', 'ended');
-  expect([logged(anna), logged(boris)]).toEqual([ofAnna, ofBoris]);
+  await vi.waitFor(() => expect([logged(anna), logged(boris)]).toEqual([ofAnna, ofBoris]), 5000);
   expect(callOf(boris)).toMatchObject({ video: true, endReason: expect.stringMatching('declined|cancelled') });
 });
 
@@ -163,6 +163,7 @@ test('a session without sound makes way for a call', async () => {
 });
 
 test('whoever was called while the app was dead hears of it, once', async () => {
+  boris.hub.dismissHomeAlerts(anna.key);
   await anna.hub.call(boris.key);
   await phasesBecome('ringing', 'incoming');
   const left = boris.kill();

@@ -1,4 +1,5 @@
 import { registerNativeReceptionWork } from '@/android/reception/reception-work';
+import { closeQualityAccess } from '@/calls/quality/quality-access';
 import { systemCalls } from '@/calls/state/system-calls';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { watchPairChanges } from '@/core/storage/history/pair-state';
@@ -20,7 +21,7 @@ export const hubLifeOperations = {
     Object.assign(this, record);
     this.blocked = new Set(blocked.map(({ publicKey }) => publicKey));
     this.identity = identity;
-    this.system = systemCalls();
+    this.system = systemCalls(this);
     this.watches.push(
       watchPairChanges(() => this.dropEndedPairs()),
       registerNativeReceptionWork(context => this.receiveNativeWake(context), 'transport'),
@@ -46,6 +47,7 @@ export const hubLifeOperations = {
     this.nextReception = undefined;
     this.pendingIncomingPeers.clear();
     this.historyFailures.clear();
+    closeQualityAccess(this.api);
     this.api?.close();
     for (const { conversation } of this.dialogs.values()) conversation.close();
   },

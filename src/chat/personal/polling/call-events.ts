@@ -5,6 +5,8 @@ import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 
 const MISSED = 'Пропущенный звонок';
+/** How a call ended here that the contact gave up: before this device could ring, or while it did. */
+const GIVEN_UP = ['Звонок уже завершён', 'Собеседник отменил звонок'];
 const MISSED_NOTICE = 'Пропущенный звонок: ';
 const ENDED = 'Звонок завершён';
 /** How a video call ends when all went well: nothing has to be said of it. */
@@ -54,7 +56,8 @@ function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallSt
 
 /** The contact has called while nobody could hear it. `time` is by their clock. */
 export function recordMissedCall(hub: Messenger, dialog: Dialog, session: string, time: number, video = false): void {
-  if (hub.logs.some(({ id }) => id === session)) return;
+  const logged = hub.logs.find(({ id }) => id === session);
+  if (logged && !GIVEN_UP.includes(logged.reason)) return;
   const { publicKey: peer, name } = dialog.contact;
   // A time ahead would count as unseen whatever the user opens.
   const known = Math.min(time, Date.now());

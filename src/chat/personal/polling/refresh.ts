@@ -1,3 +1,4 @@
+import { maintainQualityAccess } from '@/calls/quality/quality-access';
 import { liveCall } from '@/calls/state/call-state';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { listContacts } from '@/model/contacts/contact-list';
@@ -28,6 +29,7 @@ export const refreshOperations = {
     if (!api) return undefined;
     // Until the server knows it, nobody can stream a video to this profile.
     if (mediaV2Runtime()) api.mediaV2Protocol().catch(() => {});
+    maintainQualityAccess(api);
     const revision = snapshot?.revision ?? this.inboxRevision;
     const { blocked } = this;
     const lists = await (snapshot?.reads ?? readLists(api));

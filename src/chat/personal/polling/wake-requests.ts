@@ -1,4 +1,5 @@
 import { messagePresenceVisible } from '@/android/reception/reception-state';
+import { warmQualityAccess } from '@/calls/quality/quality-access';
 import type { InboxTopic } from '@/net/events/messenger-lifecycle';
 import { steadyTimers } from '@/platform/steady-timers';
 import type { Messenger } from '../messenger/messenger';
@@ -12,6 +13,7 @@ const USUAL_MS = 7000;
 export const wakeRequestsOperations = {
   /** Something may have changed, nobody knows what. */
   wake(this: Messenger): void {
+    if (this.api) warmQualityAccess(this.api);
     this.requestWake(true);
   },
 

@@ -3,6 +3,7 @@ import { presenceLabel } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
+import { canCall } from '@/screens/calls/place-call';
 import { useHub } from '@/screens/shell/messenger-context';
 import { ServerStatus } from '@/screens/shell/server-status';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
@@ -18,10 +19,12 @@ type ChatHeaderProps = {
   canSearch: boolean;
   onBack: () => void;
   onSearch: () => void;
+  onCall: (isVideo: boolean) => void;
 };
 
 /** Who the other one is, and whether they are there. */
-export function ChatHeader({ contact, isTyping, isSearchOpen, canSearch, onBack, onSearch }: ChatHeaderProps) {
+export function ChatHeader(props: ChatHeaderProps) {
+  const { contact, isTyping, isSearchOpen, canSearch, onBack, onSearch, onCall } = props;
   useLanguage();
   return (
     <View style={styles.header}>
@@ -36,6 +39,7 @@ export function ChatHeader({ contact, isTyping, isSearchOpen, canSearch, onBack,
             <Presence contact={contact} isTyping={isTyping} />
           </View>
         </View>
+        {!contact.service && <CallButtons peer={contact.publicKey} onCall={onCall} />}
       </View>
       <View style={[styles.line, styles.second]}>
         <ServerStatus compact />
@@ -65,6 +69,24 @@ function Presence({ contact, isTyping }: { contact: Contact; isTyping: boolean }
     <SectionText numberOfLines={2} style={[styles.presence, { color: isTyping ? colors.blue : colors.muted }]}>
       {isTyping ? t('пишет сообщение') : service === 'support' ? t('В сети') : label}
     </SectionText>
+  );
+}
+
+function CallButtons({ peer, onCall }: { peer: string; onCall: (isVideo: boolean) => void }) {
+  useLanguage();
+  // During a call with them the buttons lead back to it.
+  const isReachable = useHub(hub => canCall(hub, peer) || (hub !== undefined && hub.active === peer));
+  return (
+    <>
+      <HeaderButton label={t('Видеозвонок')} icon="video" disabled={!isReachable} onPress={() => onCall(true)} />
+      <HeaderButton
+        label={t('Позвонить')}
+        icon="phone"
+        size={22}
+        disabled={!isReachable}
+        onPress={() => onCall(false)}
+      />
+    </>
   );
 }
 

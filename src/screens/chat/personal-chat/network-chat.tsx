@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import { isStartCallFailure } from '@/calls/state/call-state';
 import { watchTogetherChat } from '@/chat/chat-requests';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import { t } from '@/core/i18n/language';
@@ -12,11 +13,12 @@ import { type MessageActions, useMessageActions } from '@/screens/actions/person
 import { MessageActionOverlays } from '@/screens/actions/personal/overlays';
 import { MessageReplyPreview } from '@/screens/actions/personal/reply-preview';
 import { MessageSelectionToolbar } from '@/screens/actions/personal/selection-toolbar';
+import { placeCall } from '@/screens/calls/place-call';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
 import { useCallBusy } from '@/screens/message/media/media-source';
 import { ChatWallpaperArea } from '@/screens/settings/look/wallpaper-area';
-import { useMessenger } from '@/screens/shell/messenger-context';
+import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { NetworkChatProps } from '@/screens/shell/screen-properties';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -107,6 +109,12 @@ function Chat({ contact, onBack }: NetworkChatProps) {
   const [isEmojiOpen, setEmojiOpen] = useState(false);
   const [emojiError, setEmojiError] = useState('');
   const [isAttaching, setAttaching] = useState(false);
+  const messenger = useMessengerSource();
+  const call = async (isVideo: boolean) => {
+    const failure = await placeCall(messenger.current(), peer, isVideo);
+    // That a call could not begin stands among the messages.
+    if (!isStartCallFailure(failure)) setLocalError(failure && t(failure));
+  };
   useEffect(() => {
     if (!isVisible || actions.selecting) setEmojiOpen(false);
   }, [isVisible, actions.selecting]);
@@ -341,6 +349,7 @@ function Chat({ contact, onBack }: NetworkChatProps) {
                 setEmojiOpen(false);
                 search.show();
               }}
+              onCall={isVideo => void call(isVideo)}
             />
             {search.open && (
               <ChatSearchBar

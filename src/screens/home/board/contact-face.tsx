@@ -8,6 +8,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { ContactCallButton } from './contact-call-button';
 import { FavoriteCard } from './favorite-grid';
 import type { GridSizes } from './grid-sizes';
 import { MoveHandle } from './move-handle';
@@ -72,6 +73,7 @@ export function ContactFace({ contact, sizes, place, count = 0, canMove, isSavin
         <PresenceLine contact={contact} isCentred={isCard} />
       </Pressable>
       <UnreadBadges peer={publicKey} compact={isCard} isHidden={isArranged && !isCard} />
+      {!isArranged && !contact.service && <ContactCallButton contact={contact} isCard={isCard} />}
     </Pressable>
   );
   const removal = isArranged && (

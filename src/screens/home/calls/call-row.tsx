@@ -5,6 +5,7 @@ import { isMissedCall } from '@/calls/state/call-log-filter';
 import { locale, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
+import { canCall } from '@/screens/calls/place-call';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Icon } from '@/ui/kit/icons/icon';
 import { Avatar } from '@/ui/kit/people/avatar';
@@ -14,7 +15,6 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { SwipeContactRow } from '../rows/swipe-contact-row';
 import { callHistorySummary } from './call-summary';
-import { canCall } from './can-call';
 
 type CallRowProps = {
   call: CallLogEntry;

@@ -1,0 +1,63 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+
+declare const connections: RTCPeerConnection[];
+declare const captured: MediaStream[];
+
+/** Lets a page that is still to be opened tell what its calls bring, and what they take of its microphone and camera. */
+export async function watchCalls(page: Page): Promise<void> {
+  await page.addInitScript(() => {
+    const connections: RTCPeerConnection[] = [];
+    class Watched extends RTCPeerConnection {
+      constructor(configuration?: RTCConfiguration) {
+        super(configuration);
+        connections.push(this);
+      }
+    }
+    const captured: MediaStream[] = [];
+    const capture = navigator.mediaDevices?.getUserMedia.bind(navigator.mediaDevices);
+    if (capture) {
+      navigator.mediaDevices.getUserMedia = async wanted => {
+        const stream = await capture(wanted);
+        captured.push(stream);
+        return stream;
+      };
+    }
+    Object.assign(window, { connections, captured, RTCPeerConnection: Watched });
+  });
+}
+
+/** Whether sound, or a moving picture, comes from the contact: measured over a second. */
+async function receives(page: Page, kind: 'audio' | 'video'): Promise<boolean> {
+  return page.evaluate(async kind => {
+    const read = async () => {
+      let sum = 0;
+      for (const entry of (await connections.at(-1)!.getStats()).values()) {
+        if (entry.type !== 'inbound-rtp' || entry.kind !== kind) continue;
+        sum += kind === 'audio' ? entry.totalAudioEnergy : entry.framesDecoded;
+      }
+      return sum;
+    };
+    const before = await read();
+    await new Promise(resolve => setTimeout(resolve, 1200));
+    return (await read()) - before > (kind === 'audio' ? 0.001 : 3);
+  }, kind);
+}
+
+export const hears = (page: Page) => expect.poll(() => receives(page, 'audio'), { timeout: 30_000 });
+export const sees = (page: Page) => expect.poll(() => receives(page, 'video'), { timeout: 30_000 });
+
+/** How many microphones and cameras are on. */
+export const devicesOn = (page: Page) =>
+  expect.poll(() =>
+    page.evaluate(
+      () => captured.flatMap(stream => stream.getTracks()).filter(({ readyState }) => readyState === 'live').length,
+    ),
+  );
+
+/** The addresses at which the page knows the contact's device. */
+export const contactAddresses = (page: Page): Promise<unknown[]> =>
+  page.evaluate(async () => {
+    const entries = [...(await connections.at(-1)!.getStats()).values()];
+    return [...new Set(entries.filter(({ type }) => type === 'remote-candidate').map(({ address }) => address))];
+  });

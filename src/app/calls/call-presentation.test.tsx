@@ -1,0 +1,108 @@
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { Text } from 'react-native';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { CallState } from '@/calls/state/call-state';
+import { togetherCallPresentation } from '@/calls/state/together-call';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { applyLanguage } from '@/core/i18n/language';
+import { person } from '@/model/contacts/contacts.fixture';
+import { InsetsContext } from '@/platform/window-frame';
+import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
+import { provideCallOverlay, SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { callOverlay } from './call-overlay';
+import { CallPresentation } from './call-presentation';
+
+beforeAll(() => {
+  applyLanguage('ru');
+  provideCallOverlay(callOverlay);
+});
+
+const boris = person('b', { name: 'Boris' });
+const list = { supported: true, selected: 'receiver', devices: [{ id: 'receiver', kind: 'receiver' }] };
+const conversation = { videoStreams: () => ({}), audioOutputs: async () => list };
+
+let source: ReturnType<typeof createMessengerSource>;
+let hub: Messenger;
+const changeCall = (call: Partial<CallState>) =>
+  act(async () => {
+    const dialog = hub.dialogs.get(boris.publicKey)!;
+    dialog.call = { ...dialog.call, ...call };
+    source.change();
+  });
+const back = () => act(async () => void document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })));
+const press = (name: string) => act(async () => screen.getByRole('button', { name }).click());
+const isCovered = () => source.current().chatCovered;
+
+beforeEach(() => {
+  const call: CallState = { phase: 'incoming', session: 'a', voice: true, incoming: true };
+  const dialog = { contact: boris, call, conversation, audioBlocked: false };
+  hub = {
+    publicKey: 'anna',
+    active: boris.publicKey,
+    dialogs: new Map([[boris.publicKey, dialog]]),
+    hangup: vi.fn(async () => {
+      throw new Error('Нет связи с сервером · пробуем снова');
+    }),
+    dismissBusy: vi.fn(),
+  } as unknown as Messenger;
+  source = createMessengerSource({ hub });
+});
+afterEach(cleanup);
+
+const show = (isSheetOpen = false) =>
+  act(async () =>
+    render(
+      <InsetsContext.Provider value={{ top: 0, right: 0, bottom: 0, left: 0 }}>
+        <MessengerProvider value={source}>
+          <CallPresentation error="">
+            <SequencedModal visible={isSheetOpen}>
+              <Text>Sheet</Text>
+            </SequencedModal>
+          </CallPresentation>
+        </MessengerProvider>
+      </InsetsContext.Provider>,
+    ),
+  );
+
+test('a call stays in sight while it rings, can be made small later, and comes back when it ends unanswered', async () => {
+  await show();
+  await back();
+  expect(isCovered()).toBe(true);
+  await changeCall({ phase: 'active', startedAt: Date.now() });
+  await back();
+  expect(isCovered()).toBe(false);
+  await press('Вернуться к звонку');
+  expect(isCovered()).toBe(true);
+  await press('Свернуть');
+  Object.assign(hub, { active: undefined, busyFeedback: { peer: boris.publicKey, session: 'a' } });
+  await changeCall({ phase: 'ended', endReason: 'cancelled' });
+  expect(isCovered()).toBe(true);
+  await back();
+  expect(hub.dismissBusy).toHaveBeenCalled();
+});
+
+test('an open window shows the whole call by itself', async () => {
+  await show(true);
+  const window = screen.getByText('Sheet').closest('[inert]');
+  expect(window).not.toBeNull();
+  expect(screen.getAllByRole('button', { name: 'Принять' })).toHaveLength(1);
+  await changeCall({ phase: 'active' });
+  await back();
+  expect(isCovered()).toBe(false);
+  expect(screen.getByText('Sheet').closest('[inert]')).toBeNull();
+});
+
+test('what two people do together shows their call until it is asked for', async () => {
+  await changeCall({ phase: 'active' });
+  const token = {};
+  const view = { key: 'k', profile: 'anna', peer: boris.publicKey, opened: false };
+  togetherCallPresentation.set(token, view);
+  await show();
+  expect([isCovered(), source.current().togetherCallPeer]).toEqual([false, boris.publicKey]);
+  await act(async () => source.current().showCall());
+  expect(isCovered()).toBe(false);
+  await act(async () => togetherCallPresentation.set(token, { ...view, opened: true }));
+  await act(async () => source.current().showCall());
+  expect(isCovered()).toBe(true);
+  togetherCallPresentation.clear(token);
+});

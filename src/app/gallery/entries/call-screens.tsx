@@ -1,0 +1,72 @@
+import { View } from 'react-native';
+import type { CallState } from '@/calls/state/call-state';
+import type { Conversation } from '@/chat/personal/conversation/conversation';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { InsetsProvider, initialInsets } from '@/platform/window-frame';
+import { AudioCallScreen } from '@/screens/calls/audio-call-screen';
+import type { CallActions, ShownCall } from '@/screens/calls/shown-call';
+import { CallReturnBanner } from '@/screens/calls/small/return-banner';
+import { VideoCallView } from '@/screens/calls/video-call-view';
+import type { GalleryEntry } from '../entries';
+
+const outputs = {
+  supported: true,
+  selected: 'receiver',
+  devices: [
+    { id: 'receiver', kind: 'receiver' },
+    { id: 'speaker', kind: 'speaker' },
+  ],
+};
+const nothing = () => {};
+const actions: CallActions = {
+  act: nothing,
+  accept: nothing,
+  hangup: nothing,
+  callAgain: nothing,
+  minimize: nothing,
+  openChat: nothing,
+  dismiss: nothing,
+};
+
+function sample(state: Partial<CallState>): ShownCall {
+  return {
+    phase: 'active',
+    session: 'a',
+    voice: true,
+    startedAt: Date.now() - 754_000,
+    route: 'direct',
+    contact: { publicKey: 'a', name: 'Wilhelmina von Hohenberg-Sonnenfeld', mode: 'vps-relay', favorite: false },
+    conversation: { audioOutputs: async () => outputs, mute: nothing } as unknown as Conversation,
+    audioBlocked: false,
+    ...state,
+  };
+}
+
+const calls: readonly (Partial<CallState> & { error?: string })[] = [
+  { phase: 'incoming' },
+  { microphone: 'interrupted', peerBackground: true, peerMicrophone: 'muted' },
+  { phase: 'ended', endReason: 'busy', reason: 'Абонент разговаривает' },
+  { phase: 'incoming', video: true },
+  { video: true, camera: 'interrupted', peerCamera: 'off', error: 'Сначала включите камеру.' },
+  { phase: 'ended', video: true, endReason: 'declined', reason: 'Звонок отклонён' },
+];
+
+function CallScreens() {
+  useLanguage();
+  return (
+    <InsetsProvider initialMetrics={initialInsets}>
+      {calls.map(({ error = '', ...state }) => {
+        const CallScreen = state.video ? VideoCallView : AudioCallScreen;
+        return (
+          <View key={JSON.stringify(state)} style={{ height: 720, marginBottom: 16 }}>
+            <CallScreen call={sample(state)} error={t(error)} actions={actions} />
+          </View>
+        );
+      })}
+      <CallReturnBanner call={sample({ video: true, camera: 'on' })} onReturn={nothing} onHangup={nothing} />
+    </InsetsProvider>
+  );
+}
+
+export const entry: GalleryEntry = { title: 'Call screens', draw: () => <CallScreens /> };

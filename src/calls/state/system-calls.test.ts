@@ -1,0 +1,154 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { receptionWork } from '@/android/reception/reception-work';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import type { AndroidAction } from '@/native/android-runtime';
+import { provideNativeModule } from '@/native/find-module.memory';
+import { appState } from '@/platform/app-state.memory';
+import type { CallState } from './call-state';
+import { provideCallAlerts, type SystemCallDialog } from './system-call-host';
+import { systemCalls } from './system-calls';
+
+const PEER = 'b'.repeat(64);
+const alerts = { sound: true, vibration: true, incomingCalls: true, ringtone: 'neutral-call' };
+
+/** A phone's service that notes what it is told. */
+function newPhone() {
+  const told: string[] = [];
+  const actions: AndroidAction[] = [];
+  const note = (name: string) => async (call: unknown) => {
+    told.push(`${name} ${typeof call === 'string' ? call : (call as { session: string }).session}`);
+  };
+  const reportIncomingCall = vi.fn(note('ring'));
+  provideNativeModule('RuzeZivuvorIzovera', {
+    addListener: () => ({ remove() {} }),
+    notificationStatus: async () => ({}),
+    callVisibility: async () => ({ callScreen: false, appForeground: appState.current === 'active' }),
+    consumeAction: async () => actions.shift(),
+    stopBackground: async () => {},
+    outgoingCall: note('hold'),
+    reportIncomingCall,
+    connectedCall: note('connected'),
+    finishCall: note('finish'),
+  });
+  return { told, actions, reportIncomingCall };
+}
+
+function newHub(call: Partial<CallState>) {
+  const contact = { publicKey: PEER, name: 'Boris' };
+  const conversation = {
+    dismiss: vi.fn((reason: string) => change({ phase: 'ended', reason })),
+    mute: vi.fn(),
+    setCameraEnabled: vi.fn(),
+    videoStreams: () => ({}),
+  };
+  const dialog = {
+    contact,
+    conversation,
+    initialized: true,
+    offer: {},
+    call: { phase: 'incoming', session: 'a', voice: true, incoming: true, ...call } as CallState,
+  };
+  const change = (next: Partial<CallState>) => {
+    dialog.call = { ...dialog.call, ...next };
+  };
+  const hub = {
+    dialogs: new Map<string, SystemCallDialog>([[PEER, dialog]]),
+    logs: [],
+    api: { nativeCallStatus: vi.fn(async () => ({ active: true }) as object) },
+    wake: vi.fn(),
+    accept: vi.fn(async () => change({ phase: 'connecting' })),
+    hangup: vi.fn(async () => change({ phase: 'ended' })),
+  };
+  return { hub, conversation, change };
+}
+
+let phone: ReturnType<typeof newPhone>;
+let calls: ReturnType<typeof systemCalls>;
+const start = async (hub: ReturnType<typeof newHub>['hub']) => {
+  calls = systemCalls(hub);
+  await settle();
+};
+const settle = async () => {
+  calls.sync();
+  await vi.advanceTimersByTimeAsync(1);
+  await receptionWork.runPhases(['notification']);
+};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  resetDevice();
+  phone = newPhone();
+  provideCallAlerts({
+    current: () => alerts,
+    load: async () => {},
+    ringtone: async () => 'file:///ring',
+    look: () => ({ colors: {}, scale: 1 }),
+  });
+});
+afterEach(() => {
+  calls.close();
+  appState.change('active');
+  alerts.sound = true;
+  vi.useRealTimers();
+});
+
+test('a call rings once, anew when it is to ring otherwise, and is let go of when it ends', async () => {
+  const { hub, change } = newHub({});
+  await start(hub);
+  await settle();
+  expect(phone.told).toEqual(['ring a']);
+  await vi.advanceTimersByTimeAsync(3000);
+  alerts.sound = false;
+  await settle();
+  const [first, second] = phone.reportIncomingCall.mock.calls.map(([call]) => call as { expiresAt: number });
+  expect(second).toEqual({ ...first, sound: false });
+  change({ phase: 'active' });
+  await settle();
+  change({ phase: 'ended' });
+  await settle();
+  expect(phone.told).toEqual(['ring a', 'ring a', 'connected a', 'finish a']);
+});
+
+test('what the server calls over doesn’t ring', async () => {
+  const { hub, conversation } = newHub({});
+  hub.api.nativeCallStatus.mockResolvedValue({ active: false });
+  await start(hub);
+  expect(conversation.dismiss).toHaveBeenCalledWith('Звонок уже завершён');
+  expect(phone.told).not.toContain('ring a');
+});
+
+test('an own call that was declined at the server ends here', async () => {
+  const { hub, conversation } = newHub({ phase: 'ringing', incoming: false });
+  await start(hub);
+  await calls.begin('a', PEER, 'Boris', false);
+  expect(conversation.dismiss).not.toHaveBeenCalled();
+  hub.api.nativeCallStatus.mockResolvedValue({ active: false, reason: 'declined' });
+  await vi.advanceTimersByTimeAsync(3000);
+  await settle();
+  expect(conversation.dismiss).toHaveBeenCalledWith('Звонок отклонён');
+});
+
+test('a call that has ended before it was reported is let go of at once', async () => {
+  const { hub } = newHub({ phase: 'ended', incoming: false, session: 'b' });
+  await start(hub);
+  await calls.begin('a', PEER, 'Boris', false);
+  expect(phone.told.slice(-2)).toEqual(['hold a', 'finish a']);
+});
+
+test('the user answers once the app is in sight, and ends the call', async () => {
+  const { hub } = newHub({});
+  await start(hub);
+  appState.change('background');
+  const action = (id: string, kind: string, session = 'a') => ({ id, kind, session, peer: PEER });
+  phone.actions.push(action('1', 'answer'), action('2', 'end', 'old'));
+  await settle();
+  expect(hub.accept).not.toHaveBeenCalled();
+  expect(phone.told).toContain('finish old');
+  appState.change('active');
+  await settle();
+  expect(hub.accept).toHaveBeenCalledOnce();
+  phone.actions.push(action('3', 'end'));
+  await settle();
+  await settle();
+  expect(hub.hangup).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,55 @@
+import type { VideoStreams } from '@/calls/session/peer-session';
+import { busyCall, type CallState } from '@/calls/state/call-state';
+import type { Conversation } from '@/chat/personal/conversation/conversation';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import type { Contact } from '@/model/contacts/contact-record';
+
+/** A call with all that its screens draw. */
+export type ShownCall = CallState &
+  VideoStreams & {
+    readonly contact: Contact;
+    readonly conversation: Conversation;
+    /** The contact's voice can't be played now. */
+    readonly audioBlocked: boolean;
+  };
+
+/** What the buttons of a call do. */
+export type CallActions = {
+  /** Runs a step of the call. A failure becomes the `error` of its screen. */
+  act(step: () => Promise<unknown>): void;
+  accept(): void;
+  hangup(): void;
+  /** Calls the same contact once more, in the same way. */
+  callAgain(): void;
+  minimize(): void;
+  openChat(): void;
+  /** Takes a call that is over off the screen. */
+  dismiss(): void;
+};
+
+export type CallScreenProps = {
+  call: ShownCall;
+  /** Why the last action failed, translated; or the empty text. */
+  error: string;
+  actions: CallActions;
+};
+
+/** The live call, or the one that has just ended unanswered. */
+export function shownCall(hub: Messenger | undefined): ShownCall | undefined {
+  const peer = hub?.active ?? hub?.busyFeedback?.peer;
+  const dialog = peer === undefined ? undefined : hub!.dialogs.get(peer);
+  if (!dialog) return undefined;
+  const { call, contact, conversation, audioBlocked } = dialog;
+  if (hub!.active === undefined && (call.session !== hub!.busyFeedback!.session || !busyCall(call))) return undefined;
+  return { ...call, ...conversation.videoStreams(), contact, conversation, audioBlocked };
+}
+
+/** Whether the contact's picture can be seen. */
+export function hasPeerVideo({ phase, remote, peerCamera }: ShownCall): boolean {
+  return phase === 'active' && !!remote && peerCamera !== 'off' && peerCamera !== 'interrupted';
+}
+
+/** People know themselves from the mirror; what the back camera sees is no mirror. */
+export function isOwnVideoMirrored({ cameraFacing }: ShownCall): boolean {
+  return cameraFacing !== 'environment';
+}
