@@ -64,8 +64,10 @@ browserTest('what was picked leaves by itself, also when its chat is left at onc
   await anna.getByRole('button', { name: 'Отправить (4)' }).click();
   await anna.getByRole('button', { name: 'К списку собеседников' }).click();
   await expect.poll(() => photos(boris).count()).toBe(5);
+});
 
-  await openChat(anna, 'Boris');
+browserTest('a large file arrives, and no copy of it stays behind', async stage => {
+  const [anna, boris] = await twoChats(stage);
   const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
   await writeFile(join(folder, 'Plan.pdf'), Buffer.alloc(20 * 2 ** 20, '%PDF-1.4 '));
   await pick(anna, join(folder, 'Plan.pdf'));

@@ -27,15 +27,25 @@ async function findBuilt(page: Page, name: keyof Exports): Promise<void> {
 }
 
 // Other tests load modules into a page, with workers of their own.
-browserTest('the workers of the built app do their work', async ({ open }) => {
-  const anna = await open('Anna');
-  await findBuilt(anna, 'steadyTimers');
-  await findBuilt(anna, 'accountCryptoStandIn');
-  const opened = await anna.evaluate(async () => {
-    const [key, job] = ['ab'.repeat(32), 'cd'.repeat(16)];
-    await new Promise<void>(resolve => built.steadyTimers.after(1, resolve));
-    const sealed = await built.accountCryptoStandIn.mediaSealSecretbox('тайна', key, job);
-    return built.accountCryptoStandIn.mediaOpenSecretbox(sealed, key, job);
-  });
-  expect(opened).toBe('тайна');
-});
+for (const [title, areGone] of [
+  ['the workers of the built app do their work', false],
+  ['the page does it where they cannot start', true],
+] as const) {
+  browserTest(
+    title,
+    async ({ open }) => {
+      const anna = await open('Anna');
+      await findBuilt(anna, 'steadyTimers');
+      await findBuilt(anna, 'accountCryptoStandIn');
+      if (areGone) await anna.route(/(sealing-worker|steady-clock)/, route => route.abort());
+      const opened = await anna.evaluate(async () => {
+        const [key, job] = ['ab'.repeat(32), 'cd'.repeat(16)];
+        await new Promise<void>(resolve => built.steadyTimers.after(1, resolve));
+        const sealed = await built.accountCryptoStandIn.mediaSealSecretbox('тайна', key, job);
+        return built.accountCryptoStandIn.mediaOpenSecretbox(sealed, key, job);
+      });
+      expect(opened).toBe('тайна');
+    },
+    { expected: /ERR_FAILED/ },
+  );
+}

@@ -1,5 +1,10 @@
 type Answer = { number: number; result?: unknown; failure?: string };
-type Waiting = { resolve: (result: unknown) => void; reject: (error: Error) => void };
+type Waiting = {
+  operation: string;
+  args: readonly unknown[];
+  resolve: (result: unknown) => void;
+  reject: (error: Error) => void;
+};
 
 // biome-ignore lint/suspicious/noExplicitAny: whoever names the operations knows their arguments
 type Operations = { [name: string]: (...args: any[]) => unknown };
@@ -12,16 +17,26 @@ export type CallWorker<Known extends Operations> = <Name extends keyof Known>(
 
 /**
  * Work for one Web Worker, which starts with the first call. A worker that breaks fails all calls under way with the
- * text `broken`, and the next call starts a new one.
+ * text `broken`, and the next call starts a new one. From a worker that can't even start, `onPage` takes over for good: its
+ * script may be out of reach at that moment, or gone from the server since the page was loaded.
  */
-export function createWorkerCalls<Known extends Operations>(start: () => Worker, broken: string): CallWorker<Known> {
+export function createWorkerCalls<Known extends Operations>(
+  start: () => Worker,
+  broken: string,
+  onPage: Known,
+): CallWorker<Known> {
   const waiting = new Map<number, Waiting>();
   let worker: Worker | undefined;
+  let hasAnswered = false;
+  let isReplaced = false;
   let count = 0;
+
+  const callOnPage = async (operation: string, args: readonly unknown[]) => onPage[operation]!(...args);
 
   function started(): Worker {
     const fresh = start();
     fresh.onmessage = (message: MessageEvent<Answer>) => {
+      hasAnswered = true;
       const { number, result, failure } = message.data;
       const call = waiting.get(number);
       waiting.delete(number);
@@ -32,19 +47,25 @@ export function createWorkerCalls<Known extends Operations>(start: () => Worker,
       event.preventDefault();
       fresh.terminate();
       worker = undefined;
-      for (const call of waiting.values()) call.reject(new Error(broken));
+      isReplaced = !hasAnswered;
+      for (const { operation, args, resolve, reject } of waiting.values()) {
+        if (isReplaced) callOnPage(operation, args).then(resolve, reject);
+        else reject(new Error(broken));
+      }
       waiting.clear();
     };
     return fresh;
   }
 
-  return (operation, ...args) =>
+  const call = (operation: string, args: readonly unknown[]) =>
     new Promise((resolve, reject) => {
       worker ??= started();
       const number = ++count;
-      waiting.set(number, { resolve: resolve as (result: unknown) => void, reject });
+      waiting.set(number, { operation, args, resolve, reject });
       worker.postMessage({ number, operation, args });
     });
+  return ((operation: string, ...args: unknown[]) =>
+    isReplaced ? callOnPage(operation, args) : call(operation, args)) as CallWorker<Known>;
 }
 
 /** The other end, inside the worker: each call is answered under its number. */

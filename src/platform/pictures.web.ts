@@ -2,12 +2,13 @@ import { readPictureHeader } from '@/basics/picture-header';
 import { createWorkerCalls } from '@/basics/worker-calls';
 import { neededContent } from './file-content';
 import { files } from './files';
-import type { drawPicture } from './picture-drawing';
+import { pictureJobs } from './picture-jobs';
 import type { Pictures } from './pictures';
 
-const callWorker = createWorkerCalls<{ drawPicture: typeof drawPicture }>(
+const callWorker = createWorkerCalls<typeof pictureJobs>(
   () => new Worker(new URL('./picture-worker', location.href)),
   'PICTURE_UNREADABLE',
+  pictureJobs,
 );
 
 export const pictures: Pictures = {

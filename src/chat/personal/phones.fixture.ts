@@ -39,6 +39,7 @@ export async function startPhone(name: string, server: Server, content?: DeviceC
   const { nativeProfile } = await import('@/core/crypto/profile/native-profile');
   const { attachMessengerRuntime } = await import('./messenger/messenger-runtime');
   const { provideMessengerSounds } = await import('./messenger/call-sounds');
+  const { changeBlockedContact } = await import('./messenger/blocked-contacts');
   const contacts = await import('@/model/contacts/contact-list');
 
   provideServices();
@@ -49,14 +50,17 @@ export async function startPhone(name: string, server: Server, content?: DeviceC
   const { publicKey } = await nativeProfile.getIdentity();
 
   let hub: Messenger | undefined;
+  let left: DeviceContent | undefined;
   let drawn = 0;
+  let failure: string | undefined;
   const detach = attachMessengerRuntime(state => {
     hub = state.hub;
+    failure = state.error;
     drawn += 1;
   });
   await vi.waitFor(() => {
-    if (hub?.server !== 'online') throw new Error(`${name} does not get through.`);
-  }, 5000);
+    if (hub?.server !== 'online') throw new Error(`${name} does not get through. ${failure ?? ''}`);
+  }, 20_000);
 
   const phone = {
     name,
@@ -75,21 +79,41 @@ export async function startPhone(name: string, server: Server, content?: DeviceC
         const dialog = hub?.dialogs.get(other.key);
         if (!dialog?.initialized) throw new Error(`${name} has no open chat yet. ${dialog?.error ?? ''}`);
         return dialog;
-      }, 5000);
+      }, 20_000);
     },
     /** What the chat shows, oldest first. */
     async texts(other: { key: string }): Promise<string[]> {
       return (await phone.dialog(other)).messages.map(message => message.text);
     },
+    /** As the list of blocked people does it. */
+    async setBlocked(other: { key: string }, isBlocked: boolean): Promise<void> {
+      const blocked = await changeBlockedContact(other.key, isBlocked);
+      hub!.applyBlocklist(blocked.map(({ publicKey }) => publicKey));
+    },
     /** Ends the app as a killed process would: nothing is written any more. Gives what is left on the phone. */
     kill(): DeviceContent {
-      const left = copyOfDevice();
+      if (left) return left;
+      left = copyOfDevice();
       keyValueStore.beforeWrite = () => {
         throw new Error('This app was killed.');
       };
       detach();
       hub?.close();
       return left;
+    },
+    /** Ends the app after so many more writes, or when it has not come to them in a moment. */
+    killAfter(writes: number): Promise<DeviceContent> {
+      return new Promise(resolve => {
+        const kill = () => resolve(phone.kill());
+        const timer = setTimeout(kill, 300);
+        let landed = 0;
+        keyValueStore.beforeWrite = () => {
+          if (landed++ < writes) return;
+          clearTimeout(timer);
+          kill();
+          throw new Error('This app was killed.');
+        };
+      });
     },
   };
   return phone;

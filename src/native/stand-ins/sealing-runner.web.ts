@@ -1,6 +1,6 @@
 import { createWorkerCalls } from '@/basics/worker-calls';
 import { createInPlaceRunner, type RunSealing } from './sealing-in-place';
-import type { SealingJobs } from './sealing-jobs';
+import { createSealingJobs, type SealingJobs } from './sealing-jobs';
 
 /** One worker does all jobs in the order in which they come. */
 export const runSealing: RunSealing =
@@ -9,4 +9,5 @@ export const runSealing: RunSealing =
     : createWorkerCalls<SealingJobs>(
         () => new Worker(new URL('./sealing-worker', location.href)),
         'Local crypto worker failed',
+        createSealingJobs(),
       );

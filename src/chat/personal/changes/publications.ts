@@ -7,7 +7,9 @@ export const publicationsOperations = {
   async flushSpecialMessages(this: Conversation): Promise<void> {
     this.flushStoryDeletions().catch(() => {});
     this.flushMessageDeletions().catch(() => {});
-    if (this.closed || !this.server || Date.now() < this.specialRetryAt) return;
+    const wait = this.specialRetryAt - Date.now();
+    // More than the whole pause is left when the clock was set back.
+    if (this.closed || !this.server || (wait > 0 && wait <= RETRY_MS)) return;
     await this.changeRuns('publications', () => resendPublication(this));
   },
 

@@ -82,7 +82,9 @@ export const historyHydrationOperations = {
 /** A history that failed to load is left alone for a while. */
 export function mayLoad(hub: Messenger, dialog: Dialog): boolean {
   const failure = hub.historyFailures.get(dialog) ?? Number.NEGATIVE_INFINITY;
-  return !dialog.initialized && !hub.blocked.has(dialog.contact.publicKey) && Date.now() - failure >= RETRY_MS;
+  // A clock that was set back must not keep the chat closed until it has caught up.
+  const age = Math.abs(Date.now() - failure);
+  return !dialog.initialized && !hub.blocked.has(dialog.contact.publicKey) && age >= RETRY_MS;
 }
 
 async function initialize(hub: Messenger, dialog: Dialog): Promise<void> {
@@ -109,7 +111,9 @@ async function initialize(hub: Messenger, dialog: Dialog): Promise<void> {
     hub.historyFailures.delete(dialog);
     if (hub.visiblePeer === peer) hub.markRead(peer);
     if (hub.rememberHomeMessageAlerts(peer)) hub.saveLocal().catch(() => {});
-    hub.emit();
+    // After a start one chat comes after the other: only who waits for this one needs to see it at once.
+    if (hub.chatHistoryRequest?.peer === peer || hub.visiblePeer === peer) hub.emit();
+    else hub.emitSoon();
   } catch (failure) {
     if (isCurrent()) {
       hub.historyFailures.set(dialog, Date.now());

@@ -43,7 +43,11 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
   };
   return {
     messages: messages => showMessages(hub, dialog(), messages),
-    status: status => show({ status }),
+    status(status) {
+      // Before the chat is open nobody sees it, and that it opens is news by itself.
+      if (dialog().initialized) show({ status });
+      else dialog().status = status;
+    },
     offer: offer => show({ offer }),
     error: error => show({ error }),
     audioBlocked: audioBlocked => show({ audioBlocked }),
