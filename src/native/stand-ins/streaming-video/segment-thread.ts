@@ -1,9 +1,10 @@
 import { createWorkerCalls } from '@/basics/worker-calls';
-import type { SealedSegment, segmentJobs } from './segment-sealing';
+import { type SealedSegment, segmentJobs } from './segment-sealing';
 
 const call = createWorkerCalls<typeof segmentJobs>(
   () => new Worker(new URL('./segment-worker', location.href)),
   'The video segment worker failed',
+  segmentJobs,
 );
 
 // On a thread of its own: a segment takes so long that the page would stumble, and the encoder wait for it.
