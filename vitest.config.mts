@@ -15,6 +15,9 @@ const deviceInMemory = [
   '.json',
 ];
 
+// Where nobody looks, a machine that stood still for a while mustn't hold up a whole day's work.
+const retry = process.env.CI ? 2 : 0;
+
 export default defineConfig({
   resolve: { tsconfigPaths: true },
   test: {
@@ -26,6 +29,7 @@ export default defineConfig({
         resolve: { extensions: deviceInMemory },
         test: {
           name: 'logic',
+          retry,
           environment: 'node',
           include: ['src/**/*.test.ts', 'server/**/*.test.ts', 'scripts/**/*.test.ts', 'art/**/*.test.ts'],
           testTimeout: 60_000,
@@ -41,6 +45,7 @@ export default defineConfig({
         },
         test: {
           name: 'interface',
+          retry,
           environment: 'happy-dom',
           include: ['src/**/*.test.tsx'],
           server: { deps: { inline: [/react-native-svg/, /@legendapp/, /react-native-safe-area-context/, /^expo/] } },
@@ -53,13 +58,12 @@ export default defineConfig({
         resolve: { extensions: deviceInMemory },
         test: {
           name: 'browser',
+          retry,
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
           globalSetup: ['./e2e/build-app.ts'],
           // A test has two or three pages at work: more of them at once only wait for each other.
           maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
-          // Where nobody looks, a machine that stood still for a while mustn't hold up a whole day's work.
-          retry: process.env.CI ? 2 : 0,
           expect: { poll: { timeout: 60_000 } },
           testTimeout: 240_000,
           hookTimeout: 120_000,

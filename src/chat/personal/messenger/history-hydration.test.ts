@@ -38,6 +38,10 @@ test('who waits to be heard comes first, then the chat on screen, and a damaged 
   vi.useFakeTimers({ now: Date.now() + 7000 });
   await hub.hydrateDialogs();
   expect(loaded.at(-1)).toBe('a');
+  // The clock is set right, backwards.
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await hub.hydrateDialogs();
+  expect(loaded).toHaveLength(6);
 });
 
 test('while a call is being set up only histories with waiting messages are read', async () => {
