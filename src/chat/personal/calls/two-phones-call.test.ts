@@ -170,8 +170,10 @@ test('whoever was called while the app was dead hears of it, once', async () => 
   await anna.hub.hangup(boris.key);
   boris = await withCalls(await startPhone('Boris', server, left));
   await boris.dialog(anna);
-  await vi.waitFor(() => expect(logged(boris)).toBe('Пропущенный звонок'), 5000);
-  expect(boris.hub.missedHomeCalls(anna.key)).toBe(1);
+  await vi.waitFor(() => {
+    expect(logged(boris)).toBe('Пропущенный звонок');
+    expect(boris.hub.missedHomeCalls(anna.key)).toBe(1);
+  }, 5000);
   boris.hub.dismissHomeAlerts(anna.key);
   expect(boris.hub.missedHomeCalls(anna.key)).toBe(0);
 });
