@@ -71,9 +71,8 @@ browserTest(
     await anna.getByRole('button', { name: 'Убрать из избранного', exact: true }).click();
     await favorites(anna).waitFor({ state: 'detached' });
 
-    // The button that appears under a finger isn't pressed by lifting it.
     const row = await middle(anna, 'Boris');
-    await finger.press({ x: 45, y: row.y });
+    await finger.press(row);
     await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).waitFor();
     await finger.lift();
     await anna.getByRole('button', { name: 'Готово: Все контакты' }).click();

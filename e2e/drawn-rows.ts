@@ -4,19 +4,20 @@ import type { Page } from 'playwright-core';
 type Part = {
   tag: number;
   flags: number;
-  memoizedProps: { row?: { key?: string } } | null;
+  memoizedProps: { row?: { key?: string }; file?: { key?: string } } | null;
   child: Part | null;
   sibling: Part | null;
   alternate: Part | null;
 };
 
-/** Opens the page again, and counts from then on which rows of a chat are drawn. */
+/** Opens the page again, and counts from then on which rows of a chat, and which of its files, are drawn. */
 export async function watchDrawnRows(page: Page): Promise<void> {
   await page.addInitScript(() => {
     const MEMO = 15;
     const drawn: string[] = [];
     const visit = (part: Part, before: Part | null) => {
-      const key = part.memoizedProps?.row?.key;
+      const { row, file } = part.memoizedProps ?? {};
+      const key = row?.key ?? file?.key;
       if (part.tag === MEMO && key && (!before || part.flags & 1)) drawn.push(key);
       // What React has left alone is the very same object.
       if (part.child === before?.child) return;

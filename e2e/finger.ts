@@ -8,14 +8,16 @@ export type Finger = {
   move(to: Point): Promise<void>;
   lift(): Promise<void>;
   swipe(from: Point, to: Point): Promise<void>;
+  /** As quickly as people do, however slow the machine is. */
+  tapTwice(at: Point): Promise<void>;
 };
 
 /** A finger that presses, holds and drags as a person's does. */
 export async function fingerOf(page: Page): Promise<Finger> {
   const device = await page.context().newCDPSession(page);
   let place: Point = { x: 0, y: 0 };
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: Point[]) =>
-    device.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: Point[], timestamp?: number) =>
+    device.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp });
   const finger: Finger = {
     async press(at) {
       place = at;
@@ -36,6 +38,13 @@ export async function fingerOf(page: Page): Promise<Finger> {
       await finger.press(from);
       await finger.move(to);
       await finger.lift();
+    },
+    async tapTwice(at) {
+      const start = Date.now() / 1000;
+      for (const delay of [0, 0.15]) {
+        await touch('touchStart', [at], start + delay);
+        await touch('touchEnd', [], start + delay + 0.05);
+      }
     },
   };
   return finger;

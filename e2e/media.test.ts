@@ -289,6 +289,7 @@ browserTest('a camera gives photos, and round videos that every phone plays', as
     hasPhoto: true,
     round: [480, 480, 2, true, true],
     failures: ['Видео превышает допустимую длительность.', 'Подготовка файла отменена. Файл не отправлен.'],
-    left: 3,
+    // What the camera itself has taken is nowhere on the disk.
+    left: 1,
   });
 });

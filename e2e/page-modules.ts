@@ -27,9 +27,9 @@ async function bundle(options: BuildOptions): Promise<string> {
   const { outputFiles } = await build({
     ...options,
     tsconfig: join(PROJECT, 'tsconfig.json'),
-    resolveExtensions: ['.web.tsx', '.web.ts', '.tsx', '.ts', '.js'],
+    resolveExtensions: ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.js'],
     alias: { 'react-native': 'react-native-web' },
-    define: { 'process.env.NODE_ENV': '"production"', __DEV__: 'false' },
+    define: { 'process.env.NODE_ENV': '"production"', __DEV__: 'false', global: 'globalThis' },
     plugins: [workers],
     jsx: 'automatic',
     bundle: true,

@@ -1,5 +1,6 @@
 import { getDocumentAsync } from 'expo-document-picker';
 import { type ImagePickerResult, launchCameraAsync, launchImageLibraryAsync } from 'expo-image-picker';
+import { askPermission } from './device-permission';
 import { checkPicked } from './picked-picture';
 
 /** `duration` in milliseconds. What the device can't tell is missing. */
@@ -22,7 +23,7 @@ export type MediaPicker = {
   pickFiles(choice: { types: readonly string[]; several: boolean; copied: boolean }): Promise<PickedMedia[]>;
   /** From the photo library; `most` is the largest number that it lets people choose. */
   pickFromLibrary(kind: 'image' | 'video', most: number): Promise<PickedMedia[]>;
-  /** Opens the phone's camera app for one photo. Ask for the permission before. */
+  /** Opens the phone's camera app for one photo; fails with a text for the user who doesn't allow it. */
   takePhoto(): Promise<PickedMedia[]>;
 };
 
@@ -44,7 +45,10 @@ export const mediaPicker: MediaPicker = {
         }),
       ),
     ),
-  takePhoto: async () => checkPicked(fromLibrary(await launchCameraAsync({ ...PLAIN, mediaTypes: 'images' }))),
+  async takePhoto() {
+    if (!(await askPermission('camera'))) throw new Error('Доступ не разрешён. Измените разрешение в настройках.');
+    return checkPicked(fromLibrary(await launchCameraAsync({ ...PLAIN, mediaTypes: 'images' })));
+  },
 };
 
 function fromLibrary({ assets }: ImagePickerResult): PickedMedia[] {

@@ -1,7 +1,8 @@
 import { abortError } from '@/basics/abort';
 import type { CameraHandle, CameraViewProps } from './camera-view';
 import { CAMERA_BUSY } from './capture-failure';
-import { files } from './files';
+import { canonicalAddress } from './file-address';
+import { borrowed } from './file-content';
 import { reportLossOf } from './microphone-loss.web';
 import { newCacheFile } from './new-cache-file';
 
@@ -84,9 +85,7 @@ export async function openCamera(
       if (isMirrored) pen.setTransform(-1, 0, 0, 1, width, 0);
       pen.drawImage(view!, 0, 0);
       const content = await canvas.convertToBlob({ type: 'image/jpeg', quality });
-      const uri = newCacheFile('.jpg');
-      await files.write(uri, new Uint8Array(await content.arrayBuffer()));
-      return { uri, width, height };
+      return { uri: hold(content, '.jpg'), width, height };
     },
     async record({ seconds, bytes }) {
       const recording = new MediaRecorder(stream, {
@@ -114,10 +113,7 @@ export async function openCamera(
       recording.start(PIECE);
       const timer = setTimeout(stopRecording, seconds * 1000);
       await ended.finally(() => clearTimeout(timer));
-      if (!size) return undefined;
-      const uri = newCacheFile('.mp4');
-      await files.write(uri, new Uint8Array(await new Blob(pieces).arrayBuffer()));
-      return uri;
+      return size ? hold(new Blob(pieces), '.mp4') : undefined;
     },
     stopRecording,
     setZoom(zoom) {
@@ -133,4 +129,11 @@ export async function openCamera(
       leave();
     },
   };
+}
+
+/** What was taken is never written: a full disk can't lose it, and nothing of it is left when the page ends. */
+function hold(content: Blob, ending: string): string {
+  const uri = newCacheFile(ending);
+  borrowed.set(canonicalAddress(uri), content);
+  return uri;
 }

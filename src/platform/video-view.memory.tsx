@@ -1,7 +1,5 @@
 import { View } from 'react-native';
-import type { VideoViewProps } from './video-view';
 
-/** An empty view, named after the video. */
-export function VideoView({ uri }: VideoViewProps) {
-  return <View testID={`video ${uri}`} />;
+export function VideoView() {
+  return <View testID="video" />;
 }

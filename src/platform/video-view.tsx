@@ -1,15 +1,25 @@
-import { useEffect } from 'react';
+import { VideoView as PhoneView } from 'expo-video';
+import { StyleSheet } from 'react-native';
+import { phonePlayerOf, type VideoPlayer } from './video-player';
 
 export type VideoViewProps = {
-  /** Any video of the app, also one that still arrives. */
-  uri: string;
-  /** The device can't play it. */
-  onFailure: () => void;
+  player: VideoPlayer;
+  fit: 'contain' | 'cover';
+  /** With the device's own controls. Without them it takes no touches. */
+  hasControls?: boolean;
 };
 
-/** Plays a video, with the device's own controls. Android needs a player package for it, and has none yet. */
-export function VideoView({ onFailure }: VideoViewProps) {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it fails once
-  useEffect(onFailure, []);
-  return null;
+/** Fills its container with the pictures of a player. Until there is one, what lies below is seen. */
+export function VideoView({ player, fit, hasControls = false }: VideoViewProps) {
+  return (
+    <PhoneView
+      player={phonePlayerOf(player)}
+      contentFit={fit}
+      nativeControls={hasControls}
+      fullscreenOptions={{ enable: hasControls }}
+      // The other kind can be neither cut round nor moved with what is around it.
+      surfaceType="textureView"
+      style={[StyleSheet.absoluteFill, !hasControls && { pointerEvents: 'none' }]}
+    />
+  );
 }

@@ -1,5 +1,6 @@
 import { AccountBackup } from '@/account/vault/account-backup';
 import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
+import { ProfileCoverRuntime } from '@/screens/home/covers/cover-runtime';
 import { DialogContacts } from './dialog-contacts';
 import { MessageToastTimer } from './message-toast-timer';
 import { MutedSounds } from './muted-sounds';
@@ -13,6 +14,7 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
       {enabled && <InvitationRuntime />}
       <MessageToastTimer />
       <MutedSounds />
+      <ProfileCoverRuntime />
     </>
   );
 }

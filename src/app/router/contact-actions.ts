@@ -1,6 +1,6 @@
 import { createSettings } from '@/core/formats/account-settings';
 import { contactBook } from '@/model/contacts/contact-book';
-import { saveContact, setContactFavorite, setContactSound } from '@/model/contacts/contact-list';
+import { changeContact, setContactFavorite, setContactSound } from '@/model/contacts/contact-list';
 import { reorderContacts } from '@/model/contacts/contact-order';
 import { ownSettings } from '@/model/contacts/own-profile/own-settings';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
@@ -15,8 +15,8 @@ type Actions = ContactActions & Pick<HomeScreenProps, 'onReorder' | 'onSaveProfi
  */
 export function contactActions(messenger: MessengerSource): Actions {
   return {
-    async onUpdate(contact) {
-      await saveContact(contact);
+    async onUpdate({ publicKey }, changes) {
+      await changeContact(publicKey, changes);
       await contactBook.refresh();
     },
     async onFavorite({ publicKey }, favorite) {

@@ -167,7 +167,7 @@ test('a contact who is changed shows so in the list and in the open chat', async
   await openApp();
   act(() => window.resize(900));
   act(() => home.onOpen(anna));
-  await act(() => home.onUpdate({ ...anna, name: 'Аня' }));
+  await act(() => home.onUpdate(anna, { name: 'Аня' }));
   expect(home.contacts[0]?.name).toBe('Аня');
   expect(shown()).toContain('chat with Аня');
 });

@@ -8,7 +8,7 @@ const sources = (folder: string) =>
     .map(file => readFileSync(join(folder, file), 'utf8'));
 
 /** What nothing can be handed to yet: whoever builds that takes the line away. */
-const AWAITED = ['provideContactPictures', 'provideTutorialSurface'];
+const AWAITED = ['provideTutorialSurface'];
 
 test('the app hands in everything that lower floors ask for', () => {
   const asked = sources('src').flatMap(source => source.match(/(?<=export function )provide[A-Z]\w*/g) ?? []);

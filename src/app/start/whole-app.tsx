@@ -1,6 +1,10 @@
 import { ActivityIndicator } from 'react-native';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
+import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { ContactAvatarMenu } from '@/screens/home/pictures/avatar-menu';
+import { changeContactPhoto } from '@/screens/home/pictures/contact-photo';
 import { g } from '@/ui/kit/pages/page-styles';
+import { provideContactPictures } from '@/ui/kit/people/contact-pictures';
 import { provideCallOverlay } from '@/ui/kit/windows/sequenced-modal';
 import { colors } from '@/ui/theme/themed-styles';
 import { callOverlay } from '../calls/call-overlay';
@@ -16,6 +20,14 @@ import { Waiting } from './waiting';
 // A browser has not done it before.
 provideServices();
 provideCallOverlay(callOverlay);
+provideContactPictures({
+  // Its module runs when the first menu opens.
+  get ContactAvatarMenu() {
+    return ContactAvatarMenu;
+  },
+  getIdentity: () => getIdentity(),
+  changeContactPhoto: (...change) => changeContactPhoto(...change),
+});
 
 export { GalleryPage } from '../gallery/gallery-page';
 export { clearRecoveryExports as tidyUp };

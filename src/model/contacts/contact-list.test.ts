@@ -4,6 +4,7 @@ import { pairStateKey, setPairState } from '@/core/storage/history/pair-state';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { watchAccountChanges } from './account-changes';
 import {
+  changeContact,
   changeContacts,
   contactsKey,
   listContacts,
@@ -159,9 +160,34 @@ test('a favourite that is one already costs no write; a contact that is gone fai
   await expect(setContactSound('b'.repeat(64), true)).rejects.toThrow('Контакт уже удалён.');
 });
 
+test('what the user sets about a contact changes nothing else', async () => {
+  const key = 'a'.repeat(64);
+  const published = { profileName: 'Anna', profilePhoto: photo('her'), photo: photo('her'), photoIsCustom: false };
+  const known = person('a', { name: 'Anna', nameIsCustom: false, ...published });
+  await storeContacts(me, [known]);
+  await changeContact(key, { phone: '+7 900', birthday: '1990-03-12' });
+  expect(await listContacts()).toEqual([{ ...known, phone: '+7 900', birthday: '1990-03-12' }]);
+  await changeContact(key, { name: 'Mum', photo: photo('mine') }, me.publicKey);
+  expect(await listContacts()).toMatchObject([
+    { name: 'Mum', nameIsCustom: true, photo: photo('mine'), photoIsCustom: true, profilePhoto: photo('her') },
+  ]);
+  await changeContact(key, { photo: '' });
+  expect(await listContacts()).toMatchObject([{ name: 'Mum', photo: photo('her'), photoIsCustom: false }]);
+
+  const before = await listContacts();
+  for (const wrong of [{ name: ' ' }, { phone: 'home' }, { birthday: '2999-01-01' }, { photo: 'https://a.b/c.png' }]) {
+    await expect(changeContact(key, wrong)).rejects.toThrow('Неверные данные контакта.');
+  }
+  for (const [peer, owner] of [[key, 'f'.repeat(64)] as const, ['b'.repeat(64)] as const]) {
+    await expect(changeContact(peer, { name: 'Eve' }, owner)).rejects.toThrow('Контакт больше недоступен.');
+  }
+  expect(await listContacts()).toEqual(before);
+});
+
 test.each<[string, () => Promise<unknown>, (list: Contact[]) => boolean]>([
   ['a favourite', () => setContactFavorite('a'.repeat(64), true), ([a]) => a!.favorite === true],
   ['a sound', () => setContactSound('a'.repeat(64), false), ([a]) => a!.notificationSound === false],
+  ['a note', () => changeContact('a'.repeat(64), { note: 'Near' }), ([a]) => a!.note === 'Near'],
   ['an order', () => reorderContacts('contacts', ['c'.repeat(64)]), ([a]) => a!.listOrder !== undefined],
   ['a shared contact', () => saveSharedContact(person('d')), list => list.some(contact => contact.name === 'd')],
   ['test contacts', () => fillTestContacts(), list => list.length === 14],

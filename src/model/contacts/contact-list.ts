@@ -203,10 +203,45 @@ export function setContactSound(publicKey: string, notificationSound: boolean): 
   return editContact(publicKey, 'Контакт уже удалён.', contact => ({ ...contact, notificationSound }));
 }
 
-function editContact(publicKey: string, missing: string, edit: (contact: Contact) => Contact): Promise<void> {
+/** What the user set about a contact, and nothing else: what the peer published meanwhile stays. */
+export type ContactChanges = Pick<Contact, 'note' | 'phone' | 'birthday' | 'favorite'> & {
+  name?: string;
+  /** The empty text: as the peer publishes it. */
+  photo?: string;
+};
+
+/** Once another profile than `owner` is open, nothing is stored. */
+export function changeContact(publicKey: string, changes: ContactChanges, owner?: string): Promise<void> {
+  const { name, photo, birthday = '' } = changes;
+  return editContact(
+    publicKey,
+    'Контакт больше недоступен.',
+    contact => {
+      if ((name !== undefined && !isContactName(name)) || !hasValidDetails(changes) || !validBirthday(birthday)) {
+        throw new Error(INVALID_CONTACT);
+      }
+      return {
+        ...contact,
+        ...changes,
+        ...(name !== undefined && { nameIsCustom: true }),
+        ...(photo !== undefined && { photo: photo || contact.profilePhoto || '', photoIsCustom: photo !== '' }),
+      };
+    },
+    owner,
+  );
+}
+
+function editContact(
+  publicKey: string,
+  missing: string,
+  edit: (contact: Contact) => Contact,
+  owner?: string,
+): Promise<void> {
   return queueContactWrite(async () => {
     const key = validatePublicKey(publicKey);
-    await changeShownContacts(await getIdentity(), contacts => {
+    const identity = await getIdentity();
+    if (owner !== undefined && owner !== identity.publicKey) throw new Error(missing);
+    await changeShownContacts(identity, contacts => {
       if (!contacts.some(contact => contact.publicKey === key)) throw new Error(missing);
       return mapContacts(contacts, contact => (contact.publicKey === key ? edit(contact) : contact));
     });

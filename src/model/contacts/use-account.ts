@@ -3,6 +3,7 @@ import type { AccountSettings } from '@/core/formats/account-settings';
 import { contactBook, findContact } from './contact-book';
 import type { Contact } from './contact-record';
 import type { Reading } from './live-record';
+import { ownCover, ownPhoto } from './own-profile/own-pictures';
 import { ownSettings } from './own-profile/own-settings';
 
 export function useContacts(): Reading<readonly Contact[]> {
@@ -18,4 +19,14 @@ export function useContact(publicKey: string): Contact | undefined {
 /** The value is null before the user gave a name. */
 export function useOwnSettings(): Reading<AccountSettings | null> {
   return useSyncExternalStore(ownSettings.watch, ownSettings.snapshot, ownSettings.snapshot);
+}
+
+/** A data URL, or the empty text for none. */
+export function useOwnPhoto(): string {
+  return useSyncExternalStore(ownPhoto.watch, ownPhoto.snapshot, ownPhoto.snapshot).value ?? '';
+}
+
+/** Likewise. Undefined before it is known. */
+export function useOwnCover(): string | undefined {
+  return useSyncExternalStore(ownCover.watch, ownCover.snapshot, ownCover.snapshot).value;
 }

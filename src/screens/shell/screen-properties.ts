@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
 import type { AccountSettings } from '@/core/formats/account-settings';
+import type { ContactChanges } from '@/model/contacts/contact-list';
 import type { ContactSection } from '@/model/contacts/contact-order';
 import type { Contact } from '@/model/contacts/contact-record';
 
@@ -8,7 +9,8 @@ export const homeTabs = ['Чаты', 'Звонки', 'Общие чаты', 'Н�
 export type HomeTab = (typeof homeTabs)[number];
 
 export type ContactActions = {
-  onUpdate: (contact: Contact) => Promise<void>;
+  /** What the user set about a contact; all else stays as it is by then. */
+  onUpdate: (contact: Contact, changes: ContactChanges) => Promise<void>;
   onFavorite: (contact: Contact, favorite: boolean) => Promise<void>;
   onSound: (contact: Contact, sound: boolean) => Promise<void>;
   onDelete: (contact: Contact) => Promise<void>;

@@ -5,14 +5,14 @@ import { InsetsProvider } from '@/platform/window-frame';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { CallAvatar } from '@/ui/kit/people/call-avatar';
-import { type ContactAvatarMenuProps, contactPictures, provideContactPictures } from '@/ui/kit/people/contact-pictures';
+import { type ContactAvatarMenuProps, provideContactPictures } from '@/ui/kit/people/contact-pictures';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import type { GalleryEntry } from '../entries';
 
 const photo = require('../../../../assets/app-icon/icon.png');
 
-/** Stands for the real menu where the app has provided none. */
+/** Stands for the real menu. */
 function SampleMenu({ name, onPhoto, onClose, onStories }: ContactAvatarMenuProps) {
   const actions: [string, () => void][] = [
     [t('История'), onStories],
@@ -26,17 +26,16 @@ function SampleMenu({ name, onPhoto, onClose, onStories }: ContactAvatarMenuProp
   ));
 }
 
-if (!contactPictures()) {
-  provideContactPictures({
-    ContactAvatarMenu: SampleMenu,
-    getIdentity: async () => ({ publicKey: 'owner' }),
-    changeContactPhoto: async () => {
-      throw new Error('Не удалось сохранить сообщение.');
-    },
-    useStatuses: () => ({ ready: true, hasStatus: peer => peer === 'anna' }),
-    openContactStories: () => {},
-  });
-}
+// Here nobody is signed in.
+provideContactPictures({
+  ContactAvatarMenu: SampleMenu,
+  getIdentity: async () => ({ publicKey: 'owner' }),
+  changeContactPhoto: async () => {
+    throw new Error('Не удалось сохранить сообщение.');
+  },
+  useStatuses: () => ({ ready: true, hasStatus: peer => peer === 'anna' }),
+  openContactStories: () => {},
+});
 
 function People() {
   const [presses, setPresses] = useState(0);

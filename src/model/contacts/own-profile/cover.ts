@@ -81,12 +81,29 @@ export async function writeCover(image: string | null, owner: string, isValid: (
 
 /** Forgets that a removed contact had the cover: invited anew, they get it again. */
 export function forgetSentCover(identity: Identity, peer: string, isDue: () => boolean): Promise<void> {
+  return changeSent(identity, isDue, ({ sent }) => Object.hasOwn(sent, peer) && delete sent[peer]);
+}
+
+/** Remembers that a contact's chat has this revision, unless there is a newer one by now. */
+export function rememberSentCover(
+  identity: Identity,
+  peer: string,
+  revision: string,
+  isDue: () => boolean,
+): Promise<void> {
+  return changeSent(identity, isDue, cover => {
+    if (cover.revision !== revision) return false;
+    cover.sent[peer] = revision;
+    return true;
+  });
+}
+
+/** `edit` says whether it has changed the copy that it is given. */
+function changeSent(identity: Identity, isDue: () => boolean, edit: (cover: OwnProfileCover) => boolean) {
   return socialLetterStorage.change(coverKey(identity.publicKey), stored => {
     if (stored === null || !isDue()) return stored;
     const cover = openCover(identity, stored);
-    if (!Object.hasOwn(cover.sent, peer)) return stored;
-    delete cover.sent[peer];
-    return encryptLocal(cover, identity, random);
+    return edit(cover) ? encryptLocal(cover, identity, random) : stored;
   });
 }
 

@@ -59,13 +59,15 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
     close() {
       if (!isBusy) onClose();
     },
-    pick: () =>
+    /** From the gallery, or from all files of the device. */
+    pick: (anyFile = false) =>
       run(async () => {
         const room = MOST_PICKED - items.length;
         if (room > 0) {
           const attached = items.reduce((sum, { size }) => sum + size, 0);
           const picked = await pickNativeGallery({
             limit: room,
+            anyFile,
             sources: true,
             sourceBudget: ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES - attached,
             requireLocalVideo: !sender.onSendVideo,

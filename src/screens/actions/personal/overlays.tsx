@@ -6,8 +6,8 @@ import { awaitsPersonalDelivery } from '@/model/messages/tombstones';
 import { CleanCopyOverlay } from '@/screens/actions/forward/clean-copy-forward';
 import { ForwardPicker } from '@/screens/actions/forward/forward-picker';
 import { MessageDeletionMenu } from '@/screens/actions/shared/deletion-menu';
+import { MessageFocusPreview } from '@/screens/actions/shared/focus-preview';
 import { FocusWindow } from '@/screens/actions/shared/focus-window';
-import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { type MessageAction, MessageContextMenu } from '@/screens/message/press/context-menu';
 import type { MessageActions } from './message-actions';
 
@@ -29,7 +29,8 @@ export function MessageActionOverlays({ actions, contact }: MessageActionOverlay
       title={deleting && t('Удалить сообщения?')}
       preview={
         shown && (
-          <MessageBubble
+          <MessageFocusPreview
+            key={shown.id}
             message={shown}
             peerKey={contact.publicKey}
             peerName={contact.name}

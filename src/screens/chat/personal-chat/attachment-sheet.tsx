@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
+import { ReelSection } from '@/screens/actions/attach/reel-section';
 import type { MessageActions } from '@/screens/actions/personal/message-actions';
 import type { PickedFile } from '@/screens/media/prepare/picked-file';
 
@@ -11,12 +12,15 @@ type ChatAttachmentSheetProps = {
   contact: Contact;
   conversation: Conversation;
   actions: Pick<MessageActions, 'reply' | 'clearSavedReply'>;
+  /** A round video is recorded, in place of choosing what to attach. */
+  isReel: boolean;
   onQueued: () => void;
   onClose: () => void;
 };
 
 /** What is sent from it answers the message that is being answered as it opens, however long that takes to prepare. */
-export function ChatAttachmentSheet({ contact, conversation, actions, onQueued, onClose }: ChatAttachmentSheetProps) {
+export function ChatAttachmentSheet(props: ChatAttachmentSheetProps) {
+  const { contact, conversation, actions, isReel, onQueued, onClose } = props;
   useLanguage();
   const { reply: replyTo, clearSavedReply } = actions;
   const options = replyTo && { replyTo };
@@ -29,8 +33,9 @@ export function ChatAttachmentSheet({ contact, conversation, actions, onQueued, 
       },
       { ...options, sharedContact: { name, publicKey } },
     );
+  const Sheet = isReel ? ReelSection : ChatAttachments;
   return (
-    <ChatAttachments
+    <Sheet
       sender={{
         scope: conversation,
         onSend: (meta, bytes, saved, place) => conversation.sendAttachment(meta, bytes, options, saved, place),

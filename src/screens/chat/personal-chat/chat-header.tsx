@@ -18,27 +18,32 @@ type ChatHeaderProps = {
   isSearchOpen: boolean;
   canSearch: boolean;
   onBack: () => void;
+  /** Shows who the other one is. */
+  onProfile: () => void;
   onSearch: () => void;
   onCall: (isVideo: boolean) => void;
 };
 
 /** Who the other one is, and whether they are there. */
 export function ChatHeader(props: ChatHeaderProps) {
-  const { contact, isTyping, isSearchOpen, canSearch, onBack, onSearch, onCall } = props;
+  const { contact, isTyping, isSearchOpen, canSearch, onBack, onProfile, onSearch, onCall } = props;
   useLanguage();
   return (
     <View style={styles.header}>
       <View style={styles.line}>
         <HeaderButton label={t('К списку собеседников')} icon="back" onPress={onBack} />
-        <View style={styles.person}>
-          <Avatar name={contact.name} photo={contact.photo || contact.profilePhoto} size={chatUiSize(44)} />
+        {/* A finger finds the whole line, everybody else the picture: the name stays a heading. */}
+        <Pressable accessible={false} tabIndex={-1} onPress={onProfile} style={styles.person}>
+          <Pressable accessibilityRole="button" accessibilityLabel={t('Профиль контакта')} onPress={onProfile}>
+            <Avatar name={contact.name} photo={contact.photo || contact.profilePhoto} size={chatUiSize(44)} />
+          </Pressable>
           <View style={styles.words}>
             <SectionText accessibilityRole="header" numberOfLines={1} style={[styles.name, { color: colors.ink }]}>
               {contact.name}
             </SectionText>
             <Presence contact={contact} isTyping={isTyping} />
           </View>
-        </View>
+        </Pressable>
         {!contact.service && <CallButtons peer={contact.publicKey} onCall={onCall} />}
       </View>
       <View style={[styles.line, styles.second]}>

@@ -12,6 +12,7 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { GrowingMessageInput, type GrowingMessageInputHandle } from '../composer/growing-input';
 import { keptFocus } from '../composer/kept-focus';
+import { ReelButton } from '../composer/reel-button';
 
 type ComposerRowProps = {
   input: Ref<GrowingMessageInputHandle>;
@@ -25,6 +26,8 @@ type ComposerRowProps = {
   onFocus: () => void;
   onEmoji: () => void;
   onAttach: () => void;
+  /** Records a round video. */
+  onReel: (() => void) | undefined;
   onSend: () => void;
   onRecord: () => void;
 };
@@ -42,6 +45,7 @@ export function ComposerRow({
   onFocus,
   onEmoji,
   onAttach,
+  onReel,
   onSend,
   onRecord,
 }: ComposerRowProps) {
@@ -94,6 +98,7 @@ export function ComposerRow({
           </>
         )}
       </View>
+      {onReel && !hasRecording && !hasText && <ReelButton disabled={!canWrite} onPress={onReel} />}
       {paused && <VoiceRecordingSend disabled={!canMessage} onPress={voice.stop} />}
       <ComposerActionButton
         hasText={hasText}

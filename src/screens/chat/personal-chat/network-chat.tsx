@@ -14,6 +14,7 @@ import { MessageActionOverlays } from '@/screens/actions/personal/overlays';
 import { MessageReplyPreview } from '@/screens/actions/personal/reply-preview';
 import { MessageSelectionToolbar } from '@/screens/actions/personal/selection-toolbar';
 import { placeCall } from '@/screens/calls/place-call';
+import { PersonalContactCard } from '@/screens/contact/card/personal-card';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
 import { useCallBusy } from '@/screens/message/media/media-source';
@@ -74,7 +75,7 @@ export function NetworkChat(props: NetworkChatProps) {
   );
 }
 
-function Chat({ contact, onBack }: NetworkChatProps) {
+function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   useLanguage();
   useThemePreference();
   const peer = contact.publicKey;
@@ -104,7 +105,8 @@ function Chat({ contact, onBack }: NetworkChatProps) {
 
   const source = useChatMessages(peer, live);
   const messages = useVisibleChatMessages(source.messages);
-  const [clearedAt] = useClearedAt(peer);
+  const [clearedAt, setClearedAt] = useClearedAt(peer);
+  const [isReelOpen, setReelOpen] = useState(false);
   const [localError, setLocalError] = usePassingText();
   const [isEmojiOpen, setEmojiOpen] = useState(false);
   const [emojiError, setEmojiError] = useState('');
@@ -115,6 +117,7 @@ function Chat({ contact, onBack }: NetworkChatProps) {
     // That a call could not begin stands among the messages.
     if (!isStartCallFailure(failure)) setLocalError(failure && t(failure));
   };
+  const [isCardOpen, setCardOpen] = useState(false);
   useEffect(() => {
     if (!isVisible || actions.selecting) setEmojiOpen(false);
   }, [isVisible, actions.selecting]);
@@ -270,6 +273,7 @@ function Chat({ contact, onBack }: NetworkChatProps) {
           author={({ from }) => (from === 'me' ? t('Вы') : contact.name)}
           source={canMessage ? conversation : undefined}
           peerKey={peer}
+          onForward={message => actions.beginForward([message as ChatMessage])}
           onDelete={message => actions.beginDelete([message as ChatMessage])}
         >
           <View style={styles.timeline} onTouchEnd={() => input.current?.blur()}>
@@ -345,6 +349,10 @@ function Chat({ contact, onBack }: NetworkChatProps) {
               isSearchOpen={search.open}
               canSearch={isVisible && !isSelecting}
               onBack={onBack}
+              onProfile={() => {
+                input.current?.blur();
+                setCardOpen(true);
+              }}
               onSearch={() => {
                 setEmojiOpen(false);
                 search.show();
@@ -423,6 +431,15 @@ function Chat({ contact, onBack }: NetworkChatProps) {
                     setEmojiOpen(false);
                     setAttaching(true);
                   }}
+                  onReel={
+                    contact.service === 'support'
+                      ? undefined
+                      : () => {
+                          input.current?.blur();
+                          setEmojiOpen(false);
+                          setReelOpen(true);
+                        }
+                  }
                   onSend={send}
                   voice={voice}
                   onRecord={() => {
@@ -451,13 +468,36 @@ function Chat({ contact, onBack }: NetworkChatProps) {
         </View>
       </ChatWallpaperArea>
       <MessageActionOverlays actions={actions} contact={contact} />
-      {isAttaching && conversation && (
+      {isCardOpen && (
+        <PersonalContactCard
+          {...contactActions}
+          contact={contact}
+          messages={source.isReady ? source.messages : undefined}
+          error={source.error}
+          onLocate={message => jump(historyKey(message))}
+          onForward={actions.beginForward}
+          onCleared={time => {
+            setClearedAt(time);
+            actions.setReply(undefined);
+            draft.setText('');
+            // What is shown of a chat that isn't live is read when it opens.
+            if (!canMessage) onBack();
+          }}
+          onFailure={setLocalError}
+          onClose={() => setCardOpen(false)}
+        />
+      )}
+      {(isAttaching || isReelOpen) && conversation && (
         <ChatAttachmentSheet
+          isReel={isReelOpen}
           contact={contact}
           conversation={conversation}
           actions={actions}
           onQueued={() => list.current?.showNewest(true)}
-          onClose={() => setAttaching(false)}
+          onClose={() => {
+            setAttaching(false);
+            setReelOpen(false);
+          }}
         />
       )}
     </View>

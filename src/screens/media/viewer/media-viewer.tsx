@@ -1,180 +1,263 @@
-import { type ReactNode, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { type Attachment, attachmentCaption } from '@/core/formats/attachment';
-import { locale, t } from '@/core/i18n/language';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { Animated, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
+import { type Attachment, attachmentCaption, fileSize } from '@/core/formats/attachment';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { VideoView } from '@/platform/video-view';
+import { shareSheet } from '@/platform/share-sheet';
 import { useInsets } from '@/platform/window-frame';
-import { openNativeMedia } from '@/screens/contact/files/open-file';
+import { copyForExternalApp } from '@/screens/actions/share/external-copy';
 import { LocalPicture } from '@/screens/message/media/local-picture';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { useCallBusy } from '@/screens/message/media/media-source';
+import { Icon } from '@/ui/kit/icons/icon';
+import { TransientNotice, useNoticeVisible } from '@/ui/kit/notices/transient-notice';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
+import { NativeVideo } from '../video/native-video';
+import { EnvelopeMediaBackdrop } from './media-backdrop';
+import { type MediaNavigation, NativeMediaZoom } from './media-zoom';
+import type { Box, PictureSpot } from './picture-spots';
+import { createPlaybackStore } from './playback-store';
+import { VideoBar } from './video-bar';
+import { useVideoViewerControls } from './video-controls';
+import { BAR_HEIGHT, ViewerFooter, ViewerHeader } from './viewer-bars';
+import { useViewerMotion } from './viewer-motion';
 
-type MediaNavigation = {
-  previous?: (() => void) | undefined;
-  next?: (() => void) | undefined;
-  /** The next one is being loaded. */
-  busy: boolean;
-  /** Why it can't be, translated. */
-  error: string;
-};
-
-type NativeMediaViewerProps = {
+export type NativeMediaViewerProps = {
   /** An address of `@/platform/files`. */
   uri: string;
   meta: Attachment;
   author?: string;
   time?: number;
   onClose: () => void;
+  /** Runs once the viewer has closed, as does `onDelete`. */
+  onForward?: (() => void) | undefined;
   onDelete?: (() => void) | undefined;
+  /** An evening sky in place of the black. */
+  celebration?: boolean;
+  /** Videos fill the window, and their controls leave while they play. */
+  fullscreenVideo?: boolean;
   navigation?: MediaNavigation;
+  /** A swipe to the right closes. */
+  backSwipe?: boolean;
+  /** By which `navigation` knows it. */
+  pageKey?: string;
+  /** Its small picture, seen until it is there itself. */
+  still?: string | undefined;
+  /** Width by height. */
+  ratio?: number | undefined;
+  /** Where the picture comes from and goes back to. */
+  spot?: PictureSpot | undefined;
 };
 
-/** A photo or video over everything else. */
-export function NativeMediaViewer({ uri, meta, author, time, onClose, onDelete, navigation }: NativeMediaViewerProps) {
+/** A photo, video or file over everything else. */
+export function NativeMediaViewer(props: NativeMediaViewerProps) {
+  const { uri, meta, celebration = false, fullscreenVideo = false, navigation, backSwipe = false, ratio, spot } = props;
   useLanguage();
   const insets = useInsets();
-  const [failed, setFailed] = useState<string>();
-  const [notice, setNotice] = useState('');
+  const motion = useViewerMotion();
+  const stage = useRef<Box>(undefined);
   const [isSharing, setSharing] = useState(false);
+  const [notice, setNotice] = useState('');
+  const isNoticeShown = useNoticeVisible(t(notice));
+  const [isScrubbing, setScrubbing] = useState(false);
+  const [panelHeight, setPanelHeight] = useState(insets.bottom + BAR_HEIGHT);
   const isVideo = meta.kind === 'video';
-  const fail = () => setFailed(uri);
-  const close = () => {
-    if (!isSharing) onClose();
-  };
+  const isFull = isVideo && fullscreenVideo;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one for each video
+  const playback = useMemo(createPlaybackStore, [uri]);
+  const isPlaying = useSyncExternalStore(playback.watch, () => !!playback.read()?.playing);
+  const hasFailed = useSyncExternalStore(playback.watch, () => !!playback.read()?.failed);
+  const controls = useVideoViewerControls(isPlaying, isSharing || isNoticeShown || isScrubbing || hasFailed);
+  const isBare = isFull && !controls.visible;
+
+  const isClosing = useRef(false);
+  const close = useSteadyHandler((action?: () => void) => {
+    if (isSharing || isClosing.current) return;
+    isClosing.current = true;
+    void motion.leave(spot, stage.current, ratio, () => {
+      props.onClose();
+      action?.();
+    });
+  });
+  const isCallBusy = useCallBusy();
+  const leaveForCall = useSteadyHandler(() => isSharing || isClosing.current || props.onClose());
+  useEffect(() => {
+    if (isCallBusy) leaveForCall();
+  }, [isCallBusy, leaveForCall]);
   const share = async () => {
     setSharing(true);
     setNotice('');
-    await openNativeMedia(uri, meta).catch(() => setNotice('Не удалось сохранить файл. Повторите попытку.'));
+    try {
+      await shareFile(uri, meta);
+    } catch {
+      setNotice('Не удалось сохранить файл. Повторите попытку.');
+    }
     setSharing(false);
   };
+
   const caption = attachmentCaption(meta);
+  const place = (box: Box) => {
+    stage.current = box;
+    void motion.arrive(spot, box, ratio);
+  };
+  const content =
+    meta.kind === 'file' ? (
+      <FileFacts meta={meta} onPlaced={place} />
+    ) : (
+      <NativeMediaZoom
+        page={{ key: props.pageKey ?? uri, still: props.still }}
+        navigation={navigation}
+        image={!isVideo}
+        hasControls={isVideo && !isFull}
+        motion={motion}
+        onDismiss={close}
+        onPlaced={place}
+        {...(isFull && {
+          onTap: controls.toggle,
+          tapLabel: t(isBare ? 'Показать управление видео' : 'Скрыть управление видео'),
+          showControls: !isBare,
+          controlsTop: insets.top + uiSize(74),
+          controlsRight: insets.right + uiSize(8),
+        })}
+        style={isFull ? styles.full : { ...styles.full, top: insets.top + BAR_HEIGHT, bottom: panelHeight }}
+      >
+        {report =>
+          isVideo ? (
+            <NativeVideo
+              uri={uri}
+              autoPlay
+              zoomable
+              onAspectRatio={report}
+              {...(isFull && { viewerPlayback: playback.report })}
+            />
+          ) : (
+            <Photo key={uri} uri={uri} name={meta.name} onRatio={report} />
+          )
+        }
+      </NativeMediaZoom>
+    );
+  const page = (
+    <View aria-modal style={styles.page}>
+      <Animated.View style={[styles.full, styles.ground, { opacity: motion.backdropOpacity }]}>
+        {celebration && <EnvelopeMediaBackdrop />}
+      </Animated.View>
+      {content}
+      <Animated.View
+        {...(isBare && covered)}
+        style={[styles.bars, { opacity: isBare ? 0 : motion.barsOpacity }, isBare && coveredStyle]}
+      >
+        <View style={[styles.band, isFull && styles.veil, { paddingTop: insets.top }]}>
+          <ViewerHeader
+            title={props.author ?? meta.name}
+            time={props.time}
+            disabled={isSharing}
+            onClose={() => close()}
+            onShare={() => void share()}
+          />
+        </View>
+        <View
+          onLayout={({ nativeEvent }) => setPanelHeight(nativeEvent.layout.height)}
+          style={[styles.band, isFull && styles.darkVeil, { paddingBottom: insets.bottom }]}
+        >
+          {caption && (
+            <ScrollView style={styles.caption}>
+              <SectionText style={styles.words}>{caption}</SectionText>
+            </ScrollView>
+          )}
+          {notice !== '' && (
+            <TransientNotice accessibilityRole="alert" style={styles.notice}>
+              {t(notice)}
+            </TransientNotice>
+          )}
+          {isFull && <VideoBar playback={playback} onUse={controls.show} onScrub={setScrubbing} />}
+          <ViewerFooter
+            navigation={navigation}
+            disabled={isSharing}
+            onForward={props.onForward && (() => close(props.onForward))}
+            onDelete={props.onDelete && (() => close(props.onDelete))}
+          />
+        </View>
+      </Animated.View>
+    </View>
+  );
   return (
     <SequencedModal
-      animationType="fade"
+      transparent
+      animationType="none"
       statusBarTranslucent
       navigationBarTranslucent
       edgeToEdgeBarStyle="light-content"
-      onRequestClose={close}
+      onRequestClose={() => close()}
     >
-      <View style={[styles.page, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
-        <View style={styles.bar}>
-          <ViewerButton label={t('Закрыть просмотр')} icon="close" disabled={isSharing} onPress={close} />
-          <View style={styles.title}>
-            <SectionText numberOfLines={1} style={styles.author}>
-              {author ?? meta.name}
-            </SectionText>
-            {time !== undefined && <SectionText style={styles.time}>{dateAndTime(time)}</SectionText>}
-          </View>
-          <ViewerButton label={t('Отправить')} icon="arrowUp" disabled={isSharing} onPress={() => void share()} />
-        </View>
-        <View style={styles.stage}>
-          {failed === uri ? (
-            <SectionText accessibilityRole="alert" style={styles.failure}>
-              {t(
-                isVideo
-                  ? 'Не удалось воспроизвести файл. Сохраните его и откройте на устройстве.'
-                  : 'Предпросмотр недоступен. Фото можно сохранить.',
-              )}
-            </SectionText>
-          ) : isVideo ? (
-            <VideoView key={uri} uri={uri} onFailure={fail} />
-          ) : (
-            <LocalPicture key={uri} uri={uri} label={meta.name} resizeMode="contain" onFailure={fail} />
-          )}
-        </View>
-        {caption && (
-          <ScrollView style={styles.caption}>
-            <SectionText style={styles.words}>{caption}</SectionText>
-          </ScrollView>
-        )}
-        {notice !== '' && (
-          <TransientNotice accessibilityRole="alert" style={styles.failure}>
-            {t(notice)}
-          </TransientNotice>
-        )}
-        <ViewerFooter
-          navigation={navigation}
-          isSharing={isSharing}
-          onDelete={
-            onDelete &&
-            (() => {
-              onClose();
-              onDelete();
-            })
-          }
-        />
-      </View>
+      <StatusBar hidden={isBare} />
+      {backSwipe ? (
+        <TogetherBackSurface captureHorizontal enabled={!isSharing} screenKey={uri} onBack={() => close()}>
+          {page}
+        </TogetherBackSurface>
+      ) : (
+        page
+      )}
     </SequencedModal>
   );
 }
 
-function ViewerFooter({
-  navigation,
-  isSharing,
-  onDelete,
-}: {
-  navigation: MediaNavigation | undefined;
-  isSharing: boolean;
-  onDelete: (() => void) | undefined;
-}): ReactNode {
+/** Under its own name, for another app. */
+async function shareFile(uri: string, { name, mime }: Attachment): Promise<void> {
+  const copy = await copyForExternalApp(uri, name);
+  try {
+    await shareSheet.shareFile(copy.uri, { mimeType: mime, dialogTitle: t('Отправить') });
+    copy.handOver();
+  } finally {
+    await copy.dispose();
+  }
+}
+
+function Photo({ uri, name, onRatio }: { uri: string; name: string; onRatio: (ratio: number) => void }) {
   useLanguage();
-  const { previous, next, busy = false, error = '' } = navigation ?? {};
+  const [hasFailed, setFailed] = useState(false);
+  if (!hasFailed) {
+    return (
+      <LocalPicture uri={uri} label={name} resizeMode="contain" onRatio={onRatio} onFailure={() => setFailed(true)} />
+    );
+  }
   return (
-    <View style={styles.bar}>
-      {navigation && (
-        <>
-          <ViewerButton label={t('Назад')} icon="back" disabled={busy || !previous} onPress={previous} />
-          <SectionText accessibilityLiveRegion="polite" style={[styles.title, styles.state]}>
-            {busy ? t('Загрузка…') : error}
-          </SectionText>
-          <ViewerButton label={t('Далее')} icon="chevron" disabled={busy || !next} onPress={next} />
-        </>
-      )}
-      {onDelete && <ViewerButton label={t('Удалить')} icon="trash" disabled={isSharing} onPress={onDelete} />}
+    <View style={styles.middle}>
+      <SectionText accessibilityRole="alert" style={styles.notice}>
+        {t('Предпросмотр недоступен. Фото можно сохранить.')}
+      </SectionText>
     </View>
   );
 }
 
-type ViewerButtonProps = { label: string; icon: IconName; disabled?: boolean; onPress: (() => void) | undefined };
-
-function ViewerButton({ label, icon, disabled = false, onPress }: ViewerButtonProps) {
+function FileFacts({ meta: { name, bytes }, onPlaced }: { meta: Attachment; onPlaced: (box: Box) => void }) {
+  useLanguage();
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      accessibilityState={{ disabled }}
-      disabled={disabled}
-      onPress={onPress}
-      style={[styles.button, disabled && { opacity: 0.3 }]}
-    >
-      <Icon name={icon} size={24} color="#ffffff" />
-    </Pressable>
+    <View onLayout={({ nativeEvent }) => onPlaced(nativeEvent.layout)} style={[styles.full, styles.middle]}>
+      <Icon name="file" size={48} color="#ffffff" />
+      <SectionText style={styles.words}>{name}</SectionText>
+      <SectionText style={styles.notice}>{fileSize(bytes)}</SectionText>
+      <SectionText style={styles.notice}>{t('Откройте его в подходящем приложении.')}</SectionText>
+    </View>
   );
 }
 
-const dateAndTime = (time: number) =>
-  new Date(time).toLocaleString(locale(), {
-    day: '2-digit',
-    month: '2-digit',
-    year: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-  });
+const fill = { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 } as const;
 
 const styles = StyleSheet.create({
-  page: { flex: 1, backgroundColor: '#000000' },
-  bar: { flexDirection: 'row', alignItems: 'center', minHeight: uiSize(52), paddingHorizontal: uiSize(6) },
-  title: { flex: 1 },
-  author: { fontSize: uiSize(16), fontWeight: '600', color: '#ffffff' },
-  time: { fontSize: uiSize(12), color: '#ffffffb3' },
-  state: { fontSize: uiSize(13), textAlign: 'center', color: '#ffffff' },
-  button: { width: uiSize(44), height: uiSize(44), alignItems: 'center', justifyContent: 'center' },
-  stage: { flex: 1, minHeight: 0, justifyContent: 'center' },
-  failure: { padding: uiSize(16), fontSize: uiSize(14), textAlign: 'center', color: '#ffffff' },
-  caption: { flexGrow: 0, maxHeight: uiSize(100), paddingHorizontal: uiSize(16) },
+  page: { flex: 1, minHeight: 0, overflow: 'hidden' },
+  full: fill,
+  ground: { backgroundColor: '#000000' },
+  bars: { ...fill, justifyContent: 'space-between', pointerEvents: 'box-none' },
+  band: {},
+  veil: { backgroundColor: '#00000073' },
+  darkVeil: { backgroundColor: '#000000a6' },
+  middle: { ...fill, alignItems: 'center', justifyContent: 'center', padding: uiSize(24) },
+  caption: { flexGrow: 0, maxHeight: uiSize(100), paddingHorizontal: uiSize(16), paddingTop: uiSize(8) },
   words: { fontSize: uiSize(15), lineHeight: uiSize(21), color: '#ffffff' },
+  notice: { padding: uiSize(8), fontSize: uiSize(14), textAlign: 'center', color: '#ffffff' },
 });

@@ -1,9 +1,12 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { progressivePreviewRatio } from '@/core/formats/progressive-preview';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
+import { peekMediaResource } from '@/core/storage/cache/media-resources';
 import { ChatMediaGalleryContext, galleryMessageKey, galleryMessages } from '@/screens/chat/timeline/media-gallery';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
+import { spotOfPicture } from '@/screens/media/viewer/picture-spots';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 import { useMediaLoader } from './media-resource';
@@ -14,6 +17,7 @@ type GalleryProps = {
   /** Of the whole chat. */
   messages: readonly BubbleMessage[];
   author: (message: BubbleMessage) => string;
+  onForward?: (message: BubbleMessage) => void;
   source: ChatMediaSource | undefined;
   peerKey: string | undefined;
   onDelete: (message: BubbleMessage) => void;
@@ -70,12 +74,18 @@ function StreamedVideoWindow({ opened, messages, author, source, onDelete, onClo
       time={message.time}
       onClose={onClose}
       onDelete={() => onDelete(message)}
+      fullscreenVideo
+      pageKey={galleryMessageKey(message)}
+      still={stillOf(message, undefined)}
+      ratio={progressivePreviewRatio(message.attachment!.delivery?.preview)}
+      spot={spotOfPicture(galleryMessageKey(message))}
     />
   );
 }
 
 /** One photo or video full screen, from which the user goes on to the others of the chat. */
-function ChatGalleryWindow({ opened, messages, author, source, peerKey, onDelete, onClose }: ChatGalleryWindowProps) {
+function ChatGalleryWindow(props: ChatGalleryWindowProps) {
+  const { opened, messages, author, source, peerKey, onForward, onDelete, onClose } = props;
   useLanguage();
   const media = useMemo(() => galleryMessages(messages), [messages]);
   const [shown, setShown] = useState<{ key: string; resource: MediaResource }>();
@@ -107,13 +117,17 @@ function ChatGalleryWindow({ opened, messages, author, source, peerKey, onDelete
   }, [load, target, source, peerKey, fail]);
 
   if (!shown || !message) return null;
-  const stepTo = (next: BubbleMessage | undefined) =>
-    next &&
-    (() => {
-      if (target) return;
-      setError('');
-      setTarget(next);
-    });
+  const neighbour = (next: BubbleMessage | undefined) =>
+    next && {
+      key: galleryMessageKey(next),
+      still: stillOf(next, peekMediaResource(source, next)),
+      show() {
+        if (target) return;
+        setError('');
+        setTarget(next);
+      },
+    };
+  const isOpened = shown.key === galleryMessageKey(opened);
   return (
     <NativeMediaViewer
       uri={shown.resource.url}
@@ -121,13 +135,24 @@ function ChatGalleryWindow({ opened, messages, author, source, peerKey, onDelete
       author={author(message)}
       time={message.time}
       onClose={onClose}
-      onDelete={shown.key === galleryMessageKey(opened) ? () => onDelete(message) : undefined}
+      onForward={isOpened && onForward ? () => onForward(message) : undefined}
+      onDelete={isOpened ? () => onDelete(message) : undefined}
+      fullscreenVideo
+      pageKey={shown.key}
+      still={stillOf(message, shown.resource)}
+      ratio={shown.resource.ratio ?? progressivePreviewRatio(message.attachment!.delivery?.preview)}
+      spot={spotOfPicture(shown.key)}
       navigation={{
-        previous: stepTo(media[place - 1]),
-        next: stepTo(media[place + 1]),
+        previous: neighbour(media[place - 1]),
+        next: neighbour(media[place + 1]),
         busy: target !== undefined,
         error,
       }}
     />
   );
+}
+
+/** The picture that is already there: the one in the chat, or the little one that came with the message. */
+function stillOf({ attachment }: BubbleMessage, resource: MediaResource | undefined): string | undefined {
+  return resource?.previewUrl ?? resource?.posterUrl ?? attachment?.delivery?.preview;
 }

@@ -1,10 +1,11 @@
-import { useContext, useEffect, useReducer, useState } from 'react';
+import { useContext, useEffect, useReducer, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
-import { ChatMediaGalleryContext } from '@/screens/chat/timeline/media-gallery';
+import { ChatMediaGalleryContext, galleryMessageKey } from '@/screens/chat/timeline/media-gallery';
 import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress';
+import { usePictureSpot } from '@/screens/media/viewer/picture-spots';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -16,6 +17,7 @@ import { LocalPicture } from './local-picture';
 import { useNativeMediaResource } from './media-resource';
 import type { LearnRatio } from './media-shape';
 import type { ChatMediaSource } from './media-source';
+import { RoundMessage } from './round-message';
 
 type LoadedMediaProps = {
   message: BubbleMessage;
@@ -37,13 +39,19 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
   const [broken, setBroken] = useState<string>();
   const isBroken = !!picture && picture === broken;
 
+  const frame = useRef<View>(null);
+  usePictureSpot(galleryMessageKey(message), frame);
   const open = show && resource ? () => show(message) : undefined;
   useMediaOpener(open);
   const press = useInnerPress(open);
   const failure = error ?? (isBroken ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
+  if (message.attachment!.roundVideo && resource) {
+    return <RoundMessage frame={frame} uri={resource.url} poster={picture} />;
+  }
   return (
     <>
       <Pressable
+        ref={frame}
         {...press}
         accessibilityRole="button"
         accessibilityLabel={t(kind === 'video' ? 'Открыть видео' : 'Открыть фото')}
@@ -92,7 +100,7 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
 }
 
 /** What is drawn of a photo or video: its small picture. A photo of which none can be made is drawn itself. */
-function usePictureOf(resource: MediaResource | undefined, isVideo: boolean): string | undefined {
+export function usePictureOf(resource: MediaResource | undefined, isVideo: boolean): string | undefined {
   const [rendered, setRendered] = useState<MediaResource>();
   useEffect(() => {
     let isShown = true;

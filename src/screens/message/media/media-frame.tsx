@@ -1,9 +1,13 @@
-import type { ReactNode } from 'react';
+import { createContext, type ReactNode, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { type Attachment, fileSize } from '@/core/formats/attachment';
 import { useLanguage } from '@/core/i18n/use-language';
+import { voiceTime } from '@/screens/media/recording/voice-time';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
+
+/** Takes how long the round video inside the frame is, in seconds. */
+export const RoundVideoLength = createContext<(seconds: number) => void>(() => {});
 
 type MediaFrameProps = {
   attachment: Attachment;
@@ -19,9 +23,11 @@ type MediaFrameProps = {
 export function MediaFrame({ attachment, ratio, overlay, children }: MediaFrameProps) {
   useLanguage();
   const { bytes, delivery, roundVideo } = attachment;
+  const [seconds, tellLength] = useState(0);
+  const length = seconds ? voiceTime(seconds) : '—:—';
   const below = (
     <View style={roundVideo ? styles.below : styles.bottom}>
-      <SectionText style={styles.size}>{fileSize(bytes)}</SectionText>
+      <SectionText style={styles.size}>{roundVideo ? length : fileSize(bytes)}</SectionText>
       {overlay}
     </View>
   );
@@ -36,7 +42,7 @@ export function MediaFrame({ attachment, ratio, overlay, children }: MediaFrameP
             style={StyleSheet.absoluteFill}
           />
         )}
-        {children}
+        <RoundVideoLength.Provider value={tellLength}>{children}</RoundVideoLength.Provider>
         {!roundVideo && below}
       </View>
       {roundVideo && below}

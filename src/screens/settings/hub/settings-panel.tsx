@@ -3,6 +3,8 @@ import { type Language, languageLabels, t } from '@/core/i18n/language';
 import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
+import { ProfileCoverEditor } from '@/screens/home/covers/cover-editor';
+import { OwnProfileEntry } from '@/screens/settings/own-card/own-profile';
 import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
 import { Page } from '@/ui/kit/pages/page';
 import { chatAuraPreference, saveChatAuraPreference, watchChatAuraPreference } from '@/ui/theme/chat-aura-preference';
@@ -28,6 +30,8 @@ export function SettingsPanel({ mode, visit, notices }: SettingsPanelProps) {
   return (
     <Page screen={`settings-${visit}`}>
       {notices}
+      <OwnProfileEntry />
+      <ProfileCoverEditor />
       <AccountPanel mode={mode} />
       <Choices
         title={t('Язык приложения')}

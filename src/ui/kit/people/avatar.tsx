@@ -94,7 +94,7 @@ const TouchableAvatar = memo(function TouchableAvatar(props: AvatarProps) {
   const openStories = () => {
     if (peer === undefined) return;
     close();
-    contactPictures()?.openContactStories(peer);
+    contactPictures()?.openContactStories?.(peer);
   };
   const applyPhoto = async (next: string) => {
     if (onPhotoChange) {

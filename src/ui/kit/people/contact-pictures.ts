@@ -28,8 +28,9 @@ export type ContactPictures = {
    * another profile than `owner` is signed in.
    */
   changeContactPhoto: (peer: string, photo: string, owner: string | undefined) => Promise<string>;
-  useStatuses: () => { ready: boolean; hasStatus: (peer: string) => boolean };
-  openContactStories: (peer: string) => void;
+  /** Without these two nobody has stories. */
+  useStatuses?: () => { ready: boolean; hasStatus: (peer: string) => boolean };
+  openContactStories?: (peer: string) => void;
 };
 
 let pictures: ContactPictures | undefined;
@@ -43,9 +44,9 @@ export function contactPictures(): ContactPictures | undefined {
   return pictures;
 }
 
-const useNoStatuses: ContactPictures['useStatuses'] = () => ({ ready: false, hasStatus: () => false });
+const useNoStatuses: Required<ContactPictures>['useStatuses'] = () => ({ ready: false, hasStatus: () => false });
 
-export const useStatuses: ContactPictures['useStatuses'] = () => {
+export const useStatuses: Required<ContactPictures>['useStatuses'] = () => {
   const useProvided = pictures?.useStatuses ?? useNoStatuses;
   return useProvided();
 };

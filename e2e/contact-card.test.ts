@@ -1,0 +1,85 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { browserTest } from './browser-test';
+import { drawnRows, watchDrawnRows } from './drawn-rows';
+import { openChat } from './home-steps';
+
+const HOUR = 3_600_000;
+
+/** A photo or document that was sent long ago, and of which only the message is left. */
+function sentFile(index: number): ChatMessage {
+  const isPhoto = index % 5 !== 0;
+  return {
+    id: index.toString(16).padStart(32, '0'),
+    from: 'peer',
+    text: '',
+    time: Date.now() - (3000 - index) * HOUR,
+    status: 'delivered',
+    attachment: {
+      name: isPhoto ? `Photo ${index}.jpg` : `Plan ${index}.pdf`,
+      mime: isPhoto ? 'image/jpeg' : 'application/pdf',
+      kind: isPhoto ? 'image' : 'file',
+      bytes: 1000,
+      parts: 1,
+      digest: 'a'.repeat(64),
+    },
+  };
+}
+
+async function sendFile(page: Page, name: string, text: string): Promise<void> {
+  await page.getByRole('button', { name: 'Действия в разговоре' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Файл', exact: true }).click();
+  await (await chooser).setFiles({ name, mimeType: '', buffer: Buffer.from(text) });
+  await page.getByRole('button', { name: 'Отправить (1)' }).click();
+}
+
+browserTest('a page that somebody sent is saved, never shown, and can be removed from the phone', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  await sendFile(boris, 'Page.html', '<script>opener.document.title = document.title = "stolen"</script>');
+  await anna.getByRole('button', { name: 'Открыть файл' }).waitFor({ timeout: 60_000 });
+
+  await anna.getByRole('button', { name: 'Профиль контакта' }).click();
+  await anna.getByRole('button', { name: 'Файлы в переписке' }).click();
+  const download = anna.waitForEvent('download');
+  await anna.getByRole('button', { name: 'Открыть файл: Page.html' }).click();
+  expect((await download).suggestedFilename()).toBe('Page.html');
+  expect([anna.context().pages().length, await anna.title()]).toEqual([1, 'Rivu']);
+  await anna.getByRole('button', { name: 'Назад к профилю' }).click();
+
+  await anna.getByRole('button', { name: 'Действия с файлом: Page.html' }).click();
+  await anna.getByRole('button', { name: 'Удалить', exact: true }).click();
+  await anna.getByRole('button', { name: 'Удалить у меня' }).click();
+  await anna.getByText('появятся здесь').waitFor();
+});
+
+browserTest('of thousands of files few are drawn, and one more draws one', async ({ open }) => {
+  const histories = { Boris: Array.from({ length: 2000 }, (_, index) => sentFile(index)) };
+  const anna = await open('Anna', { account: true, contacts: ['Boris'], histories });
+  const boris = await open('Boris', { account: true });
+  await openChat(boris, 'Anna');
+  await watchDrawnRows(anna);
+  await openChat(anna, 'Boris');
+  await anna.getByRole('button', { name: 'Профиль контакта' }).click();
+  await anna.getByRole('button', { name: 'Файлы в переписке' }).click();
+  await anna.getByRole('button', { name: 'Документы' }).click();
+  const listed = anna.getByRole('button', { name: /^Открыть файл: / });
+  await anna.getByRole('button', { name: 'Открыть файл: Plan 1995.pdf' }).waitFor();
+  expect(await listed.count()).toBeLessThan(40);
+  expect((await drawnRows(anna)).length).toBeGreaterThan(5);
+  await sendFile(boris, 'New.txt', 'News');
+  await anna.getByRole('button', { name: 'Открыть файл: New.txt' }).waitFor({ timeout: 60_000 });
+  expect(await drawnRows(anna)).toHaveLength(1);
+  await anna.getByRole('button', { name: 'Открыть файл: Plan 1995.pdf' }).hover();
+  await anna.mouse.wheel(0, 20_000);
+  await anna.getByRole('button', { name: 'Показать ещё' }).click();
+  await anna.getByRole('button', { name: 'Открыть файл: Plan 1695.pdf' }).waitFor();
+
+  await anna.getByRole('button', { name: 'Открыть файл: Plan 1695.pdf' }).click({ button: 'right' });
+  await anna.getByRole('button', { name: 'Где в чате' }).click();
+  await anna.getByText('Plan 1695.pdf').waitFor();
+});

@@ -1,0 +1,17 @@
+import { ReelRecorder } from '@/screens/media/capture/reel-recorder';
+import { type PickedMediaSender, sendPicked } from './send-picked';
+
+type ReelSectionProps = { sender: PickedMediaSender; onQueued: () => void; onClose: () => void };
+
+/** Records a round video for the chat, which leaves at once. */
+export function ReelSection({ sender, onQueued, onClose }: ReelSectionProps) {
+  return (
+    <ReelRecorder
+      onClose={onClose}
+      onRecorded={async file => {
+        sendPicked([file], sender);
+        onQueued();
+      }}
+    />
+  );
+}

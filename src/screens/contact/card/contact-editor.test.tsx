@@ -1,0 +1,31 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { applyLanguage } from '@/core/i18n/language';
+import { person } from '@/model/contacts/contacts.fixture';
+import { ContactEditor } from './contact-editor';
+
+beforeEach(() => applyLanguage('ru'));
+afterEach(cleanup);
+
+const write = (field: string, value: string) => fireEvent.change(screen.getByLabelText(field), { target: { value } });
+const save = () => fireEvent.click(screen.getByRole('button', { name: 'Сохранить контакт' }));
+
+test('only what was changed is stored, and only when it makes sense', async () => {
+  const onSave = vi.fn(async () => {});
+  const onClose = vi.fn();
+  const contact = person('a', { phone: '1', profilePhoto: 'data:image/png;base64,AAAA' });
+  render(<ContactEditor contact={contact} onSave={onSave} onClose={onClose} />);
+  write('Имя контакта', ' a ');
+  write('Телефон контакта', 'home');
+  save();
+  await screen.findByText('Проверьте телефон: используйте цифры, +, скобки и дефис.');
+  write('Телефон контакта', '+7 (912) 345-67-89');
+  write('День рождения контакта', '1203');
+  save();
+  await screen.findByText('Укажите существующую дату рождения, не позднее сегодняшней.');
+  expect(onSave).not.toHaveBeenCalled();
+  write('День рождения контакта', '12.03.1990');
+  save();
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+  expect(onSave).toHaveBeenCalledExactlyOnceWith({ phone: '+7 (912) 345-67-89', birthday: '1990-03-12' });
+});

@@ -1,0 +1,107 @@
+import { compareTexts } from '@/basics/text-order';
+import type { AttachmentKind } from '@/core/formats/attachment-limits';
+import { locale, t } from '@/core/i18n/language';
+import { type ChatMessage, type GroupMessage, groupMessageKey, historyKey } from '@/model/messages/message-records';
+
+/** A file that was sent in a chat: a photo, a video, a document or a voice message. */
+export type ChatFileEntry = {
+  /** The message's key in its history. */
+  key: string;
+  message: ChatMessage | GroupMessage;
+  kind: AttachmentKind | 'voice';
+  name: string;
+  bytes: number;
+  /** When it came or was sent. */
+  time: number;
+};
+
+export type ChatFileFilter = 'all' | 'media' | 'file' | 'voice';
+
+/** So many files are listed at first, and so many more each time. */
+export const CHAT_FILE_PAGE_SIZE = 60;
+
+/**
+ * What lists the files of a chat, newest first. The entry of a message that hasn't changed stays the same object. Make
+ * another one when the language changes: voice messages are named in it.
+ */
+export function createChatFiles(): (messages: readonly (ChatMessage | GroupMessage)[]) => ChatFileEntry[] {
+  const known = new WeakMap<object, ChatFileEntry>();
+  return messages => {
+    const entries = new Map<string, ChatFileEntry>();
+    for (const message of messages) {
+      const entry = known.get(message) ?? entryOf(message);
+      if (!entry) continue;
+      known.set(message, entry);
+      entries.set(entry.key, entry);
+    }
+    return [...entries.values()].sort((one, other) => other.time - one.time || compareTexts(other.key, one.key));
+  };
+}
+
+function entryOf(message: ChatMessage | GroupMessage): ChatFileEntry | undefined {
+  const { attachment, voice, deleted, statusStory, profileCover } = message as ChatMessage;
+  if (deleted || statusStory || profileCover) return undefined;
+  const key = 'author' in message ? groupMessageKey(message) : historyKey(message);
+  const time = receptionTime(message) ?? message.time;
+  if (attachment) {
+    const { kind, name, bytes } = attachment;
+    return { key, message, kind, name, bytes, time };
+  }
+  return voice && { key, message, kind: 'voice', name: voiceName(voice.mime), bytes: voice.bytes, time };
+}
+
+function voiceName(mime: string): string {
+  const ending = mime === 'audio/mp4' ? 'm4a' : mime === 'audio/ogg' ? 'ogg' : 'webm';
+  return t('Голосовое сообщение.') + ending;
+}
+
+function receptionTime(message: ChatMessage | GroupMessage): number | undefined {
+  const { from, receivedAt } = message as ChatMessage;
+  return from === 'peer' && receivedAt && Number.isFinite(receivedAt) && receivedAt > 0 ? receivedAt : undefined;
+}
+
+/** Says what the time of a file is, translated. */
+export function chatFileTimeLabel({ message }: ChatFileEntry): string {
+  if (message.from === 'me') return t(message.status === 'pending' ? 'Ожидает отправки' : 'Отправлено');
+  return t(receptionTime(message) ? 'Получено' : 'Дата сообщения');
+}
+
+export function isVisualFile({ kind }: ChatFileEntry): boolean {
+  return kind === 'image' || kind === 'video';
+}
+
+export function filterChatFiles(files: readonly ChatFileEntry[], filter: ChatFileFilter): readonly ChatFileEntry[] {
+  if (filter === 'all') return files;
+  return files.filter(file => (filter === 'media' ? isVisualFile(file) : file.kind === filter));
+}
+
+export function sizeOfFiles(files: readonly ChatFileEntry[]): number {
+  return files.reduce((sum, { bytes }) => sum + bytes, 0);
+}
+
+/** The full date and time of a file. */
+export function chatFileDate(time: number): string {
+  return new Date(time).toLocaleString(locale(), {
+    day: 'numeric',
+    month: 'short',
+    year: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
+}
+
+/** The day of a file as a list names it. */
+export function archiveDateLabel(time: number, now = Date.now()): string {
+  const [date, today] = [new Date(time), new Date(now)];
+  const day = date.toDateString();
+  if (day === today.toDateString()) return t('Сегодня');
+  // By the calendar: a day may have 23 or 25 hours.
+  const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
+  if (day === yesterday.toDateString()) return t('Вчера');
+  const isThisYear = date.getFullYear() === today.getFullYear();
+  return date.toLocaleDateString(locale(), {
+    day: 'numeric',
+    month: 'long',
+    ...(!isThisYear && { year: 'numeric' }),
+  });
+}

@@ -1,0 +1,111 @@
+import { useEffect, useReducer, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { Attachment } from '@/core/formats/attachment';
+import { fileSize } from '@/core/formats/attachment';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { savingModule } from '@/native/saving';
+import { appState } from '@/platform/app-state';
+import { useTask } from '@/screens/account/use-task';
+import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
+import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
+import { useNativeMediaResource } from '@/screens/message/media/media-resource';
+import { useMediaSource } from '@/screens/message/media/media-source';
+import { useWebShortcut } from '@/screens/message/media/web-shortcut';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { chooseWebLink } from '../links/open-web-link';
+import { type ChatFileEntry, chatFileDate, chatFileTimeLabel, isVisualFile } from './chat-files';
+import { openNativeMedia } from './open-file';
+
+const UNREADABLE =
+  'Файла нет на этом устройстве или он не читается. Если у собеседника осталась копия, попросите отправить её ещё раз.';
+const noDocument = { name: '', mime: '', kind: 'file', bytes: 0 } as Attachment;
+
+type ContactFilePreviewProps = {
+  file: ChatFileEntry;
+  /** The contact whose chat it is. */
+  peer: string;
+  /** Who sent it. */
+  author: string;
+  onClose: () => void;
+};
+
+/** One file of a chat: a photo or video full screen, a voice message to be heard, a document to be opened elsewhere. */
+export function ContactFilePreview({ file, peer, author, onClose }: ContactFilePreviewProps) {
+  useLanguage();
+  const { message, name, bytes, time, kind } = file;
+  const { attachment } = message;
+  const source = useMediaSource(undefined, peer);
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0);
+  const { resource, error: loadError } = useNativeMediaResource(source, message, peer, attempt);
+  const uri = resource?.url;
+  const link = useWebShortcut(uri, attachment ?? noDocument);
+  const { isBusy, run } = useTask();
+  const [error, setError] = useState('');
+  const isDocument = kind === 'file';
+
+  const open = useSteadyHandler(() => {
+    if (!uri || !attachment || appState.current !== 'active') return;
+    if (link.url) chooseWebLink(link.url);
+    else void run(() => openNativeMedia(uri, attachment), setError);
+  });
+  const isReady = isDocument && uri !== undefined && !link.isReading;
+  // Whoever taps a document wants to read it.
+  useEffect(() => {
+    if (isReady) open();
+  }, [isReady, open]);
+  const save = () => {
+    const mime = attachment?.mime ?? message.voice?.mime ?? '';
+    void run(async () => {
+      await savingModule()
+        .saveFile(uri!, name, mime)
+        .catch(() => {
+          throw new Error('Не удалось сохранить файл. Повторите попытку.');
+        });
+    }, setError);
+  };
+
+  if (uri && attachment && isVisualFile(file)) {
+    return <NativeMediaViewer uri={uri} meta={attachment} author={author} time={time} onClose={onClose} />;
+  }
+  const failure = loadError ? UNREADABLE : error;
+  return (
+    <View style={styles.panel}>
+      <SectionText accessibilityRole="header" style={g.heading}>
+        {name}
+      </SectionText>
+      <SectionText style={g.small}>
+        {`${fileSize(bytes)} · ${chatFileTimeLabel(file)} ${chatFileDate(time)}`}
+      </SectionText>
+      {failure !== '' && (
+        <TransientNotice accessibilityRole="alert" style={g.error}>
+          {t(failure)}
+        </TransientNotice>
+      )}
+      {loadError && (
+        <Button secondary onPress={retry}>
+          {t('Попробовать снова')}
+        </Button>
+      )}
+      {!uri && !loadError && <SectionText style={g.body}>{t('Открываем файл…')}</SectionText>}
+      {uri && kind === 'voice' && <VoiceMessagePlayer message={message} peerKey={peer} mediaSource={undefined} />}
+      {uri && isDocument && (
+        <Button disabled={isBusy || !isReady} onPress={open}>
+          {t(link.url ? 'Открыть ссылку' : 'Открыть файл')}
+        </Button>
+      )}
+      {uri && (
+        <Button secondary disabled={isBusy} onPress={save}>
+          {t('Сохранить файл')}
+        </Button>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ panel: { gap: uiSize(14), padding: uiSize(20) } });

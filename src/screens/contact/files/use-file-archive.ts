@@ -1,0 +1,153 @@
+import { useMemo, useState } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { useTask } from '@/screens/account/use-task';
+import { assertFileRelayLimit, canRelayFiles } from '@/screens/actions/share/relay-limit';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import {
+  CHAT_FILE_PAGE_SIZE,
+  type ChatFileEntry,
+  type ChatFileFilter,
+  createChatFiles,
+  filterChatFiles,
+} from './chat-files';
+
+export type ChatFileAction = 'locate' | 'copy' | 'forward' | 'share' | 'save';
+
+/** What a chat does for the list of its files. */
+export type ChatFileHost = {
+  messages: readonly (ChatMessage | GroupMessage)[];
+  /** The keys of files that are no longer on this device. */
+  removedFileKeys: ReadonlySet<string>;
+  /** The saved messages are being read. */
+  filesLoading: boolean;
+  /** Why they can't be, translated. */
+  filesError: string;
+  /** What came of the last action, translated. */
+  fileNotice: string;
+  /** Both fail with a text for the user, still to be translated. */
+  onFileAction: (action: ChatFileAction, files: readonly ChatFileEntry[]) => Promise<void>;
+  onDeleteFiles: (files: readonly ChatFileEntry[]) => Promise<void>;
+};
+
+export type FileArchive = ReturnType<typeof useChatFileArchive>;
+
+/** The files of a chat that are on this device. */
+export function useChatFiles({
+  messages,
+  removedFileKeys,
+}: Pick<ChatFileHost, 'messages' | 'removedFileKeys'>): readonly ChatFileEntry[] {
+  const language = useLanguage();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names of voice messages are in it
+  const list = useMemo(createChatFiles, [language]);
+  return useMemo(
+    () => list(messages).filter(({ key }) => !removedFileKeys.has(key)),
+    [list, messages, removedFileKeys],
+  );
+}
+
+const nothingSelected: ReadonlySet<string> = new Set();
+
+/** What people do with the files of a chat, one thing at a time. */
+export function useChatFileArchive(
+  files: readonly ChatFileEntry[],
+  { onFileAction, onDeleteFiles }: Pick<ChatFileHost, 'onFileAction' | 'onDeleteFiles'>,
+  onOpen: (file: ChatFileEntry) => void,
+) {
+  const [filter, setFilter] = useState<ChatFileFilter>('all');
+  const [limit, setLimit] = useState(CHAT_FILE_PAGE_SIZE);
+  /** Undefined while no files are being selected. */
+  const [selection, setSelection] = useState<ReadonlySet<string>>();
+  const [menuKey, setMenuKey] = useState<string>();
+  const [revealed, setRevealed] = useState<string>();
+  const [deletion, setDeletion] = useState<ReadonlySet<string>>();
+  const [error, setError] = useState('');
+  const { isBusy, run } = useTask();
+
+  const shown = useMemo(() => filterChatFiles(files, filter), [files, filter]);
+  const listed = useMemo(() => shown.slice(0, limit), [shown, limit]);
+  const chosenFrom = (keys: ReadonlySet<string> | undefined) => (keys ? files.filter(({ key }) => keys.has(key)) : []);
+  const picked = chosenFrom(selection);
+  const toDelete = chosenFrom(deletion);
+  const closeMenus = () => {
+    setMenuKey(undefined);
+    setRevealed(undefined);
+  };
+  const toggle = (keys: readonly string[]) => {
+    const next = new Set(selection);
+    const isWhole = keys.every(key => next.has(key));
+    for (const key of keys) isWhole ? next.delete(key) : next.add(key);
+    setSelection(next);
+  };
+
+  return {
+    filter,
+    shown,
+    listed,
+    picked,
+    toDelete,
+    revealed,
+    isBusy,
+    error,
+    selected: selection ?? nothingSelected,
+    isSelecting: selection !== undefined,
+    isAsking: deletion !== undefined,
+    isAllSelected: shown.length > 0 && shown.every(({ key }) => selection?.has(key)),
+    canRelay: canRelayFiles(picked.map(({ message }) => message)),
+    menuFile: files.find(({ key }) => key === menuKey),
+    setFilter(next: ChatFileFilter) {
+      setFilter(next);
+      setLimit(CHAT_FILE_PAGE_SIZE);
+      closeMenus();
+    },
+    loadMore: () => setLimit(limit + CHAT_FILE_PAGE_SIZE),
+    selectShown: () => toggle(shown.map(({ key }) => key)),
+    /** With a file, that one is selected first. */
+    choose(file?: ChatFileEntry) {
+      closeMenus();
+      setSelection(new Set(file && [file.key]));
+    },
+    cancel() {
+      if (!isBusy) setSelection(undefined);
+    },
+    closeMenu: () => setMenuKey(undefined),
+    /** Shows the file; a selection takes it in or out instead. */
+    open: useSteadyHandler((file: ChatFileEntry) => {
+      if (isBusy) return;
+      if (selection) toggle([file.key]);
+      else if (revealed) setRevealed(undefined);
+      else onOpen(file);
+    }),
+    openMenu: useSteadyHandler((file: ChatFileEntry) => {
+      if (isBusy || selection) return;
+      setRevealed(undefined);
+      setMenuKey(file.key);
+    }),
+    reveal: useSteadyHandler((file: ChatFileEntry, isOpen: boolean) =>
+      setRevealed(known => (isOpen ? file.key : known === file.key ? undefined : known)),
+    ),
+    askToDelete: useSteadyHandler((doomed: readonly ChatFileEntry[]) => {
+      if (isBusy || !doomed.length) return;
+      closeMenus();
+      setDeletion(new Set(doomed.map(({ key }) => key)));
+    }),
+    keep: () => setDeletion(undefined),
+    perform(action: ChatFileAction, chosen: readonly ChatFileEntry[]) {
+      if (!chosen.length) return;
+      setMenuKey(undefined);
+      void run(async () => {
+        if (action === 'forward' || action === 'share') assertFileRelayLimit(chosen.map(({ message }) => message));
+        await onFileAction(action, chosen);
+      }, setError);
+    },
+    remove() {
+      void run(async () => {
+        await onDeleteFiles(toDelete);
+        setDeletion(undefined);
+        setSelection(known => known && new Set([...known].filter(key => !deletion?.has(key))));
+      }, setError);
+    },
+    errorText: error && t(error),
+  };
+}

@@ -1,0 +1,97 @@
+import { useEffect, useMemo, useState } from 'react';
+import { Image, StyleSheet, View } from 'react-native';
+import { Defs, LinearGradient, Rect, Stop, Svg } from 'react-native-svg';
+import { encodeBase64 } from '@/basics/base64';
+import { pictureHeaderOf } from '@/basics/picture-header';
+import { compareProfileCovers } from '@/core/formats/special-content';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useOwnCover } from '@/model/contacts/use-account';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { useHub } from '@/screens/shell/messenger-context';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+
+/** Whatever a peer sends: a small file can unfold to more points than a phone has memory for. */
+const MOST_PIXELS = 2048 * 2048;
+const nothing: readonly ChatMessage[] = [];
+
+type ContactProfileCoverProps = { peer: string; onVisibleChange?: (isVisible: boolean) => void };
+
+/** Fills its container with the wide picture that a person has behind their profile, if there is one. */
+export function ContactProfileCover({ peer, onVisibleChange }: ContactProfileCoverProps) {
+  useLanguage();
+  const isOwn = useHub(hub => hub?.publicKey === peer);
+  const own = useOwnCover();
+  const received = useReceivedCover(peer);
+  const image = isOwn ? own : received;
+  const isVisible = !!image;
+  const tell = useSteadyHandler((isNowVisible: boolean) => onVisibleChange?.(isNowVisible));
+  useEffect(() => tell(isVisible), [tell, isVisible]);
+  if (!image) return null;
+  return (
+    <View style={[StyleSheet.absoluteFill, styles.layer]}>
+      <Image
+        source={{ uri: image }}
+        accessibilityLabel={t('Обложка профиля')}
+        resizeMode="cover"
+        style={StyleSheet.absoluteFill}
+      />
+      <Svg style={styles.shade} width="100%" height="80%" aria-hidden>
+        <Defs>
+          <LinearGradient id="cover-shade" x1="0%" y1="0%" x2="0%" y2="100%">
+            <Stop offset={0} stopColor="#10202f" stopOpacity={0} />
+            <Stop offset={1} stopColor="#10202f" stopOpacity={0.65} />
+          </LinearGradient>
+        </Defs>
+        <Rect width="100%" height="100%" fill="url(#cover-shade)" />
+      </Svg>
+    </View>
+  );
+}
+
+/** The newest cover that came with the chat; nobody sees that of a blocked contact. */
+function useReceivedCover(peer: string): string | undefined {
+  const { conversation, messages, isBlocked } = useHub(hub => {
+    const dialog = hub?.dialogs.get(peer);
+    return {
+      conversation: dialog?.conversation,
+      messages: dialog?.messages ?? nothing,
+      isBlocked: !!hub?.blocked.has(peer),
+    };
+  });
+  const newest = useMemo(() => newestCover(messages), [messages]);
+  const wanted = isBlocked || newest?.profileCover?.removed ? undefined : newest;
+  const revision = wanted?.profileCover?.revision;
+  const [loaded, setLoaded] = useState<{ revision: string; image: string }>();
+  const load = useSteadyHandler(async (isWanted: () => boolean) => {
+    if (!wanted?.attachment || !conversation || revision === undefined) return;
+    const { bytes } = await conversation.attachmentData(wanted);
+    const header = pictureHeaderOf(bytes);
+    if (!header || header.width * header.height > MOST_PIXELS || !isWanted()) return;
+    setLoaded({ revision, image: `data:${header.mime};base64,${encodeBase64(bytes)}` });
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another picture
+  useEffect(() => {
+    let isWanted = true;
+    // Without its file a cover isn't shown.
+    load(() => isWanted).catch(() => {});
+    return () => {
+      isWanted = false;
+    };
+  }, [load, conversation, revision]);
+  return loaded && loaded.revision === revision ? loaded.image : undefined;
+}
+
+function newestCover(messages: readonly ChatMessage[]): ChatMessage | undefined {
+  let newest: ChatMessage | undefined;
+  for (const message of messages) {
+    if (message.from !== 'peer' || message.deleted || !message.profileCover) continue;
+    if (!newest || compareProfileCovers(message.profileCover, newest.profileCover!) > 0) newest = message;
+  }
+  return newest;
+}
+
+const styles = StyleSheet.create({
+  layer: { overflow: 'hidden', pointerEvents: 'none' },
+  shade: { position: 'absolute', left: 0, right: 0, bottom: 0 },
+});

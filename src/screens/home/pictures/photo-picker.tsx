@@ -1,0 +1,126 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Pressable, StyleSheet } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Button } from '@/ui/kit/pages/button';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { PhotoCropEditor } from './crop-editor';
+import type { PhotoCropRect, PhotoVariant } from './crop-geometry';
+import { type PhotoCropAsset, pickPhoto } from './pick-photo';
+
+type PhotoPickerProps = {
+  /** Takes the picture as a data URL. */
+  onPhoto: (photo: string) => void;
+  /** Takes the empty text when a pick begins, and a translated one when it fails. */
+  onError: (text: string) => void;
+  onBusy?: (isBusy: boolean) => void;
+  /** What is pressed; without it a button or, with `link`, an underlined text. */
+  children?: ReactNode;
+  /** Translated. */
+  label?: string;
+  link?: boolean;
+  disabled?: boolean;
+  variant?: PhotoVariant;
+  /** The photo is taken now, not chosen. */
+  camera?: boolean;
+};
+
+/** Lets people set a picture: one photo, cut to the shape that the picture has. */
+export function PhotoPicker(props: PhotoPickerProps) {
+  const { children, link = false, disabled = false, variant = 'avatar', camera = false } = props;
+  useLanguage();
+  useThemePreference();
+  const { isBusy, asset, pick, settle } = usePhotoPick(props, variant, camera);
+  const label = props.label ?? t('Выбрать фото');
+  const text = isBusy ? t('Готовим фото…') : label;
+  const isOff = isBusy || disabled;
+  return (
+    <>
+      {children || link ? (
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={label}
+          accessibilityState={{ disabled: isOff }}
+          disabled={isOff}
+          onPress={pick}
+          style={[styles.face, variant === 'cover' && styles.lowFace, isOff && styles.faded]}
+        >
+          {children ?? <SectionText style={[styles.link, { color: colors.blue }]}>{text}</SectionText>}
+        </Pressable>
+      ) : (
+        <Button secondary disabled={isOff} onPress={pick}>
+          {text}
+        </Button>
+      )}
+      {asset && <PhotoCropEditor asset={asset} variant={variant} onResult={settle} />}
+    </>
+  );
+}
+
+function usePhotoPick(
+  { onPhoto, onError, onBusy, disabled }: PhotoPickerProps,
+  variant: PhotoVariant,
+  camera: boolean,
+) {
+  const [isBusy, setBusy] = useState(false);
+  const [asset, setAsset] = useState<PhotoCropAsset>();
+  const isShown = useRef(false);
+  const isPicking = useRef(false);
+  const answer = useRef<(part: PhotoCropRect | null) => void>(undefined);
+
+  const settle = useSteadyHandler((part: PhotoCropRect | null) => {
+    setAsset(undefined);
+    answer.current?.(part);
+    answer.current = undefined;
+  });
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+      answer.current?.(null);
+    };
+  }, []);
+  const tell = useSteadyHandler((isNowBusy: boolean) => {
+    setBusy(isNowBusy);
+    onBusy?.(isNowBusy);
+  });
+  const give = useSteadyHandler((photo: string) => onPhoto(photo));
+  const fail = useSteadyHandler((text: string) => onError(text));
+
+  const pick = useSteadyHandler(async () => {
+    if (isPicking.current || disabled) return;
+    isPicking.current = true;
+    tell(true);
+    fail('');
+    try {
+      const photo = await pickPhoto({
+        variant,
+        camera,
+        isWanted: () => isShown.current,
+        crop: shown =>
+          new Promise(resolve => {
+            answer.current = resolve;
+            setAsset(shown);
+          }),
+      });
+      if (photo && isShown.current) give(photo);
+    } catch (failure) {
+      if (isShown.current) fail(t((failure instanceof Error && failure.message) || 'Не удалось добавить фото.'));
+    } finally {
+      isPicking.current = false;
+      if (isShown.current) tell(false);
+    }
+  });
+  return { isBusy, asset, pick: () => void pick(), settle };
+}
+
+const styles = StyleSheet.create({
+  face: { justifyContent: 'center', minHeight: uiSize(44) },
+  lowFace: { minHeight: uiSize(38) },
+  faded: { opacity: 0.5 },
+  link: { fontSize: uiSize(15), textDecorationLine: 'underline' },
+});

@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { appState } from '@/platform/app-state.memory';
+import type { CameraHandle } from '@/platform/camera-view';
+import { devicePermissions } from '@/platform/device-permission.memory';
+import { files } from '@/platform/files';
+import { microphoneLoss } from '@/platform/microphone-loss.memory';
+import { type CameraControl, createCameraControl } from './camera-control';
+
+const VIDEO = `${files.cache}video.mp4`;
+let isCallBusy = false;
+let end = () => {};
+const camera: CameraHandle = {
+  takePicture: async () => ({ uri: VIDEO, width: 4, height: 3 }),
+  async record() {
+    await new Promise<void>(resolve => {
+      end = resolve;
+    });
+    await files.write(VIDEO, 'video');
+    return VIDEO;
+  },
+  stopRecording: () => end(),
+};
+
+let control: CameraControl;
+let close = () => {};
+const settle = () => vi.advanceTimersByTimeAsync(0);
+const isLeft = async () => (await files.info(VIDEO)) !== null;
+
+/** The camera has recorded for so long. */
+async function record(milliseconds: number) {
+  control.markReady(control.state().session);
+  void control.capture();
+  await vi.advanceTimersByTimeAsync(milliseconds);
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  isCallBusy = false;
+  devicePermissions.willGrant = true;
+  appState.change('active');
+  control = createCameraControl(() => ({ isCallBusy, camera }), 'front', false);
+  close = control.open();
+  await settle();
+});
+afterEach(() => {
+  close();
+  vi.useRealTimers();
+});
+
+test('a recorded video is looked at, and goes with the screen unless somebody has taken it over', async () => {
+  await record(5200);
+  expect(control.state()).toMatchObject({ phase: 'recording', elapsed: 5200 });
+  control.finish();
+  await settle();
+  expect(control.state()).toMatchObject({ phase: 'preview', file: { kind: 'video', size: 5 } });
+  control.take();
+  close();
+  await settle();
+  expect(await isLeft()).toBe(true);
+
+  close = control.open();
+  await settle();
+  await record(2000);
+  control.finish();
+  await settle();
+  close();
+  await settle();
+  expect(await isLeft()).toBe(false);
+});
+
+test.each<[string, string, () => void]>([
+  ['a call', 'Завершите звонок перед записью видеосообщения.', () => control.interruptForCall()],
+  [
+    'another sound',
+    'Запись остановлена другим звуком или звонком. Запишите сообщение заново.',
+    () => microphoneLoss.notify(),
+  ],
+  ['a second that is not over', 'Запишите видео длительностью хотя бы одну секунду.', () => control.finish()],
+])('%s ends the recording, which is gone', async (_, reason, interrupt) => {
+  await record(800);
+  interrupt();
+  await settle();
+  expect(control.state()).toMatchObject({ phase: 'error', error: reason });
+  expect(await isLeft()).toBe(false);
+});
+
+test('who left the app finds the camera again, and why there is no video', async () => {
+  await record(3000);
+  appState.change('background');
+  await settle();
+  expect(control.state().phase).toBe('error');
+  appState.change('active');
+  await settle();
+  const error = 'Запись остановлена при сворачивании приложения. Запишите сообщение заново.';
+  expect(control.state()).toMatchObject({ phase: 'ready', active: true, error });
+  expect(await isLeft()).toBe(false);
+  // A dialog of the app's own doesn't count as leaving.
+  const back = control.beginSystemUi();
+  const { session } = control.state();
+  appState.change('background');
+  appState.change('active');
+  back();
+  expect(control.state().session).toBe(session);
+});
+
+test('without permission there is no camera, and another attempt asks again', async () => {
+  devicePermissions.granted.clear();
+  devicePermissions.willGrant = false;
+  control.start();
+  await settle();
+  expect(control.state().error).toBe('Разрешите доступ к камере и микрофону для видеосообщения.');
+  devicePermissions.willGrant = true;
+  control.start();
+  await settle();
+  expect(control.state().phase).toBe('ready');
+});

@@ -1,0 +1,342 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { StoryQuality } from '@/net/api/records/story-quality';
+import { keyboard } from '@/platform/keyboard';
+import { useInsets } from '@/platform/window-frame';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import {
+  type Capture,
+  CaptureError,
+  CapturePicture,
+  RecordingClock,
+  RoundButton,
+  Shutter,
+  StoryActionPulse,
+  StoryPublishHint,
+} from './capture-parts';
+import { useStoryKeyboard } from './story-keyboard';
+import { type CaptureHost, LONGEST_CAPTION, MOST_STORIES, useCapture } from './use-capture';
+
+type NativeCaptureProps = Omit<CaptureHost, 'story' | 'count' | 'quality' | 'qualityError'> & {
+  count?: number;
+  /** How many contacts will see the story. */
+  recipients: number | undefined;
+  quality: StoryQuality | undefined;
+  qualityError?: string;
+  onRetryQuality: () => void;
+  /** What is still being published. */
+  pending?: ReactNode;
+};
+
+const GREEN = '#43c7a8';
+
+/** The camera that fills the window, for stories: one after the other, each with its words. */
+export function NativeCapture(props: NativeCaptureProps) {
+  const { count = 0, recipients, quality, qualityError = '', onRetryQuality, pending, onClose, onView } = props;
+  useLanguage();
+  const insets = useInsets();
+  const page = useStoryKeyboard(true);
+  const capture = useCapture({ ...props, story: true, count, quality, qualityError });
+  const { camera, isBusy, isCallBusy, isPreview, isLocked, isFull, isSwitchable } = capture;
+  const canPublish = isPreview && !isBusy && !isCallBusy && !isFull;
+  const canView = onView !== undefined && count > 0 && !isLocked;
+  const close = () => {
+    if (isBusy) return;
+    if (isPreview) capture.reset();
+    else onClose();
+  };
+  return (
+    <SequencedModal
+      animationType="fade"
+      statusBarTranslucent
+      navigationBarTranslucent
+      edgeToEdgeBarStyle="light-content"
+      onRequestClose={close}
+    >
+      <View ref={page.ref} onLayout={page.onLayout} style={styles.page}>
+        <CapturePicture capture={capture} story />
+        <View
+          style={[
+            styles.controls,
+            { paddingTop: insets.top + uiSize(8), paddingBottom: page.inset || insets.bottom + uiSize(8) },
+          ]}
+        >
+          <View style={styles.top}>
+            <View style={styles.row}>
+              <View style={styles.side}>
+                {onView && !isPreview && (
+                  <StoryActionPulse active={canView}>
+                    <TextButton label="Play" isGreen={count > 0} disabled={!canView} onPress={onView} />
+                  </StoryActionPulse>
+                )}
+              </View>
+              <Pressable
+                accessibilityRole="button"
+                accessibilityLabel={t('Посмотреть мои истории')}
+                disabled={!canView}
+                onPress={onView}
+                style={styles.title}
+              >
+                <SectionText style={styles.heading}>{t('Моя история')}</SectionText>
+                <SectionText style={styles.small}>{`${count} / ${MOST_STORIES} · ${t('24 часа')}`}</SectionText>
+              </Pressable>
+              <View style={[styles.side, styles.end]}>
+                <TextButton
+                  label={t('Добавить историю')}
+                  isGreen={capture.isPublished}
+                  disabled={!canPublish}
+                  isBright={capture.isPublished}
+                  onPress={() => void capture.send()}
+                />
+                <StoryPublishHint readyKey={canPublish ? camera.file?.uri : undefined} />
+              </View>
+            </View>
+            {pending}
+            {isFull && (
+              <SectionText style={styles.notice}>
+                {t('Можно добавить до 15 историй на 24 часа. Дождитесь окончания срока одной из историй.')}
+              </SectionText>
+            )}
+            {qualityError !== '' && (
+              <View style={styles.notice}>
+                <TransientNotice accessibilityRole="alert" style={styles.small}>
+                  {t(qualityError)}
+                </TransientNotice>
+                <TextButton label={t('Повторить')} onPress={onRetryQuality} />
+              </View>
+            )}
+            <CaptureError text={camera.error} />
+            {camera.phase === 'recording' && <RecordingClock elapsed={camera.elapsed} />}
+          </View>
+
+          <View style={styles.bottom}>
+            {isPreview ? (
+              <PreviewControls capture={capture} recipients={recipients} hasQuality={!!quality} onFocus={page.reveal} />
+            ) : (
+              <CameraControls capture={capture} hasQuality={!!quality} />
+            )}
+            <View style={styles.row}>
+              <RoundButton
+                icon="photo"
+                label={t('Выбрать фото и видео')}
+                disabled={isLocked}
+                onPress={() => void capture.pick()}
+              />
+              <TextButton label={t('Закрыть')} disabled={isBusy} onPress={close} />
+              {isPreview ? (
+                <View style={styles.corner} />
+              ) : (
+                <RoundButton
+                  icon="switchCamera"
+                  label={t('Переключить камеру')}
+                  disabled={!isSwitchable}
+                  onPress={capture.turn}
+                />
+              )}
+            </View>
+          </View>
+        </View>
+      </View>
+    </SequencedModal>
+  );
+}
+
+function CameraControls({ capture, hasQuality }: { capture: Capture; hasQuality: boolean }) {
+  useLanguage();
+  const { mode, facing } = capture.camera;
+  const modes = [
+    { id: 'photo', title: t('Фото'), label: t('Режим фото') },
+    { id: 'video', title: t('Видео'), label: t('Режим видео') },
+  ] as const;
+  return (
+    <>
+      <View style={styles.modes}>
+        {modes.map(({ id, title, label }) => (
+          <Pressable
+            key={id}
+            accessibilityRole="button"
+            accessibilityLabel={label}
+            accessibilityState={{ selected: id === mode, disabled: !capture.isSwitchable }}
+            disabled={!capture.isSwitchable}
+            onPress={() => capture.switchTo(id, facing)}
+            style={styles.mode}
+          >
+            <SectionText style={[styles.modeText, id === mode ? styles.chosen : styles.dimmed]}>{title}</SectionText>
+          </Pressable>
+        ))}
+      </View>
+      <Shutter capture={capture} disabled={!hasQuality} />
+    </>
+  );
+}
+
+type PreviewControlsProps = {
+  capture: Capture;
+  recipients: number | undefined;
+  hasQuality: boolean;
+  onFocus: () => void;
+};
+
+function PreviewControls({ capture, recipients, hasQuality, onFocus }: PreviewControlsProps) {
+  useLanguage();
+  const { isBusy, isCallBusy, isFull, isHd, caption } = capture;
+  const isOff = isBusy || isCallBusy;
+  const canSend = !isOff && !isFull && hasQuality;
+  const send = () => {
+    keyboard.dismiss();
+    void capture.send();
+  };
+  return (
+    <>
+      <View style={styles.row}>
+        <RoundButtonText sign="↻" label={t('Переснять')} disabled={isOff} onPress={capture.reset} />
+        <SectionTextInput
+          accessibilityLabel={t('Подпись к фото или видео')}
+          placeholder={t('Добавить подпись…')}
+          placeholderTextColor="#ffffffb3"
+          value={caption}
+          maxLength={LONGEST_CAPTION}
+          editable={!isOff}
+          returnKeyType="done"
+          onChangeText={capture.setCaption}
+          onFocus={onFocus}
+          onSubmitEditing={send}
+          style={styles.caption}
+        />
+        <StoryActionPulse active={canSend}>
+          <TextButton label={t('Ок!')} isGreen disabled={!canSend} onPress={send} />
+        </StoryActionPulse>
+      </View>
+      <View style={styles.row}>
+        <SectionText style={[styles.small, styles.recipients]}>
+          {`${t('Все контакты, кроме заблокированных')} · ${recipients ?? '…'}`}
+        </SectionText>
+        <Pressable
+          role="switch"
+          aria-checked={isHd}
+          accessibilityLabel={t(
+            capture.camera.file?.kind === 'image' ? 'Отправить фото без сжатия' : 'Отправить видео без сжатия',
+          )}
+          disabled={isOff}
+          onPress={capture.toggleHd}
+          style={styles.hd}
+        >
+          <SectionText style={[styles.heading, isHd && { color: GREEN }]}>HD</SectionText>
+        </Pressable>
+      </View>
+    </>
+  );
+}
+
+type TextButtonProps = {
+  label: string;
+  isGreen?: boolean;
+  /** Full colour also while it is disabled. */
+  isBright?: boolean;
+  disabled?: boolean;
+  onPress: () => void;
+};
+
+function TextButton({ label, isGreen = false, isBright = false, disabled = false, onPress }: TextButtonProps) {
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      onPress={onPress}
+      style={[styles.pill, isGreen && { backgroundColor: GREEN }, disabled && !isBright && styles.faded]}
+    >
+      <SectionText numberOfLines={2} style={[styles.pillText, isGreen && styles.onGreen]}>
+        {label}
+      </SectionText>
+    </Pressable>
+  );
+}
+
+type RoundButtonTextProps = { sign: string; label: string; disabled: boolean; onPress: () => void };
+
+function RoundButtonText({ sign, label, disabled, onPress }: RoundButtonTextProps) {
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label}
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      onPress={onPress}
+      style={[styles.again, disabled && styles.faded]}
+    >
+      <SectionText style={styles.sign}>{sign}</SectionText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1, minHeight: 0, backgroundColor: '#000000' },
+  controls: {
+    ...StyleSheet.absoluteFill,
+    justifyContent: 'space-between',
+    paddingHorizontal: uiSize(12),
+    pointerEvents: 'box-none',
+  },
+  top: { gap: uiSize(10), alignItems: 'center', zIndex: 1, pointerEvents: 'box-none' },
+  bottom: { gap: uiSize(12), alignItems: 'center', pointerEvents: 'box-none' },
+  row: { width: '100%', flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', gap: uiSize(8) },
+  side: { flex: 1, alignItems: 'flex-start' },
+  end: { alignItems: 'flex-end' },
+  corner: { width: uiSize(48) },
+  title: { minHeight: uiSize(44), alignItems: 'center', justifyContent: 'center' },
+  heading: { fontSize: uiSize(16), fontWeight: '700', color: '#ffffff' },
+  small: { fontSize: uiSize(12), color: '#ffffff' },
+  recipients: { flex: 1 },
+  notice: {
+    alignItems: 'center',
+    gap: uiSize(6),
+    padding: uiSize(10),
+    borderRadius: uiSize(12),
+    overflow: 'hidden',
+    fontSize: uiSize(13),
+    textAlign: 'center',
+    color: '#ffffff',
+    backgroundColor: '#000000a6',
+  },
+  pill: {
+    minHeight: uiSize(40),
+    maxWidth: uiSize(130),
+    justifyContent: 'center',
+    paddingHorizontal: uiSize(14),
+    borderRadius: uiSize(20),
+    backgroundColor: '#00000073',
+  },
+  pillText: { fontSize: uiSize(13), fontWeight: '600', textAlign: 'center', color: '#ffffff' },
+  onGreen: { color: '#0d2b24' },
+  faded: { opacity: 0.5 },
+  modes: { flexDirection: 'row', borderRadius: uiSize(20), backgroundColor: '#00000059' },
+  mode: { minHeight: uiSize(44), justifyContent: 'center', paddingHorizontal: uiSize(18) },
+  modeText: { fontSize: uiSize(15), color: '#ffffff' },
+  chosen: { fontWeight: '700', textDecorationLine: 'underline' },
+  dimmed: { opacity: 0.7 },
+  caption: {
+    flex: 1,
+    minHeight: uiSize(44),
+    paddingHorizontal: uiSize(14),
+    borderRadius: uiSize(22),
+    fontSize: uiSize(15),
+    color: '#ffffff',
+    backgroundColor: '#00000073',
+  },
+  hd: { minWidth: uiSize(44), minHeight: uiSize(44), alignItems: 'center', justifyContent: 'center' },
+  again: {
+    width: uiSize(44),
+    height: uiSize(44),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: uiSize(22),
+    backgroundColor: '#00000073',
+  },
+  sign: { fontSize: uiSize(22), color: '#ffffff' },
+});

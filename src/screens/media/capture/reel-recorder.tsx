@@ -1,0 +1,132 @@
+import { StyleSheet, View } from 'react-native';
+import { Path, Svg } from 'react-native-svg';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useInsets, useWindowSize } from '@/platform/window-frame';
+import { Button } from '@/ui/kit/pages/button';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import type { PickedFile } from '../prepare/picked-file';
+import { CaptureError, CapturePicture, RecordingClock, RoundButton, Shutter } from './capture-parts';
+import { useCapture } from './use-capture';
+
+type ReelRecorderProps = {
+  /** On the button that sends, translated. */
+  confirmLabel?: string;
+  onClose: () => void;
+  /** Takes the file over. What it throws is shown, and the video can be sent again. */
+  onRecorded: (file: PickedFile) => Promise<unknown>;
+};
+
+const WIDEST = uiSize(330);
+const PADDING = uiSize(18);
+
+/** Records a round video message, over the chat. */
+export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorderProps) {
+  useLanguage();
+  const insets = useInsets();
+  const { width } = useWindowSize();
+  const capture = useCapture({
+    story: false,
+    count: 0,
+    quality: undefined,
+    qualityError: '',
+    onClose,
+    onReady: onRecorded,
+  });
+  const { camera, isBusy, isCallBusy, isPreview, isSwitchable } = capture;
+  const close = () => {
+    if (!isBusy) onClose();
+  };
+  const side = Math.min(width - uiSize(72), WIDEST);
+  return (
+    <SequencedModal
+      transparent
+      animationType="fade"
+      statusBarTranslucent
+      navigationBarTranslucent
+      onRequestClose={close}
+    >
+      <View style={[styles.page, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
+        <View aria-modal style={[styles.card, { width: side + 2 * PADDING }]}>
+          <View style={styles.top}>
+            {camera.phase === 'recording' && <RecordingClock elapsed={camera.elapsed} />}
+            <View style={styles.close}>
+              <RoundButton icon="close" label={t('Закрыть')} onPress={close} />
+            </View>
+          </View>
+          <View style={{ width: side, height: side }}>
+            <CapturePicture capture={capture} story={false} />
+            {!isPreview && <RoundFrame />}
+          </View>
+          <CaptureError text={camera.error} />
+          {isPreview ? (
+            <View style={styles.row}>
+              <View style={styles.button}>
+                <Button secondary disabled={isBusy || isCallBusy} onPress={capture.reset}>
+                  {t('Перезаписать')}
+                </Button>
+              </View>
+              <View style={styles.button}>
+                <Button disabled={isBusy} onPress={() => void capture.send()}>
+                  {confirmLabel ?? t('Отправить')}
+                </Button>
+              </View>
+            </View>
+          ) : (
+            <View style={styles.row}>
+              <View style={styles.side} />
+              <Shutter capture={capture} />
+              <View style={styles.side}>
+                <RoundButton
+                  icon="switchCamera"
+                  label={t('Переключить камеру')}
+                  disabled={!isSwitchable}
+                  onPress={capture.turn}
+                />
+              </View>
+            </View>
+          )}
+        </View>
+      </View>
+    </SequencedModal>
+  );
+}
+
+/** The card around a circle: a phone's camera can't be cut round itself. */
+function RoundFrame() {
+  return (
+    <Svg aria-hidden width="100%" height="100%" viewBox="0 0 100 100" style={styles.frame}>
+      <Path fill={CARD} fillRule="evenodd" d="M-1-1h102v102H-1zM50 1a49 49 0 1 0 0 98a49 49 0 1 0 0-98z" />
+      <Path fill="none" stroke="#aac8e7" strokeWidth={1.2} d="M50 1a49 49 0 1 0 0 98a49 49 0 1 0 0-98z" />
+    </Svg>
+  );
+}
+
+const CARD = '#16304a';
+
+const styles = StyleSheet.create({
+  page: { flex: 1, alignItems: 'center', justifyContent: 'center', backgroundColor: '#071d31b3' },
+  card: {
+    alignItems: 'center',
+    gap: uiSize(16),
+    paddingHorizontal: PADDING,
+    paddingTop: uiSize(10),
+    paddingBottom: uiSize(20),
+    borderRadius: uiSize(28),
+    backgroundColor: CARD,
+  },
+  top: { width: '100%', minHeight: uiSize(48), alignItems: 'center', justifyContent: 'center' },
+  close: { position: 'absolute', right: 0, top: 0 },
+  frame: { ...StyleSheet.flatten(StyleSheet.absoluteFill), pointerEvents: 'none' },
+  row: {
+    width: '100%',
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    gap: uiSize(10),
+    minHeight: uiSize(72),
+  },
+  side: { width: uiSize(48) },
+  button: { flex: 1 },
+});

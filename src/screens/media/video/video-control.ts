@@ -1,0 +1,124 @@
+import { claimVoicePlayback, type PlaybackClaim } from '@/basics/playback-claim';
+import { appState } from '@/platform/app-state';
+import type { VideoPlayer } from '@/platform/video-player';
+import { suppressNativeAlerts } from '@/ui/sounds/alert-gate';
+
+export type VideoHost = {
+  /** It is silent and only to be looked at. */
+  isPreview: boolean;
+  /** Something covers it, or a call runs: it may not play. */
+  isHeld: boolean;
+  /** What was claimed for this video before it had a player. */
+  pendingOwner?: PlaybackClaim | undefined;
+  onPlayingChange?: ((isPlaying: boolean) => void) | undefined;
+  /** It has stopped for good: at its end, for another sound, or as the app was left. */
+  onDeactivate?: (() => void) | undefined;
+};
+
+export type VideoControl = {
+  /** Silences whatever is heard, and plays as soon as there is a picture. */
+  play(): void;
+  /** Plays, from the start if it stands at its end, or pauses. One that can't be played is given up. */
+  toggle(): void;
+  seek(seconds: number): void;
+  /** To be called when the host has changed. */
+  follow(): void;
+  end(): void;
+};
+
+/** From there on a video counts as played, in seconds before its end. */
+const END = 0.1;
+
+/** Lets a video be heard alone, and stops it when it may not. `host` gives what the screen says at that moment. */
+export function createVideoControl(player: VideoPlayer, host: () => VideoHost): VideoControl {
+  let claim: PlaybackClaim | undefined;
+  let hasAskedOwner = false;
+  /** It is to play once it can. */
+  let isAwaited = false;
+  /** Somebody else is heard: a late word that it plays means nothing. */
+  let isRevoked = false;
+  let allowAlerts: (() => void) | undefined;
+  let last = player.status();
+
+  function claimSound(): boolean {
+    if (claim?.current()) return true;
+    const { pendingOwner } = host();
+    if (pendingOwner && !hasAskedOwner) {
+      hasAskedOwner = true;
+      if (!pendingOwner.current()) return false;
+      pendingOwner.release();
+    }
+    claim = claimVoicePlayback(() => {
+      isRevoked = true;
+      stop();
+    });
+    return true;
+  }
+
+  function stop(): void {
+    claim?.release();
+    claim = undefined;
+    isAwaited = false;
+    player.pause();
+    host().onDeactivate?.();
+  }
+
+  function report(isPlaying: boolean): void {
+    host().onPlayingChange?.(isPlaying);
+    allowAlerts?.();
+    allowAlerts = isPlaying && !host().isPreview ? suppressNativeAlerts() : undefined;
+  }
+
+  function begin(): void {
+    const { isPreview, isHeld } = host();
+    const mayPlay = !isPreview && !isHeld && !last.hasFailed && appState.current === 'active';
+    isAwaited = mayPlay && claimSound() && !last.isReady;
+    if (!mayPlay || isAwaited || !claim?.current()) return;
+    isRevoked = false;
+    player.play();
+  }
+
+  function follow(): void {
+    const before = last;
+    last = player.status();
+    const { isPlaying, hasEnded, isReady } = last;
+    if (isPlaying !== before.isPlaying) report(isPlaying);
+    if (!isPlaying && before.isPlaying) isRevoked = false;
+    if (hasEnded && !before.hasEnded) {
+      claim?.release();
+      claim = undefined;
+      host().onDeactivate?.();
+    }
+    // The device's own controls may have started it.
+    if (isPlaying && !host().isPreview && (host().isHeld || isRevoked || !claimSound())) player.pause();
+    if (isAwaited && (isReady || last.hasFailed || host().isHeld)) begin();
+  }
+
+  const unwatch = player.watch(follow);
+  const unwatchApp = appState.watch(state => {
+    if (state !== 'active' && !host().isPreview) stop();
+  });
+
+  return {
+    play: begin,
+    toggle() {
+      if (host().isHeld) return;
+      if (last.hasFailed) return host().onDeactivate?.();
+      if (last.isPlaying) return player.pause();
+      const { duration, position, hasEnded } = last;
+      if (hasEnded || (duration > 0 && position >= duration - END)) player.seek(0);
+      begin();
+    },
+    seek(seconds) {
+      const { duration, hasFailed } = last;
+      if (Number.isFinite(seconds) && duration > 0 && !hasFailed) player.seek(Math.min(duration, Math.max(0, seconds)));
+    },
+    follow,
+    end() {
+      unwatch();
+      unwatchApp();
+      claim?.release();
+      if (last.isPlaying) report(false);
+    },
+  };
+}

@@ -1,0 +1,39 @@
+import { type RefObject, useContext } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { NativeChatVideo } from '@/screens/media/video/native-video';
+import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
+import { MessageMediaActionContext } from '../press/media-actions';
+import { LocalPicture } from './local-picture';
+import { RoundVideoLength } from './media-frame';
+
+type RoundMessageProps = {
+  frame: RefObject<View | null>;
+  uri: string;
+  /** Its still, seen until the video is there. */
+  poster: string | undefined;
+};
+
+/** Fills the circle of a video message: a tap plays it, a long press opens the menu of the message. */
+export function RoundMessage({ frame, uri, poster }: RoundMessageProps) {
+  const message = useContext(MessageMediaActionContext);
+  const isCovered = useMediaViewerVisible();
+  return (
+    <View
+      ref={frame}
+      onStartShouldSetResponderCapture={() => {
+        message?.beginPress();
+        return false;
+      }}
+      style={StyleSheet.absoluteFill}
+    >
+      {poster && <LocalPicture uri={poster} />}
+      <NativeChatVideo
+        uri={uri}
+        suspended={isCovered}
+        onDuration={useContext(RoundVideoLength)}
+        onLongPress={message?.selecting ? undefined : message?.open}
+        onPressOverride={message?.selecting ? message.open : undefined}
+      />
+    </View>
+  );
+}
