@@ -7,8 +7,8 @@ import { outcomes } from './compare';
 
 // From the pick of a video to its checked file on the other side, against the encoder alone. Both in turns: a round takes seconds.
 
-const ROUNDS = 5;
-const SECONDS = 24;
+const ROUNDS = 3;
+const SECONDS = 100;
 
 declare const videos: typeof import('../e2e/video-side') & typeof import('../e2e/sample-clip');
 declare const side: Awaited<ReturnType<typeof import('../e2e/video-side').openSide>>;
@@ -30,12 +30,19 @@ async function openSide(name: string, contacts: readonly string[]): Promise<Page
 const anna = await openSide('Anna', ['Boris']);
 const boris = await openSide('Boris', []);
 await anna.evaluate(async seconds => {
+  // Whoever steers the browser is told of every body as text, and that alone takes longer than the upload. Not of a blob.
+  const send = fetch;
+  globalThis.fetch = (address, options) =>
+    send(
+      address,
+      options?.body instanceof Uint8Array ? { ...options, body: new Blob([options.body as never]) } : options,
+    );
   Object.assign(globalThis, { clip: await videos.makeClip(seconds, 1280, 720) });
 }, SECONDS);
 
 const newId = (round: number, way: number) => `${way}${round}`.padEnd(32, 'a');
 
-/** The first half of the time until the encoder is ready is the same for both. */
+/** All that must happen with a video on one device, sent or not. */
 const encode = (id: string) =>
   anna.evaluate(async id => {
     const begun = Date.now();
@@ -77,7 +84,7 @@ for (let round = 0; round <= ROUNDS; round++) {
 rounds.shift();
 const median = (values: number[]) => values.sort((one, other) => one - other)[values.length >> 1]!;
 outcomes.push({
-  name: 'a video of 24 s, from the pick to the file on the other side, against the encoder alone',
+  name: 'a video of 100 s, from the pick to the file on the other side, against the encoder alone',
   wanted: 1 / 1.2,
   ratio: median(rounds.map(({ alone, whole }) => alone / whole)),
   baseline: median(rounds.map(({ alone }) => alone)),

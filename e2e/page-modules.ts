@@ -23,7 +23,17 @@ const workers: Plugin = {
   },
 };
 
-async function bundle(options: BuildOptions): Promise<string> {
+/** A test loads the same modules again after each reload, and into the page of each person. */
+const bundles = new Map<string, Promise<string>>();
+
+function bundle(options: BuildOptions): Promise<string> {
+  const key = JSON.stringify(options);
+  const known = bundles.get(key) ?? bundleAnew(options);
+  bundles.set(key, known);
+  return known;
+}
+
+async function bundleAnew(options: BuildOptions): Promise<string> {
   const { outputFiles } = await build({
     ...options,
     tsconfig: join(PROJECT, 'tsconfig.json'),

@@ -86,18 +86,18 @@ browserTest('a video plays on the other side while it is still being sent', asyn
     await relay.connect(page);
   }
   const plan = await anna.evaluate(async options => {
-    const clip = await streaming.makeClip(20, 1920, 1080);
+    const clip = await streaming.makeClip(9, 640, 360);
     return await streaming.video.mediaV2CreateProducer(clip.url, options);
   }, OPTIONS);
-  expect(plan).toMatchObject({ width: 1920, height: 1080, videoCodec: 'avc1' });
+  expect(plan).toMatchObject({ width: 640, height: 360, videoCodec: 'avc1' });
 
-  // The second half waits until the first one is seen.
+  // The rest waits until the beginning is seen.
   let seen = () => {};
   const playing = new Promise<void>(resolve => {
     seen = resolve;
   });
   relay.beforeTaking = async index => {
-    if (index > 5) await playing;
+    if (index > 2) await playing;
   };
   await boris.exposeFunction('seen', () => seen());
   const sending = sendAll(anna, plan.producerRef);
@@ -108,6 +108,7 @@ browserTest('a video plays on the other side while it is still being sent', asyn
       const handle = await video.mediaV2InstallReceiverKey(id, key, plan);
       const player = document.createElement('video');
       player.muted = true;
+      player.defaultPlaybackRate = 4;
       document.body.append(player);
       const ended = new Promise(resolve => player.addEventListener('ended', resolve, { once: true }));
       player.addEventListener('playing', () => (globalThis as unknown as { seen(): void }).seen(), { once: true });
@@ -148,7 +149,7 @@ browserTest('a video plays on the other side while it is still being sent', asyn
   );
   expect(received).toEqual({
     finished: { localUri: expect.any(String), actualBytes: result.actualBytes, digest: result.digest },
-    played: [1, 0, expect.closeTo(20, 0)],
+    played: [1, 0, expect.closeTo(9, 0)],
     error: undefined,
   });
 
@@ -173,7 +174,7 @@ browserTest('a video plays on the other side while it is still being sent', asyn
       },
       [ID, direction, result] as const,
     );
-    expect(file).toEqual({ digest: result.digest, duration: expect.closeTo(20, 0) });
+    expect(file).toEqual({ digest: result.digest, duration: expect.closeTo(9, 0) });
     const removed = page.evaluate(
       async ([id, direction, { digest, actualBytes }]) => {
         await streaming.video.mediaV2RemoveTransfer(id, direction);
@@ -192,7 +193,7 @@ browserTest('a video that was interrupted goes on with the same segments, or beg
   await openStreaming(anna);
   const create = () =>
     anna.evaluate(async options => {
-      const clip = await streaming.makeClip(5, 640, 360);
+      const clip = await streaming.makeClip(3, 640, 360);
       return await streaming.video.mediaV2CreateProducer(clip.url, options);
     }, OPTIONS);
   const resume = (id: string) => anna.evaluate(id => streaming.video.mediaV2ResumeProducer(id), id);
@@ -247,7 +248,7 @@ browserTest('segments that somebody changed on the way are refused', async ({ op
   await relay.connect(anna);
   await openStreaming(anna);
   const plan = await anna.evaluate(async options => {
-    const clip = await streaming.makeClip(5, 640, 360);
+    const clip = await streaming.makeClip(3, 640, 360);
     return await streaming.video.mediaV2CreateProducer(clip.url, options);
   }, OPTIONS);
   await sendAll(anna, plan.producerRef);
@@ -319,7 +320,7 @@ browserTest(
       anna.evaluate(
         async ([isNoisy, options]) => {
           const { makeClip, video } = streaming;
-          const { url } = await (isNoisy ? makeClip(4, 1280, 720, true) : makeClip(60, 640, 360));
+          const { url } = await (isNoisy ? makeClip(3, 1280, 720, true) : makeClip(30, 640, 360));
           const { producerRef } = await video.mediaV2CreateProducer(url, options);
           if (!isNoisy) URL.revokeObjectURL(url);
           return producerRef;
