@@ -5,7 +5,7 @@ import { waveFile } from '@/basics/wave-file';
 import { BARE_PAGE, loadModules } from '../e2e/page-modules';
 import { launchBrowser, openPhone } from '../e2e/phone';
 import { startServer } from '../server/start';
-import { outcomes } from './compare';
+import { judge } from './compare';
 
 declare const calls: typeof import('./first-sound');
 
@@ -25,19 +25,12 @@ await page.context().grantPermissions(['microphone']);
 await page.goto(BARE_PAGE.path);
 await loadModules(page, 'calls', `export * from './bench/first-sound';`);
 
-const median = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1]!;
 const timeOf = (way: 'browser' | 'app') => page.evaluate(way => calls.timeToFirstSound(calls.ways[way]), way);
 const times: [browser: number, app: number][] = [];
 for (let round = 0; round <= ROUNDS; round++) times.push([await timeOf('browser'), await timeOf('app')]);
 // The first round only warms the browser up.
 times.shift();
-outcomes.push({
-  name: 'from accepting a call to its first sound, against the bare browser',
-  wanted: 1 / 1.5,
-  ratio: median(times.map(([browser, app]) => browser / app)),
-  baseline: median(times.map(([browser]) => browser)),
-  candidate: median(times.map(([, app]) => app)),
-});
+judge('from accepting a call to its first sound, against the bare browser', 1 / 1.5, times);
 await browser.close();
 await server.close();
 rmSync(folder, { recursive: true });

@@ -4,7 +4,7 @@ import { fillPhone, People } from '../e2e/people';
 import { launchBrowser, openPhone } from '../e2e/phone';
 import { BROWSER_APP, buildBrowserApp } from '../scripts/browser-app';
 import { startServer } from '../server/start';
-import { outcomes } from './compare';
+import { judge } from './compare';
 
 const ROUNDS = 21;
 /** About a phone of the middle class. */
@@ -39,8 +39,6 @@ function mixed(messages: ChatMessage[]): ChatMessage[] {
     return message;
   });
 }
-
-const median = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1]!;
 
 await buildBrowserApp();
 const server = await startServer({ site: BROWSER_APP, development: true, asksConsent: true, log: () => {} });
@@ -79,13 +77,7 @@ const device = await page.context().newCDPSession(page);
 await device.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
 const times: [short: number, long: number][] = [];
 for (let round = 0; round < ROUNDS; round++) times.push([await timeOpening('Boris'), await timeOpening('Clara')]);
-outcomes.push({
-  name: 'a chat of 10,000 messages is opened, against one of 100',
-  wanted: 1 / 1.5,
-  ratio: median(times.map(([short, long]) => short / long)),
-  baseline: median(times.map(([short]) => short)),
-  candidate: median(times.map(([, long]) => long)),
-});
+judge('a chat of 10,000 messages is opened, against one of 100', 1 / 1.5, times);
 
 /** Adds up in `window.lost` for how many milliseconds the page shows an old picture. */
 async function watchPictures(page: Page): Promise<void> {
@@ -119,12 +111,6 @@ await page.getByText('The end with Dora').waitFor();
 for (const each of [bare, page]) await watchPictures(each);
 const losses: [bare: number, chat: number][] = [];
 for (let round = 0; round < 3; round++) losses.push([await timeLost(bare), await timeLost(page)]);
-outcomes.push({
-  name: 'pictures missed in 2,000 messages, against as many bare texts',
-  wanted: 1 / 2,
-  ratio: median(losses.map(([bare, chat]) => bare / chat)),
-  baseline: median(losses.map(([bare]) => bare)),
-  candidate: median(losses.map(([, chat]) => chat)),
-});
+judge('pictures missed in 2,000 messages, against as many bare texts', 1 / 2, losses);
 await browser.close();
 await server.close();

@@ -33,8 +33,26 @@ export async function compare(name: string, { wanted, baseline, candidate }: Con
       times[way as 0 | 1].push((await time(ways[way]!, repeats[way]!)) / repeats[way]!);
     }
   }
-  const ratio = median(times[0].map((milliseconds, round) => milliseconds / times[1][round]!));
-  outcomes.push({ name, wanted, ratio, baseline: median(times[0]), candidate: median(times[1]) });
+  judge(
+    name,
+    wanted,
+    times[0].map((milliseconds, round) => [milliseconds, times[1][round]!]),
+  );
+}
+
+/** The same for a piece of work that measures itself, once in each round. */
+export function judge(
+  name: string,
+  wanted: number,
+  rounds: readonly (readonly [baseline: number, candidate: number])[],
+): void {
+  outcomes.push({
+    name,
+    wanted,
+    ratio: median(rounds.map(([baseline, candidate]) => baseline / candidate)),
+    baseline: median(rounds.map(([baseline]) => baseline)),
+    candidate: median(rounds.map(([, candidate]) => candidate)),
+  });
 }
 
 /** Also warms the code up: it runs until a whole round takes long enough. */

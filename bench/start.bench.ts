@@ -5,7 +5,7 @@ import { launchBrowser, openPhone } from '../e2e/phone';
 import { BROWSER_APP, buildBrowserApp } from '../scripts/browser-app';
 import { PROJECT } from '../scripts/run-program';
 import { startServer } from '../server/start';
-import { outcomes } from './compare';
+import { judge } from './compare';
 
 const ROUNDS = 21;
 /** About a phone of the middle class. */
@@ -41,8 +41,6 @@ function buildEmptyPage(): void {
   });
 }
 
-const median = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1]!;
-
 await buildBrowserApp();
 buildEmptyPage();
 const browser = await launchBrowser();
@@ -74,12 +72,6 @@ for (let round = 0; round <= ROUNDS; round++) {
 }
 // The first round only warms the browser up.
 times.shift();
-outcomes.push({
-  name: 'the first page of somebody new, against an empty one',
-  wanted: 1 / 1.6,
-  ratio: median(times.map(([empty, app]) => empty / app)),
-  baseline: median(times.map(([empty]) => empty)),
-  candidate: median(times.map(([, app]) => app)),
-});
+judge('the first page of somebody new, against an empty one', 1 / 1.6, times);
 await browser.close();
 await Promise.all(servers.map(server => server.close()));

@@ -3,7 +3,7 @@ import { BARE_PAGE, loadModules } from '../e2e/page-modules';
 import { fillPhone, People } from '../e2e/people';
 import { launchBrowser, openPhone } from '../e2e/phone';
 import { startServer } from '../server/start';
-import { outcomes } from './compare';
+import { judge } from './compare';
 
 // From the pick of a video to its checked file on the other side, against the encoder alone. Both in turns: a round takes seconds.
 
@@ -82,20 +82,15 @@ for (let round = 0; round <= ROUNDS; round++) {
 }
 // The first one fetches the encoder.
 rounds.shift();
-const median = (values: number[]) => values.sort((one, other) => one - other)[values.length >> 1]!;
-outcomes.push({
-  name: 'a video of 100 s, from the pick to the file on the other side, against the encoder alone',
-  wanted: 1 / 1.2,
-  ratio: median(rounds.map(({ alone, whole }) => alone / whole)),
-  baseline: median(rounds.map(({ alone }) => alone)),
-  candidate: median(rounds.map(({ whole }) => whole)),
-});
-outcomes.push({
-  name: 'segments of a video, against those that are encoded at its first picture on the other side',
-  wanted: 5,
-  ratio: median(rounds.map(({ share }) => 1 / share)),
-  baseline: 1,
-  candidate: median(rounds.map(({ share }) => share)),
-});
+judge(
+  'a video of 100 s, from the pick to the file on the other side, against the encoder alone',
+  1 / 1.2,
+  rounds.map(({ alone, whole }) => [alone, whole]),
+);
+judge(
+  'segments of a video, against those that are encoded at its first picture on the other side',
+  5,
+  rounds.map(({ share }) => [1, share]),
+);
 await browser.close();
 await server.close();

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { openChat } from './home-steps';
-import { drawPhotos, pick, twoChats } from './picked-photos';
+import { drawPhotos, pick, twoChats } from './picked-files';
 
 const photos = (page: Page) => page.getByRole('button', { name: 'Открыть фото' });
 

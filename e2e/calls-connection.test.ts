@@ -6,7 +6,7 @@ import type { SessionDescription } from '@/model/calls/session-description';
 import { browserTest, type Stage } from './browser-test';
 import { openChat } from './home-steps';
 import { BARE_PAGE, bundleModules, loadModules } from './page-modules';
-import { contactAddresses, devicesOn, hears, sees, watchCalls } from './received-media';
+import { contactAddresses, devicesOn, hears, openPhones, sees, watchCalls } from './received-media';
 import { RELAYED_HOST, startTestRelay, type TestRelay } from './test-relay';
 
 declare const calls: typeof import('./call-side');
@@ -195,18 +195,11 @@ browserTest('a microphone that is taken away is missed, and can not be had again
 });
 
 /** Two people with the chat of the other one open. */
-async function openChats({ open }: Stage): Promise<[anna: Page, boris: Page]> {
-  const pages: [Page, Page] = [
-    await open('Anna', { account: true, contacts: ['Boris'] }),
-    await open('Boris', { account: true }),
-  ];
-  for (const [place, page] of pages.entries()) {
-    await page.context().grantPermissions(['microphone', 'camera']);
-    await watchCalls(page);
-    await page.reload();
-    await openChat(page, place === 0 ? 'Boris' : 'Anna');
-  }
-  return pages;
+async function openChats(stage: Stage): Promise<[anna: Page, boris: Page]> {
+  const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  return [anna, boris];
 }
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();

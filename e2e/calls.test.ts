@@ -1,20 +1,8 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { browserTest, type Stage } from './browser-test';
+import { browserTest } from './browser-test';
 import { openChat } from './home-steps';
-import { hears, sees, watchCalls } from './received-media';
-
-/** Phones that may use their microphone and camera. The first person knows the others. */
-async function openPhones({ open }: Stage, first: string, ...others: string[]): Promise<Page[]> {
-  const pages = [await open(first, { account: true, contacts: others })];
-  for (const name of others) pages.push(await open(name, { account: true }));
-  for (const page of pages) {
-    await page.context().grantPermissions(['microphone', 'camera']);
-    await watchCalls(page);
-    await page.reload();
-  }
-  return pages;
-}
+import { hears, openPhones, sees } from './received-media';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const press = (page: Page, name: string) => button(page, name).click();
@@ -38,7 +26,7 @@ const setHidden = (page: Page, isHidden: boolean) =>
   }, isHidden);
 
 browserTest('two people talk, and write to each other meanwhile', async stage => {
-  const [anna, boris] = (await openPhones(stage, 'Anna', 'Boris')) as [Page, Page];
+  const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
   await call(anna, 'Boris', boris);
   await press(anna, 'Выключить микрофон');
   await shows(boris, 'Собеседник выключил микрофон.');
@@ -57,7 +45,7 @@ browserTest('two people talk, and write to each other meanwhile', async stage =>
 });
 
 browserTest('whoever is declined can call again, and give that up', async stage => {
-  const [anna, boris] = (await openPhones(stage, 'Anna', 'Boris')) as [Page, Page];
+  const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
   await press(anna, 'Позвонить: Boris');
   await press(boris, 'Отклонить');
   await shows(anna, 'Звонок отклонён');
@@ -85,7 +73,7 @@ browserTest('a call that nobody heard is counted once', async ({ open }) => {
 });
 
 browserTest('whoever calls somebody who talks hears that they do', async stage => {
-  const [boris, anna, clara] = (await openPhones(stage, 'Boris', 'Anna', 'Clara')) as [Page, Page, Page];
+  const [boris, anna, clara] = await openPhones(stage, 'Boris', 'Anna', 'Clara');
   await call(anna, 'Boris', boris);
   await press(clara, 'Позвонить: Boris');
   await shows(clara, 'Абонент разговаривает');
@@ -94,7 +82,7 @@ browserTest('whoever calls somebody who talks hears that they do', async stage =
 });
 
 browserTest('two people see each other as long as they want to, and look', async stage => {
-  const [anna, boris] = (await openPhones(stage, 'Anna', 'Boris')) as [Page, Page];
+  const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
   await call(anna, 'Boris', boris, true);
   await sees(boris).toBe(true);
   await press(anna, 'Переключить камеру');
@@ -116,7 +104,7 @@ browserTest('two people see each other as long as they want to, and look', async
 });
 
 browserTest('whom the server lets choose chooses the quality of the voice in a call', async stage => {
-  const [anna, boris] = (await openPhones(stage, 'Anna', 'Boris')) as [Page, Page];
+  const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
   await anna.route('**/api/account/quality-access', async route => {
     const answer = await (await route.fetch()).json();
     await route.fulfill({ json: { ...answer, revision: 1, dedicated: true } });

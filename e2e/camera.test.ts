@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { BARE_PAGE, loadModules } from './page-modules';
-import { twoChats } from './picked-photos';
+import { twoChats } from './picked-files';
 
 type Camera = typeof import('react') &
   typeof import('react-dom/client') &
@@ -26,12 +26,12 @@ browserTest('a round video is recorded, sent and played where it stands', async 
   await button(anna, 'Отправить').last().click();
 
   const play = button(boris, 'Воспроизвести видео');
-  await play.waitFor({ timeout: 60_000 });
+  await play.waitFor();
   await boris.getByText(/^0:\d\d$/).waitFor();
   // It may be over before anybody has looked.
   await boris.evaluate(() => document.addEventListener('ended', () => (document.title = 'Seen'), true));
   await play.click();
-  await expect.poll(() => boris.title(), { timeout: 60_000 }).toBe('Seen');
+  await expect.poll(() => boris.title()).toBe('Seen');
 });
 
 browserTest('a round video whose camera is taken away is seen to end', async stage => {

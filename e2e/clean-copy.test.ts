@@ -4,6 +4,7 @@ import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { openChat } from './home-steps';
 import { BARE_PAGE, loadModules } from './page-modules';
+import { type PickedFile, pick, twoChats } from './picked-files';
 
 type Device = {
   cleanCopy: import('@/native/clean-copy').CleanCopyModule;
@@ -132,15 +133,13 @@ browserTest('a photo beyond 64 megapixels is refused by name, one just below is 
   expect(await prepare(blackPng(8000, 8000))).toEqual({ width: 2048, height: 2048 });
 });
 
-type Photo = { name: string; mimeType: string; buffer: Buffer };
-
 const LINES = ['Привет с озера', '+7 912 345-67-89', '4111 1111 1111 1111', 'ул. Ленина, д. 5', 'Good weather today'];
 /** Where each line stands, in fractions of the photo. */
 const LINE = { x: 0.1, height: 0.04, y: (index: number) => 0.12 + 0.17 * index };
 /** What a camera notes beside the picture. */
 const NOTES = 'GPS 55.7558, 37.6173';
 
-async function privatePhoto(page: Page): Promise<Photo> {
+async function privatePhoto(page: Page): Promise<PickedFile> {
   const content = await page.evaluate(
     async ({ lines, left, tops }) => {
       const canvas = new OffscreenCanvas(1600, 2000);
@@ -162,13 +161,6 @@ async function privatePhoto(page: Page): Promise<Photo> {
   const picture = Buffer.from(content);
   const buffer = Buffer.concat([picture.subarray(0, 2), notes, picture.subarray(2)]);
   return { name: 'letter.jpg', mimeType: 'image/jpeg', buffer };
-}
-
-async function pick(page: Page, photo: Photo): Promise<void> {
-  await page.getByRole('button', { name: 'Действия в разговоре' }).click();
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Галерея' }).click();
-  await (await chooser).setFiles([photo]);
 }
 
 /** Covers a line by hand. */
@@ -206,7 +198,7 @@ function seenLines(page: Page, picture: string): Promise<string[]> {
 /** The newest photo of the chat as it came, and the tiny one that came before it. */
 async function received(page: Page): Promise<{ file: Buffer; preview: string }> {
   const photo = page.getByRole('group', { name: 'Действия с сообщением' }).last();
-  await photo.getByRole('button', { name: 'Открыть фото' }).waitFor({ timeout: 60_000 });
+  await photo.getByRole('button', { name: 'Открыть фото' }).waitFor();
   await photo.click({ button: 'right', position: { x: 20, y: 60 } });
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Сохранить' }).click();
@@ -232,7 +224,7 @@ function leftInCache(page: Page): Promise<string[]> {
 /** Finds three private lines, and covers the first line and the last in place of the address. */
 async function coverPrivate(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Найти личные данные' }).click();
-  await page.getByText('Скрыто областей: 3').waitFor({ timeout: 60_000 });
+  await page.getByText('Скрыто областей: 3').waitFor();
   await page.getByRole('button', { name: 'Удалить плашку 3' }).click();
   await coverLine(page, 0);
   await coverLine(page, 4);
@@ -250,11 +242,8 @@ async function expectCovered(page: Page): Promise<void> {
   expect([file.includes('Exif'), file.includes(NOTES)]).toEqual([false, false]);
 }
 
-browserTest('what is covered on a photo before it is sent reaches nobody', async ({ open }) => {
-  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
-  const boris = await open('Boris', { account: true });
-  await openChat(anna, 'Boris');
-  await openChat(boris, 'Anna');
+browserTest('what is covered on a photo before it is sent reaches nobody', async stage => {
+  const [anna, boris] = await twoChats(stage);
   await pick(anna, await privatePhoto(anna));
   await anna.getByRole('button', { name: 'Скрыть личное' }).click();
   await coverPrivate(anna);
@@ -276,7 +265,7 @@ browserTest('of a photo in a chat a covered copy is forwarded', async ({ open })
   await coverPrivate(anna);
   await anna.getByRole('button', { name: 'Переслать: Clara' }).click();
   await anna.getByRole('button', { name: 'Отправить выбранному' }).click();
-  await anna.getByText('Переслано: Clara').waitFor({ timeout: 60_000 });
+  await anna.getByText('Переслано: Clara').waitFor();
   await expectCovered(clara);
   await expect.poll(() => leftInCache(anna)).toEqual([]);
 });
@@ -315,6 +304,6 @@ browserTest(
     const inWork = async () => (await leftInCache(anna)).filter(name => name.startsWith('rivu-clean-')).length;
     expect(await inWork()).toBe(1);
     await anna.reload();
-    await expect.poll(inWork, { timeout: 15_000 }).toBe(0);
+    await expect.poll(inWork).toBe(0);
   },
 );

@@ -4,6 +4,7 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
 import { drawnRows, watchDrawnRows } from './drawn-rows';
 import { openChat } from './home-steps';
+import { pick, twoChats } from './picked-files';
 
 const HOUR = 3_600_000;
 
@@ -28,20 +29,14 @@ function sentFile(index: number): ChatMessage {
 }
 
 async function sendFile(page: Page, name: string, text: string): Promise<void> {
-  await page.getByRole('button', { name: 'Действия в разговоре' }).click();
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Файл', exact: true }).click();
-  await (await chooser).setFiles({ name, mimeType: '', buffer: Buffer.from(text) });
+  await pick(page, { name, mimeType: '', buffer: Buffer.from(text) }, 'Файл');
   await page.getByRole('button', { name: 'Отправить (1)' }).click();
 }
 
-browserTest('a page that somebody sent is saved, never shown, and can be removed from the phone', async ({ open }) => {
-  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
-  const boris = await open('Boris', { account: true });
-  await openChat(anna, 'Boris');
-  await openChat(boris, 'Anna');
+browserTest('a page that somebody sent is saved, never shown, and can be removed from the phone', async stage => {
+  const [anna, boris] = await twoChats(stage);
   await sendFile(boris, 'Page.html', '<script>opener.document.title = document.title = "stolen"</script>');
-  await anna.getByRole('button', { name: 'Открыть файл' }).waitFor({ timeout: 60_000 });
+  await anna.getByRole('button', { name: 'Открыть файл' }).waitFor();
 
   await anna.getByRole('button', { name: 'Профиль контакта' }).click();
   await anna.getByRole('button', { name: 'Файлы в переписке' }).click();
@@ -72,7 +67,7 @@ browserTest('of thousands of files few are drawn, and one more draws one', async
   expect(await listed.count()).toBeLessThan(40);
   expect((await drawnRows(anna)).length).toBeGreaterThan(5);
   await sendFile(boris, 'New.txt', 'News');
-  await anna.getByRole('button', { name: 'Открыть файл: New.txt' }).waitFor({ timeout: 60_000 });
+  await anna.getByRole('button', { name: 'Открыть файл: New.txt' }).waitFor();
   expect(await drawnRows(anna)).toHaveLength(1);
   await anna.getByRole('button', { name: 'Открыть файл: Plan 1995.pdf' }).hover();
   await anna.mouse.wheel(0, 20_000);

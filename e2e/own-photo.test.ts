@@ -2,8 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { openChat, openSettings } from './home-steps';
-
-type PickedFile = { name: string; mimeType: string; buffer: Buffer };
+import { choose, type PickedFile } from './picked-files';
 
 /** A photo of a phone's size: red on the left, blue on the right. */
 async function drawPhoto(page: Page): Promise<PickedFile> {
@@ -18,12 +17,6 @@ async function drawPhoto(page: Page): Promise<PickedFile> {
     return [...new Uint8Array(await photo.arrayBuffer())];
   });
   return { name: 'photo.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(content) };
-}
-
-async function choose(page: Page, button: string, file: PickedFile): Promise<void> {
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: button, exact: true }).click();
-  await (await chooser).setFiles(file);
 }
 
 /** The colour at the left and at the right edge of a picture, and its size. */
@@ -73,7 +66,7 @@ browserTest('the own photo is cut, and contacts see it whatever they noted meanw
   await anna.getByRole('button', { name: 'Использовать фото' }).click();
   await anna.getByRole('button', { name: 'Фото: Anna' }).waitFor();
 
-  await boris.locator('img[alt="Фото: Anna"]').first().waitFor({ state: 'attached', timeout: 60_000 });
+  await boris.locator('img[alt="Фото: Anna"]').first().waitFor({ state: 'attached' });
   await boris.getByRole('button', { name: 'Сохранить контакт' }).click();
   await boris.getByText('+7 900 000-00-00').waitFor();
   expect(await look(boris, 'Фото: Anna')).toEqual([320, 320, 'red', 'blue']);
@@ -90,11 +83,11 @@ browserTest('contacts see the cover, and no longer once it is gone', async ({ op
   await anna.getByRole('button', { name: 'Сохранить' }).click();
   await anna.getByText('Обложка сохранена.').waitFor();
   const cover = boris.locator('img[alt="Обложка профиля"]');
-  await cover.waitFor({ state: 'attached', timeout: 60_000 });
+  await cover.waitFor({ state: 'attached' });
   expect(await look(boris, 'Обложка профиля')).toEqual([1000, 360, 'red', 'blue']);
   await anna.getByRole('button', { name: 'Убрать' }).click();
   await anna.getByRole('button', { name: 'Сохранить' }).click();
-  await cover.waitFor({ state: 'detached', timeout: 60_000 });
+  await cover.waitFor({ state: 'detached' });
   // A cover is no message.
   expect(await boris.getByText('Обложка профиля').count()).toBe(0);
 });

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import type { Stage } from './browser-test';
 
 declare const connections: RTCPeerConnection[];
 declare const captured: MediaStream[];
@@ -25,6 +26,22 @@ export async function watchCalls(page: Page): Promise<void> {
     }
     Object.assign(window, { connections, captured, RTCPeerConnection: Watched });
   });
+}
+
+/** Phones that may use their microphone and camera. The first person knows the others. */
+export async function openPhones<Names extends string[]>(
+  { open }: Stage,
+  ...names: Names
+): Promise<{ [Place in keyof Names]: Page }> {
+  const pages: Page[] = [];
+  for (const [place, name] of names.entries()) {
+    const page = await open(name, { account: true, contacts: place === 0 ? names.slice(1) : [] });
+    await page.context().grantPermissions(['microphone', 'camera']);
+    await watchCalls(page);
+    await page.reload();
+    pages.push(page);
+  }
+  return pages as { [Place in keyof Names]: Page };
 }
 
 /** Whether sound, or a moving picture, comes from the contact: measured over a second. */

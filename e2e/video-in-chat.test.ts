@@ -2,49 +2,24 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest, type Stage } from './browser-test';
 import { openChat } from './home-steps';
-import { BARE_PAGE, loadModules } from './page-modules';
-
-declare const clips: typeof import('./sample-clip');
-
-type PickedFile = { name: string; mimeType: string; buffer: Buffer };
+import { BARE_PAGE } from './page-modules';
+import { film, type PickedFile, pick, twoChats } from './picked-files';
 
 /** What the receiver hears of a video that its sender has taken back. */
 const WITHDRAWN = { expected: /status of 410/ };
 /** A busy machine encodes slowly. */
 const LONG = { timeout: 90_000 };
 
-async function film({ open }: Stage, seconds: number, width = 640, height = 360): Promise<PickedFile> {
+/** Made where no other work waits for it. */
+async function filmLake({ open }: Stage): Promise<PickedFile> {
   const studio = await open('A studio', BARE_PAGE);
-  await loadModules(studio, 'clips', `export * from './e2e/sample-clip';`);
-  const content = await studio.evaluate(
-    async ([seconds, width, height]) => {
-      const { url } = await clips.makeClip(seconds!, width!, height!);
-      const blob = await (await fetch(url)).blob();
-      return new Promise<string>(resolve => {
-        const reader = new FileReader();
-        reader.onload = () => resolve(String(reader.result).split(',')[1]!);
-        reader.readAsDataURL(blob);
-      });
-    },
-    [seconds, width, height],
-  );
+  const clip = await film(studio, 'lake.mp4', 8, 640, 360);
   await studio.close();
-  return { name: 'lake.mp4', mimeType: 'video/mp4', buffer: Buffer.from(content, 'base64') };
-}
-
-async function twoChats({ open }: Stage): Promise<[Page, Page]> {
-  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
-  const boris = await open('Boris', { account: true });
-  await openChat(anna, 'Boris');
-  await openChat(boris, 'Anna');
-  return [anna, boris];
+  return clip;
 }
 
 async function send(page: Page, file: PickedFile): Promise<void> {
-  await page.getByRole('button', { name: 'Действия в разговоре' }).click();
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Галерея' }).click();
-  await (await chooser).setFiles(file);
+  await pick(page, file);
   await page.getByRole('button', { name: 'Отправить (1)' }).click();
 }
 
@@ -102,7 +77,7 @@ async function play(page: Page): Promise<void> {
 }
 
 browserTest('a video is played to its end while it comes in', async stage => {
-  const clip = await film(stage, 8);
+  const clip = await filmLake(stage);
   const [anna, boris] = await twoChats(stage);
   const release = await holdUploads(anna);
   await send(anna, clip);
@@ -115,7 +90,7 @@ browserTest('a video is played to its end while it comes in', async stage => {
 });
 
 browserTest('a video arrives whole when its receiver reloads, and its sender leaves the chat', async stage => {
-  const clip = await film(stage, 8);
+  const clip = await filmLake(stage);
   const [anna, boris] = await twoChats(stage);
   const release = await holdUploads(anna);
   await send(anna, clip);
@@ -134,7 +109,7 @@ browserTest('a video arrives whole when its receiver reloads, and its sender lea
 browserTest(
   'a video arrives whole when both lose the network meanwhile',
   async stage => {
-    const clip = await film(stage, 8);
+    const clip = await filmLake(stage);
     const [anna, boris] = await twoChats(stage);
     const release = await holdUploads(anna);
     await send(anna, clip);
@@ -151,7 +126,7 @@ browserTest(
 browserTest(
   'a video that its sender left half-way is sent again by its button',
   async stage => {
-    const clip = await film(stage, 8);
+    const clip = await filmLake(stage);
     const [anna, boris] = await twoChats(stage);
     const release = await holdUploads(anna);
     await send(anna, clip);
@@ -169,7 +144,7 @@ browserTest(
 browserTest(
   'nothing is left of a video that its sender deletes half-way',
   async stage => {
-    const clip = await film(stage, 8);
+    const clip = await filmLake(stage);
     const [anna, boris] = await twoChats(stage);
     await holdUploads(anna);
     await send(anna, clip);

@@ -2,12 +2,8 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { fingerOf } from './finger';
-import { loadModules } from './page-modules';
-import { drawPhotos, pick, twoChats } from './picked-photos';
+import { drawPhotos, film, pick, twoChats } from './picked-files';
 
-declare const clips: { makeClip: typeof import('./sample-clip').makeClip };
-
-const LONG = { timeout: 60_000 };
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 /** A photo or video in the chat, which can be opened as soon as it is drawn. */
 const inChat = (page: Page, name: string) => page.getByRole('button', { name: /^Открыть / }).getByLabel(name);
@@ -19,7 +15,7 @@ browserTest('a photo is enlarged, moved, saved, forwarded and deleted', async st
   const [anna, boris] = await twoChats(stage);
   await pick(anna, await drawPhotos(anna, 1));
   await button(anna, 'Отправить (1)').click();
-  await inChat(boris, 'photo-0.jpg').click(LONG);
+  await inChat(boris, 'photo-0.jpg').click();
   await shown(boris, 'photo-0.jpg').waitFor();
   const finger = await fingerOf(boris);
   const middle = { x: 206, y: 450 };
@@ -43,7 +39,7 @@ browserTest('a photo is enlarged, moved, saved, forwarded and deleted', async st
   await button(anna, 'Переслать').click();
   await button(anna, 'Переслать: Clara').click();
   await button(anna, 'Отправить выбранному').click();
-  await anna.getByText('Переслано: Clara').waitFor(LONG);
+  await anna.getByText('Переслано: Clara').waitFor();
   await inChat(anna, 'photo-0.jpg').click();
   await button(anna, 'Удалить').click();
   await button(anna, 'Удалить у меня').click();
@@ -54,7 +50,7 @@ browserTest('an album is gone through with a finger, which also pulls it away', 
   const [anna] = await twoChats(stage);
   await pick(anna, await drawPhotos(anna, 4));
   await button(anna, 'Отправить (4)').click();
-  await inChat(anna, 'photo-1.jpg').click(LONG);
+  await inChat(anna, 'photo-1.jpg').click();
   await shown(anna, 'photo-1.jpg').waitFor();
   const finger = await fingerOf(anna);
   for (const name of ['photo-2.jpg', 'photo-3.jpg']) {
@@ -69,18 +65,13 @@ browserTest('an album is gone through with a finger, which also pulls it away', 
 
 browserTest('a video is played, paused and scrubbed', async stage => {
   const [anna, boris] = await twoChats(stage);
-  await loadModules(anna, 'clips', `export { makeClip } from './e2e/sample-clip';`);
-  const clip = await anna.evaluate(async () => {
-    const content = await (await fetch((await clips.makeClip(20, 320, 180)).url)).arrayBuffer();
-    return Array.from(new Uint8Array(content));
-  });
-  await pick(anna, [{ name: 'clip.mp4', mimeType: 'video/mp4', buffer: Buffer.from(clip) }]);
+  await pick(anna, await film(anna, 'clip.mp4', 20, 320, 180));
   await button(anna, 'Отправить (1)').click();
-  await inChat(boris, 'clip.mp4').click(LONG);
+  await inChat(boris, 'clip.mp4').click();
 
   // It plays by itself, and its controls leave. They come back with a tap, for a while.
   const show = button(boris, 'Показать управление видео');
-  await show.waitFor(LONG);
+  await show.waitFor();
   const pause = button(boris, 'Приостановить видео');
   const play = button(boris, 'Воспроизвести видео');
   const inTime = { timeout: 2000 };
@@ -92,7 +83,7 @@ browserTest('a video is played, paused and scrubbed', async stage => {
         () => true,
         () => false,
       );
-    }, LONG)
+    })
     .toBe(true);
   const slider = boris.getByRole('slider', { name: 'Перемотать видео' });
   const seconds = async () => Number(await slider.getAttribute('aria-valuenow'));

@@ -5,6 +5,7 @@ import { provideMessengerSounds } from '@/chat/personal/messenger/call-sounds';
 import { provideProfileServices } from '@/core/crypto/profile/native-profile';
 import { provideLocalChatMedia } from '@/core/storage/cache/media-resources';
 import { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
+import { localChatMedia, provideStreamingVideos } from '@/model/messages/local/chat-loaders';
 import { provideChatRecovery } from '@/net/api/fence/unused-recovery';
 
 // Loaded when they are first needed: few starts change the profile or find it blocked, and with the first two comes the
@@ -25,12 +26,6 @@ const videoRuntime = () =>
   (
     require('@/chat/media/runtime/native-runtime') as typeof import('@/chat/media/runtime/native-runtime')
   ).mediaV2Runtime();
-const storedChats = () => {
-  const loaders =
-    require('@/model/messages/local/chat-loaders') as typeof import('@/model/messages/local/chat-loaders');
-  loaders.provideStreamingVideos(videoRuntime);
-  return loaders;
-};
 
 /**
  * Hands the lower floors what they need of higher ones, before anything reads the profile; a second call changes nothing.
@@ -48,7 +43,8 @@ export function provideServices(): void {
     allow: (...question) => ordinaryPermit().allowUnusedChatRecovery(...question),
     readOrigin: () => ordinaryPermit().readOrdinaryChatRecoveryOrigin(),
   });
-  provideLocalChatMedia(peer => storedChats().localChatMedia(peer));
+  provideLocalChatMedia(peer => localChatMedia(peer));
+  provideStreamingVideos(videoRuntime);
   provideMessengerSounds({
     message: (...sound) => messengerSounds().message(...sound),
     ring: (...tone) => messengerSounds().ring(...tone),
@@ -61,11 +57,6 @@ export function provideServices(): void {
       return callQuality();
     },
   });
-  provideCallAlerts({
-    current: () => callAlerts().current(),
-    load: () => callAlerts().load(),
-    ringtone: () => callAlerts().ringtone(),
-    look: () => callAlerts().look(),
-  });
+  provideCallAlerts(callAlerts);
   provideMessageAlerts(notice => messageAlerts().messageAlert(notice));
 }

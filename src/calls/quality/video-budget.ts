@@ -1,8 +1,7 @@
 import type { VideoQualityMode } from '../session/peer-session';
+import { callVideoCaptureProfile, LARGE_PICTURE_BITRATE } from '../session/sdp-profile';
 import { isClear, isCongested, type VideoFeedbackSample, voiceReserve } from './link-sample';
 import { videoQualityOptions } from './quality-choices';
-
-export type { VideoFeedbackSample } from './link-sample';
 
 /** How the own picture is sent: bits and frames a second, and by what its sides are divided. */
 export type VideoBudgetTarget = { readonly bitrate: number; readonly framerate: number; readonly scale: number };
@@ -19,8 +18,6 @@ const LADDER: readonly VideoBudgetTarget[] = [
   { bitrate: 2_500_000, framerate: 24, scale: 1 },
 ];
 const ORDINARY_CEILING = 900_000;
-/** Where a call begins that may use it. From this rung on the camera gives its larger picture. */
-const LARGE_PICTURE = 6;
 const HEALTHY_SAMPLES = 6;
 const LIMITED_SAMPLES = 2;
 
@@ -29,6 +26,8 @@ const highestWithin = (bitrate: number) =>
     0,
     LADDER.findLastIndex(rung => rung.bitrate <= bitrate),
   );
+/** Where a call begins that may use it. */
+const LARGE_PICTURE = highestWithin(LARGE_PICTURE_BITRATE);
 
 /** Chooses how much the own picture may take: less at once when the way is bad, one rung more after a good while. */
 export class VideoBudgetPolicy {
@@ -116,12 +115,8 @@ export function videoBudgetForCapture(
   captureCeiling: number,
 ): VideoBudgetTarget {
   const { width, height } = settings ?? {};
-  const captured = width && height ? { long: Math.max(width, height), short: Math.min(width, height) } : undefined;
-  const { long, short } = captured ?? pictureFor(captureCeiling);
-  const wanted = pictureFor(target.bitrate);
-  return { ...target, scale: target.scale * Math.max(1, long / wanted.long, short / wanted.short) };
-}
-
-function pictureFor(bitrate: number): { long: number; short: number } {
-  return bitrate >= LADDER[LARGE_PICTURE]!.bitrate ? { long: 1280, short: 720 } : { long: 640, short: 480 };
+  const captured = width && height ? { width, height } : callVideoCaptureProfile(captureCeiling);
+  const [long, short] = [Math.max(captured.width, captured.height), Math.min(captured.width, captured.height)];
+  const wanted = callVideoCaptureProfile(target.bitrate);
+  return { ...target, scale: target.scale * Math.max(1, long / wanted.width, short / wanted.height) };
 }

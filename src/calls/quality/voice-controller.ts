@@ -1,6 +1,7 @@
 import { hasSameMembers } from '@/basics/same-members';
 import type { MediaSender, PeerConnection, PeerStatistics } from '@/platform/peer-connection';
 import type { VoiceQualityMode } from '../session/peer-session';
+import { limitSender } from '../session/sender-limits';
 import type { CallState } from '../state/call-state';
 import { type AudioLinkSample, AudioLinkStats } from './audio-statistics';
 import { LinkFeedback } from './link-feedback';
@@ -118,22 +119,13 @@ export class VoiceQualityController {
   private async applyTarget(): Promise<void> {
     const { target } = this.policy;
     try {
-      if (!this.isClosed && target !== this.applied) await this.limit(target * 1000);
+      if (!this.isClosed && target !== this.applied) {
+        await limitSender(this.options.sender, { maxBitrate: target * 1000 });
+      }
       this.applied = target;
       this.report();
     } catch {
       this.report(NOT_APPLIED);
-    }
-  }
-
-  private async limit(maxBitrate: number): Promise<void> {
-    const { sender } = this.options;
-    const parameters = JSON.parse(JSON.stringify(sender.getParameters())) as ReturnType<MediaSender['getParameters']>;
-    for (const encoding of parameters.encodings) encoding.maxBitrate = maxBitrate;
-    await sender.setParameters(parameters);
-    const { encodings } = sender.getParameters();
-    if (encodings.length === 0 || encodings.some(encoding => encoding.maxBitrate !== maxBitrate)) {
-      throw new Error('The sender has kept other parameters.');
     }
   }
 

@@ -2,7 +2,7 @@ import type { AudioRoute } from '@/native/android-runtime';
 import type { MediaTrack } from '@/platform/media-stream';
 import type { MediaSender, PeerConnection } from '@/platform/peer-connection';
 import { appVisible, callEnvironment } from '../devices/call-environment';
-import type { VideoFeedbackSample } from '../quality/video-budget';
+import type { VideoFeedbackSample } from '../quality/link-sample';
 import { CallCamera } from './camera';
 import { ContactSound, ContactVideo } from './contact-media';
 import { CallMicrophone } from './microphone';

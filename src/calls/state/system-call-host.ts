@@ -49,16 +49,16 @@ export type CallAlerts = {
   look(): { colors: object; scale: number };
 };
 
-let provided: CallAlerts = {
+let provided = (): CallAlerts => ({
   current: () => ({ sound: false, vibration: false, incomingCalls: false, ringtone: '' }),
   load: async () => {},
   ringtone: async () => '',
   look: () => ({ colors: {}, scale: 1 }),
-};
+});
 
-/** The app hands these in at its start. */
-export function provideCallAlerts(alerts: CallAlerts): void {
+/** The app hands this in at its start. */
+export function provideCallAlerts(alerts: () => CallAlerts): void {
   provided = alerts;
 }
 
-export const callAlerts = (): CallAlerts => provided;
+export const callAlerts = (): CallAlerts => provided();

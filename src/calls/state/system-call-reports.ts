@@ -72,7 +72,6 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     if (held.has(session)) return true;
     const { publicKey: peer, name } = dialog.contact;
     await runtime.outgoingCall({ session, peer, name, video, expiresAt: expiryOf(session) });
-    const isTalking = ({ phase }: CallState) => phase === 'connecting' || phase === 'active';
     return (await keep(session, peer, isTalking)) && isCurrent(dialog, call);
   };
 
@@ -154,16 +153,15 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     }
     if (phase === 'incoming') return prepareIncoming(dialog);
     preparing.delete(session);
-    const isTalking = phase === 'connecting' || phase === 'active';
     const greet = () => runtime.callConnectedSound?.(session, hasAlerts && callAlerts().current().sound);
-    if (isTalking && held.has(session)) {
+    if (isTalking(call) && held.has(session)) {
       await runtime.presentCall?.(session, presentationOf(dialog));
       if (!isCurrent(dialog, call)) return;
       if (phase === 'active') await greet();
     }
     const state = stateOf(dialog);
     if (told.get(session) === state) return;
-    if (isTalking) {
+    if (isTalking(call)) {
       if (!(await hold(dialog, call))) return;
       if (phase === 'connecting') await runtime.answeringCall?.(session);
       else {
@@ -232,6 +230,11 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
       }
     },
   };
+}
+
+/** Both have agreed on the call. */
+function isTalking({ phase }: CallState): boolean {
+  return phase === 'connecting' || phase === 'active';
 }
 
 function presentationOf({ call, contact, conversation }: SystemCallDialog) {

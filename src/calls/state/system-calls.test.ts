@@ -78,12 +78,12 @@ beforeEach(() => {
   vi.useFakeTimers();
   resetDevice();
   phone = newPhone();
-  provideCallAlerts({
+  provideCallAlerts(() => ({
     current: () => alerts,
     load: async () => {},
     ringtone: async () => 'file:///ring',
     look: () => ({ colors: {}, scale: 1 }),
-  });
+  }));
 });
 afterEach(() => {
   calls.close();

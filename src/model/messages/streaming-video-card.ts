@@ -10,13 +10,14 @@ export const MEDIA_V2_PROVISIONAL_DIGEST = '0'.repeat(64);
 export const MEDIA_V2_PHONE_REQUIRED = 'Откройте или обновите Rivu на телефоне, чтобы получить это видео.';
 
 type VideoTimes = { sourceBytes: number; durationMs: number; segmentDurationMs: number };
+/** What a video became once it was encoded. */
+export type MediaV2Result = VideoTimes & { actualBytes: number; actualSegments: number; digest: string };
 
 /** A video that is sent while it is being encoded: open with the space reserved for it, final with what it became. */
-export type MediaV2History = { v: 2 } & VideoTimes &
-  (
-    | { state: 'open'; reservedBytes: number; maxSegments: number }
-    | { state: 'final'; actualBytes: number; actualSegments: number; digest: string }
-  );
+export type MediaV2History = { v: 2 } & (
+  | ({ state: 'open'; reservedBytes: number; maxSegments: number } & VideoTimes)
+  | ({ state: 'final' } & MediaV2Result)
+);
 
 const openKeys = ['v', 'state', 'sourceBytes', 'reservedBytes', 'maxSegments', 'durationMs', 'segmentDurationMs'];
 const finalKeys = [
@@ -103,6 +104,26 @@ export function mediaV2FinalAttachment(
     parts: partCount(final.actualBytes),
     digest: final.digest,
   });
+}
+
+/** What the message of a video shows once the video is whole. */
+export function mediaV2FinalCard(
+  provisional: Attachment,
+  { sourceBytes, actualBytes, actualSegments, durationMs, segmentDurationMs, digest }: MediaV2Result,
+): { attachment: Attachment; mediaV2: MediaV2History } {
+  return {
+    attachment: mediaV2FinalAttachment(provisional, { actualBytes, digest }),
+    mediaV2: {
+      v: 2,
+      state: 'final',
+      sourceBytes,
+      actualBytes,
+      actualSegments,
+      durationMs,
+      segmentDurationMs,
+      digest,
+    },
+  };
 }
 
 export function mediaV2PhoneRequired(message: { mediaV2NativeOnly?: true }): boolean {

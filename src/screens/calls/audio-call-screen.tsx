@@ -6,7 +6,6 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { CallAvatar } from '@/ui/kit/people/call-avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -15,9 +14,17 @@ import { CallBackdrop } from './call-backdrop';
 import { useCallDuration } from './call-duration';
 import { callColors, callTexts } from './call-look';
 import { SpeakerButton } from './controls/audio-output';
-import { CallControl } from './controls/call-control';
+import {
+  AfterCall,
+  AnswerButtons,
+  HangupButton,
+  isMicrophoneLost,
+  MicButton,
+  RecoverMicrophone,
+  WaitingButtons,
+} from './controls/call-buttons';
 import { ChatLink } from './controls/chat-link';
-import { MinimizeButton } from './controls/minimize-button';
+import { MinimizeButton } from './controls/round-button';
 import { CallVoiceQuality } from './quality/call-voice-quality';
 import type { CallScreenProps, ShownCall } from './shown-call';
 
@@ -59,20 +66,22 @@ export function AudioCallScreen({ call, error, actions }: CallScreenProps) {
         )}
         {liveCall(call) && phase !== 'incoming' && <CallVoiceQuality key={session} state={quality} />}
       </ScrollView>
-      <View style={styles.bottom}>{isOver ? <AfterCall actions={actions} /> : controlsOf(call, actions)}</View>
+      <View style={styles.bottom}>
+        {isOver ? <AfterCall actions={actions} style={styles.after} /> : controlsOf(call, actions)}
+      </View>
     </View>
   );
 }
 
 /** What one should know of the call as it stands now. */
 function hintsOf(call: ShownCall): string[] {
-  const { phase, microphone, peerMicrophone, peerBackground } = call;
+  const { phase, peerMicrophone, peerBackground } = call;
   if (busyCall(call)) return ['Можно попробовать ещё раз позже.'];
   if (phase === 'calling') return ['Ожидаем, когда приложение собеседника получит вызов.'];
   if (phase === 'ringing') return ['Вызов доставлен. Ждём ответа.'];
   if (phase !== 'active') return [];
   const hints = [];
-  if (microphone === 'interrupted' || microphone === 'recovering') {
+  if (isMicrophoneLost(call)) {
     hints.push('Собеседник сейчас может вас не слышать. Оставьте приложение открытым и восстановите микрофон.');
   }
   if (peerMicrophone === 'muted') hints.push('Собеседник выключил микрофон.');
@@ -83,90 +92,20 @@ function hintsOf(call: ShownCall): string[] {
 }
 
 function controlsOf(call: ShownCall, actions: CallScreenProps['actions']): ReactNode {
-  const { phase, session, conversation, microphone } = call;
-  if (phase === 'incoming') {
-    return (
-      <View style={styles.answers}>
-        <CallControl
-          icon="hangup"
-          look="end"
-          size={86}
-          label={t('Отклонить')}
-          caption={t('Отклонить')}
-          onPress={actions.hangup}
-        />
-        <CallControl
-          icon="phone"
-          look="accept"
-          size={86}
-          label={t('Принять')}
-          caption={t('Принять')}
-          onPress={actions.accept}
-        />
-      </View>
-    );
-  }
-  if (phase !== 'active') {
-    const cancel = (
-      <CallControl
-        icon="hangup"
-        look="end"
-        size={86}
-        label={t('Отменить вызов')}
-        caption={t('Отменить')}
-        onPress={actions.hangup}
-      />
-    );
-    return <SpeakerButton key={session} conversation={conversation} size={86} isFollowing leading={cancel} />;
-  }
+  const { phase, session, conversation, localMuted } = call;
+  if (phase === 'incoming') return <AnswerButtons actions={actions} />;
+  if (phase !== 'active') return <WaitingButtons call={call} actions={actions} />;
+  const mic = <MicButton call={call} caption={t(localMuted ? 'Выключен' : 'Микрофон')} />;
   return (
     <>
-      {microphone === 'interrupted' || microphone === 'recovering' ? (
-        <Button
-          secondary
-          compact
-          disabled={microphone === 'recovering'}
-          onPress={() => actions.act(() => conversation.recoverMicrophone())}
-        >
-          {t('Восстановить микрофон')}
-        </Button>
+      {isMicrophoneLost(call) ? (
+        <RecoverMicrophone call={call} actions={actions} />
       ) : (
         <ChatLink onPress={actions.openChat} />
       )}
-      <SpeakerButton key={session} conversation={conversation} leading={<MicButton call={call} />} />
-      <CallControl
-        icon="hangup"
-        look="end"
-        label={t('Завершить разговор')}
-        caption={t('Завершить')}
-        onPress={actions.hangup}
-      />
+      <SpeakerButton key={session} conversation={conversation} leading={mic} />
+      <HangupButton actions={actions} />
     </>
-  );
-}
-
-function MicButton({ call: { localMuted = false, conversation } }: { call: ShownCall }) {
-  useLanguage();
-  return (
-    <CallControl
-      icon={localMuted ? 'micOff' : 'mic'}
-      label={t(localMuted ? 'Включить микрофон' : 'Выключить микрофон')}
-      caption={t(localMuted ? 'Выключен' : 'Микрофон')}
-      isChosen={localMuted}
-      onPress={() => conversation.mute(!localMuted)}
-    />
-  );
-}
-
-function AfterCall({ actions }: Pick<CallScreenProps, 'actions'>) {
-  useLanguage();
-  return (
-    <View style={styles.after}>
-      <Button onPress={actions.callAgain}>{t('Позвонить ещё раз')}</Button>
-      <Button secondary onPress={actions.dismiss}>
-        {t('Закрыть')}
-      </Button>
-    </View>
   );
 }
 
@@ -196,6 +135,5 @@ const styles = StyleSheet.create({
     color: callColors.ink,
   },
   bottom: { alignItems: 'center', gap: uiSize(18), paddingTop: uiSize(10), paddingBottom: uiSize(34) },
-  answers: { flexDirection: 'row', justifyContent: 'center', gap: uiSize(76) },
-  after: { width: '100%', maxWidth: uiSize(400), gap: uiSize(10), paddingHorizontal: uiSize(24) },
+  after: { paddingHorizontal: uiSize(24) },
 });

@@ -5,7 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { StreamView } from '@/platform/stream-view';
 import { useInsets } from '@/platform/window-frame';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { Icon } from '@/ui/kit/icons/icon';
 import { CallAvatar } from '@/ui/kit/people/call-avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -14,7 +14,7 @@ import { AudioSheet } from './audio-sheet';
 import { CallBackdrop } from './call-backdrop';
 import { useCallDuration } from './call-duration';
 import { callColors, callTexts } from './call-look';
-import { MinimizeButton } from './controls/minimize-button';
+import { MinimizeButton, RoundButton } from './controls/round-button';
 import { type CallScreenProps, hasPeerVideo, isOwnVideoMirrored, type ShownCall } from './shown-call';
 import { DraggableTile } from './small/draggable-tile';
 import { VideoControls } from './video-controls';
@@ -79,16 +79,12 @@ export function VideoCallView({ call, error, actions }: CallScreenProps) {
           </View>
           {isActive && (
             <>
-              <HeaderButton
+              <RoundButton
                 icon={isFitted ? 'fullscreenExit' : 'fullscreen'}
                 label={t(isFitted ? 'Заполнить экран видео' : 'Показать видео целиком')}
                 onPress={() => setFitted(!isFitted)}
               />
-              <HeaderButton
-                icon="speaker"
-                label={t('Настройки звука видеозвонка')}
-                onPress={() => setSheetOpen(true)}
-              />
+              <RoundButton icon="speaker" label={t('Настройки звука видеозвонка')} onPress={() => setSheetOpen(true)} />
             </>
           )}
         </View>
@@ -164,14 +160,6 @@ function HeaderStatus({ call, isShown }: { call: ShownCall; isShown: boolean }) 
   );
 }
 
-function HeaderButton({ icon, label, onPress }: { icon: IconName; label: string; onPress: () => void }) {
-  return (
-    <Pressable accessibilityRole="button" accessibilityLabel={label} onPress={onPress} style={styles.button}>
-      <Icon name={icon} size={22} color={callColors.ink} />
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   screen: { flex: 1, overflow: 'hidden', backgroundColor: callColors.scene },
   fill: { ...StyleSheet.absoluteFill },
@@ -223,14 +211,6 @@ const styles = StyleSheet.create({
     lineHeight: uiSize(18),
     fontVariant: ['tabular-nums'],
     color: callColors.soft,
-  },
-  button: {
-    width: 44,
-    height: 44,
-    borderRadius: 22,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: callColors.veil,
   },
   muted: {
     flexDirection: 'row',

@@ -4,12 +4,19 @@ import { callLabel } from '@/calls/state/call-labels';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { callColors, callTexts } from './call-look';
-import { SpeakerButton } from './controls/audio-output';
+import {
+  AfterCall,
+  AnswerButtons,
+  HangupButton,
+  isMicrophoneLost,
+  MicButton,
+  RecoverMicrophone,
+  WaitingButtons,
+} from './controls/call-buttons';
 import { CallControl } from './controls/call-control';
 import { ChatLink } from './controls/chat-link';
 import type { CallScreenProps, ShownCall } from './shown-call';
@@ -17,8 +24,6 @@ import type { CallScreenProps, ShownCall } from './shown-call';
 /** What can be done in a video call, and how it stands. */
 export function VideoControls({ call, error, actions }: CallScreenProps) {
   useLanguage();
-  const { phase, microphone, conversation } = call;
-  const isSilent = phase === 'active' && (microphone === 'interrupted' || microphone === 'recovering');
   const status = statusOf(call);
   return (
     <>
@@ -32,16 +37,7 @@ export function VideoControls({ call, error, actions }: CallScreenProps) {
           {status}
         </SectionText>
       )}
-      {isSilent && (
-        <Button
-          secondary
-          compact
-          disabled={microphone === 'recovering'}
-          onPress={() => actions.act(() => conversation.recoverMicrophone())}
-        >
-          {t('Восстановить микрофон')}
-        </Button>
-      )}
+      {call.phase === 'active' && isMicrophoneLost(call) && <RecoverMicrophone call={call} actions={actions} />}
       {buttonsOf(call, actions)}
     </>
   );
@@ -60,64 +56,15 @@ function statusOf(call: ShownCall): string {
 }
 
 function buttonsOf(call: ShownCall, actions: CallScreenProps['actions']): ReactNode {
-  const { phase, session, conversation, localMuted = false, camera = 'off' } = call;
-  if (phase === 'incoming') {
-    return (
-      <View style={styles.answers}>
-        <CallControl
-          icon="hangup"
-          look="end"
-          size={86}
-          label={t('Отклонить')}
-          caption={t('Отклонить')}
-          onPress={actions.hangup}
-        />
-        <CallControl
-          icon="video"
-          look="accept"
-          size={86}
-          label={t('Принять видеозвонок')}
-          caption={t('Ответить')}
-          onPress={actions.accept}
-        />
-      </View>
-    );
-  }
-  if (phase === 'ended') {
-    return (
-      <View style={styles.after}>
-        <Button onPress={actions.callAgain}>{t('Позвонить ещё раз')}</Button>
-        <Button secondary onPress={actions.dismiss}>
-          {t('Закрыть')}
-        </Button>
-      </View>
-    );
-  }
-  if (phase !== 'active') {
-    const cancel = (
-      <CallControl
-        icon="hangup"
-        look="end"
-        size={86}
-        label={t('Отменить вызов')}
-        caption={t('Отменить')}
-        onPress={actions.hangup}
-      />
-    );
-    return <SpeakerButton key={session} conversation={conversation} size={86} isFollowing leading={cancel} />;
-  }
+  const { phase, conversation, camera = 'off' } = call;
+  if (phase === 'incoming') return <AnswerButtons actions={actions} isVideo style={styles.lifted} />;
+  if (phase === 'ended') return <AfterCall actions={actions} style={styles.lifted} />;
+  if (phase !== 'active') return <WaitingButtons call={call} actions={actions} />;
   const isOn = camera === 'on';
   return (
     <>
       <View style={styles.capsule}>
-        <CallControl
-          icon={localMuted ? 'micOff' : 'mic'}
-          size={54}
-          label={t(localMuted ? 'Включить микрофон' : 'Выключить микрофон')}
-          caption={t('Микрофон')}
-          isChosen={localMuted}
-          onPress={() => conversation.mute(!localMuted)}
-        />
+        <MicButton call={call} size={54} caption={t('Микрофон')} />
         <CallControl
           icon={isOn ? 'video' : 'videoOff'}
           size={54}
@@ -135,14 +82,7 @@ function buttonsOf(call: ShownCall, actions: CallScreenProps['actions']): ReactN
           isDisabled={!isOn}
           onPress={() => actions.act(() => conversation.switchCamera())}
         />
-        <CallControl
-          icon="hangup"
-          look="end"
-          size={54}
-          label={t('Завершить разговор')}
-          caption={t('Завершить')}
-          onPress={actions.hangup}
-        />
+        <HangupButton actions={actions} size={54} />
       </View>
       <ChatLink onPress={actions.openChat} />
     </>
@@ -158,8 +98,7 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
     backgroundColor: callColors.veil,
   },
-  answers: { flexDirection: 'row', justifyContent: 'center', gap: uiSize(76), paddingBottom: uiSize(16) },
-  after: { width: '100%', maxWidth: uiSize(400), gap: uiSize(10), paddingBottom: uiSize(16) },
+  lifted: { paddingBottom: uiSize(16) },
   capsule: {
     flexDirection: 'row',
     gap: uiSize(6),

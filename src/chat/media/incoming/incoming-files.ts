@@ -142,12 +142,11 @@ function assertSameFile(held: ChatMessage, card: ChatMessage): void {
 }
 
 /** Without a value the file is here. */
-async function markDownload(chat: Conversation, id: string, mediaDownload: MediaDownload | undefined): Promise<void> {
-  await chat.serialize(async () => {
-    const card = findMessage(chat.messages, { id, from: 'peer' });
-    if (!card?.mediaDownload || card.deleted || card.mediaDownload === mediaDownload) return;
+function markDownload(chat: Conversation, id: string, mediaDownload: MediaDownload | undefined): Promise<void> {
+  return chat.changeMessage({ id, from: 'peer' }, card => {
+    if (!card.mediaDownload || card.mediaDownload === mediaDownload) return undefined;
     const { mediaDownload: _, ...complete } = card;
-    await chat.commit([mediaDownload ? { ...card, mediaDownload } : complete]);
+    return mediaDownload ? { ...card, mediaDownload } : complete;
   });
 }
 

@@ -11,7 +11,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import type { Conversation } from '../../personal/conversation/conversation';
 import { pairMediaV2OpenControl, parseMediaV2OpenControl } from '../transfer/sealed-headers';
 import { type PairJournal, pairReceiver, startReceiving } from './receive-video';
-import { changeIncoming, incomingCard, isAwaited, isComplete, tellProcessed } from './video-card';
+import { incomingCard, isAwaited, isComplete, tellProcessed } from './video-card';
 
 /** Of one chat at a time. */
 export const MOST_RECEIVES = 2;
@@ -57,7 +57,7 @@ export const pairVideoOperations = {
       !this.mediaV2Receives.has(id) &&
       this.mediaV2Receives.size < MOST_RECEIVES;
     if (this.mediaV2Waiting.has(id) || !mayStart()) return false;
-    await changeIncoming(this, id, ({ mediaV2NativeOnly: _, ...waiting }) =>
+    await this.changeMessage({ id, from: 'peer' }, ({ mediaV2NativeOnly: _, ...waiting }) =>
       isAwaited(waiting) && waiting.mediaDownload === 'failed' ? { ...waiting, mediaDownload: 'pending' } : undefined,
     );
     const awaited = incomingCard(this, id);
@@ -141,7 +141,7 @@ function keepHeader(chat: Conversation, journal: PairJournal): Promise<boolean> 
 
 /** This device can't play it; said once. */
 async function noteMissingRuntime(chat: Conversation, id: string): Promise<void> {
-  await changeIncoming(chat, id, card =>
+  await chat.changeMessage({ id, from: 'peer' }, card =>
     card.mediaV2?.state === 'open' && !card.mediaV2NativeOnly
       ? { ...card, mediaDownload: 'failed', mediaV2NativeOnly: true }
       : undefined,

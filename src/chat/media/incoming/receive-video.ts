@@ -17,7 +17,7 @@ import { receiveMediaV2 } from '../transfer/receiver';
 import { createPairMediaV2AuthenticatedControl } from '../transfer/sealed-headers';
 import { guardTransfer } from '../transfer/transfer-guard';
 import type { MediaV2ReceiverTransport } from '../transfer/transport';
-import { changeIncoming, endIncoming, incomingCard, isAwaited, isComplete, tellProcessed } from './video-card';
+import { endIncoming, incomingCard, isAwaited, isComplete, tellProcessed } from './video-card';
 
 /** How long nothing may come of a video that its sender is still encoding. */
 const IDLE_MS = 15_000;
@@ -170,7 +170,7 @@ async function noteFailure(
   const isGone = isTransferGone(error) && (await chat.confirmedMediaV2TerminalStatus(journal, server));
   if (isGone) await endIncoming(chat, id);
   else {
-    await changeIncoming(chat, id, current =>
+    await chat.changeMessage({ id, from: 'peer' }, current =>
       isAwaited(current) && current.mediaDownload === 'pending' ? { ...current, mediaDownload: 'failed' } : undefined,
     );
   }

@@ -33,22 +33,9 @@ export function isJournalOf({ time, attachment, manifest, kind }: MediaV2Receive
   );
 }
 
-/** Changes the card as it is in the history by then. Nothing where `change` gives none. */
-export function changeIncoming(
-  chat: Conversation,
-  id: string,
-  change: (card: ChatMessage) => ChatMessage | undefined,
-): Promise<void> {
-  return chat.serialize(async () => {
-    const card = incomingCard(chat, id);
-    const changed = card && change(card);
-    if (changed) await chat.commit([changed]);
-  });
-}
-
 /** The server has confirmed that the video is gone: it will never be whole. */
 export async function endIncoming(chat: Conversation, id: string): Promise<void> {
-  await changeIncoming(chat, id, card =>
+  await chat.changeMessage({ id, from: 'peer' }, card =>
     isAwaited(card) ? { ...card, mediaDownload: 'failed', mediaV2Unavailable: true } : undefined,
   );
   await chat.removeMediaV2ReceiveJournal(id);

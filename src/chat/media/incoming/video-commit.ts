@@ -1,11 +1,11 @@
 import type { Attachment } from '@/core/formats/attachment';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import type { ChatMessage } from '@/model/messages/message-records';
-import { mediaV2FinalAttachment } from '@/model/messages/streaming-video-card';
+import { mediaV2FinalCard } from '@/model/messages/streaming-video-card';
 import type { Conversation } from '../../personal/conversation/conversation';
 import type { MediaV2Runtime } from '../runtime/native-runtime';
 import type { MediaV2ReceiveResult } from '../transfer/receive-options';
-import { changeIncoming, incomingCard, isComplete } from './video-card';
+import { incomingCard, isComplete } from './video-card';
 
 const NO_COPY = 'Локальная копия видео недоступна.';
 
@@ -16,7 +16,7 @@ export const videoCommitOperations = {
     id: string,
     provisional: Attachment,
     runtime: Pick<MediaV2Runtime, 'forgetPlayable'>,
-    { manifest, actualBytes, digest, acknowledge }: MediaV2ReceiveResult,
+    { manifest, actualBytes, acknowledge }: MediaV2ReceiveResult,
     onCommitted: () => void,
   ): Promise<ChatMessage | undefined> {
     this.mediaV2Waiting.delete(id);
@@ -25,26 +25,10 @@ export const videoCommitOperations = {
       const end = trace.span(phase);
       await work().finally(end);
     };
-    const { sourceBytes, actualSegments, durationMs, segmentDurationMs } = manifest;
     try {
       await timed('receive-history', () =>
-        changeIncoming(this, id, ({ mediaDownload: _, mediaV2NativeOnly: __, ...card }) =>
-          card.mediaV2Unavailable
-            ? undefined
-            : {
-                ...card,
-                attachment: mediaV2FinalAttachment(provisional, { actualBytes, digest }),
-                mediaV2: {
-                  v: 2,
-                  state: 'final',
-                  sourceBytes,
-                  actualBytes,
-                  actualSegments,
-                  durationMs,
-                  segmentDurationMs,
-                  digest,
-                },
-              },
+        this.changeMessage({ id, from: 'peer' }, ({ mediaDownload: _, mediaV2NativeOnly: __, ...card }) =>
+          card.mediaV2Unavailable ? undefined : { ...card, ...mediaV2FinalCard(provisional, manifest) },
         ),
       );
       const card = incomingCard(this, id);

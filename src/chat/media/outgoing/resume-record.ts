@@ -3,18 +3,17 @@ import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { type Attachment, parseAttachment } from '@/core/formats/attachment';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
-import { sameRecord } from '@/model/messages/history-lists';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { MessageOptions } from '@/model/messages/message-records';
 import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../../personal/conversation/conversation';
 import {
+  isFinalOf,
   isHeaderBox,
   type MediaV2FinalManifest,
   type MediaV2OpenManifest,
   parseMediaV2FinalManifest,
   parseMediaV2OpenManifest,
-  SHARED_FACTS,
 } from '../transfer/records';
 
 /** What a later run of the app must know of a video that this one didn't send to its end. */
@@ -117,14 +116,4 @@ function parseBox(value: unknown): SealedBox {
   const box = isRecord(value) && { nonce: value.nonce, ciphertext: value.ciphertext };
   if (!isHeaderBox(box)) throw new Error(DAMAGED);
   return box;
-}
-
-/** Whether this is what became of the video that the open manifest describes. */
-export function isFinalOf(final: MediaV2FinalManifest, manifest: MediaV2OpenManifest): boolean {
-  const shared = ['id', 'sender', 'recipient', 'checkpoint', ...SHARED_FACTS] as const;
-  return (
-    shared.every(key => sameRecord(final[key], manifest[key])) &&
-    final.actualBytes <= manifest.reservedBytes &&
-    final.actualSegments <= manifest.maxSegments
-  );
 }

@@ -13,6 +13,7 @@ import { sendMediaV2 } from '../transfer/sender';
 import type { MediaV2SenderTransport } from '../transfer/transport';
 import type { MediaV2OutgoingResume } from './resume-record';
 import type { BoundVideo } from './video-binding';
+import { freeLane } from './video-recovery';
 
 /** A video whose message is stored, with all that its transfer needs. */
 export type OutgoingVideo = BoundVideo & {
@@ -163,11 +164,6 @@ function keptUntilDeleted(chat: Conversation, video: OutgoingVideo, isDeleted: (
       release: (handle, keep) => crypto.release(handle, keep || chat.closed),
     },
   };
-}
-
-/** Photos and files no longer wait behind this video. */
-function freeLane(chat: Conversation, id: string): void {
-  if (chat.messageSendQueue.cancelPending(id)) chat.flushOutbox();
 }
 
 async function storeResult(chat: Conversation, video: OutgoingVideo, result: MediaV2SendResult): Promise<void> {

@@ -2,21 +2,15 @@ import { followWithin } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
 import type { Attachment } from '@/core/formats/attachment';
 import { findMessage } from '@/model/messages/history-merge';
-import type { ChatMessage } from '@/model/messages/message-records';
-import { mediaV2FinalAttachment } from '@/model/messages/streaming-video-card';
+import { type MediaV2Result, mediaV2FinalCard } from '@/model/messages/streaming-video-card';
 import type { MediaV2StartReply } from '@/net/api/frames/media-v2-records';
 import type { Conversation } from '../../personal/conversation/conversation';
 import { MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS } from '../transfer/limits';
-import type { MediaV2FinalManifest } from '../transfer/records';
 import { guardTransfer } from '../transfer/transfer-guard';
 import type { MediaV2OutgoingResume } from './resume-record';
 import { NO_SERVER } from './video-binding';
 
 type SentStatus = 'queued' | 'delivered';
-type SentVideo = Pick<
-  MediaV2FinalManifest,
-  'sourceBytes' | 'durationMs' | 'segmentDurationMs' | 'actualBytes' | 'actualSegments' | 'digest'
->;
 
 export const videoRecoveryOperations = {
   /** The server has all of the video: its message shows what it became. */
@@ -24,30 +18,19 @@ export const videoRecoveryOperations = {
     this: Conversation,
     id: string,
     provisional: Attachment,
-    { sourceBytes, durationMs, segmentDurationMs, actualBytes, actualSegments, digest }: SentVideo,
+    result: MediaV2Result,
     status: SentStatus,
   ): Promise<void> {
-    const attachment = mediaV2FinalAttachment(provisional, { actualBytes, digest });
-    return changeOwn(this, id, card => ({
+    return this.changeMessage({ id, from: 'me' }, card => ({
       ...card,
-      attachment,
-      mediaV2: {
-        v: 2,
-        state: 'final',
-        sourceBytes,
-        actualBytes,
-        actualSegments,
-        durationMs,
-        segmentDurationMs,
-        digest,
-      },
+      ...mediaV2FinalCard(provisional, result),
       // The receipt may have been faster.
       status: card.status === 'delivered' ? 'delivered' : status,
     }));
   },
 
   markVideoDelivered(this: Conversation, id: string): Promise<void> {
-    return changeOwn(this, id, card => ({ ...card, status: 'delivered' }));
+    return this.changeMessage({ id, from: 'me' }, card => ({ ...card, status: 'delivered' }));
   },
 
   /** The same from the stored record, once the sender's own copy was found. */
@@ -107,21 +90,18 @@ export const videoRecoveryOperations = {
 
   /** The video will never be sent: its message says so. */
   async markMediaV2OutgoingCancelled(this: Conversation, id: string): Promise<void> {
-    await changeOwn(this, id, card =>
+    await this.changeMessage({ id, from: 'me' }, card =>
       card.mediaV2?.state === 'open' ? { ...card, mediaDownload: 'failed', mediaV2SendCancelled: true } : card,
     );
     this.mediaV2Jobs.delete(id);
     this.outgoingErrors.delete(id);
-    if (this.messageSendQueue.cancelPending(id)) this.flushOutbox();
+    freeLane(this, id);
   },
 };
 
-/** Nothing when the message was deleted meanwhile. */
-function changeOwn(chat: Conversation, id: string, change: (card: ChatMessage) => ChatMessage): Promise<void> {
-  return chat.serialize(async () => {
-    const card = findMessage(chat.messages, { id, from: 'me' });
-    if (card && !card.deleted) await chat.commit([change(card)]);
-  });
+/** Photos and files no longer wait behind this video. */
+export function freeLane(chat: Conversation, id: string): void {
+  if (chat.messageSendQueue.cancelPending(id)) chat.flushOutbox();
 }
 
 async function cancelOnServer(

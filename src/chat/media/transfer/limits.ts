@@ -22,6 +22,20 @@ export const MEDIA_V2_DEFAULT_RECEIVE_TIMEOUT_MS = 21_600_000;
 export const BATCH_HEAD_BYTES = 24;
 export const SEGMENT_HEAD_BYTES = 32;
 
+/** As many of the first segments as fit into one batch, at least one. */
+export function fittingSegments<Segment>(
+  segments: readonly Segment[],
+  wireBytes: (segment: Segment) => number,
+  limit: number,
+): readonly Segment[] {
+  let size = BATCH_HEAD_BYTES;
+  const end = segments.findIndex((segment, place) => {
+    size += SEGMENT_HEAD_BYTES + wireBytes(segment);
+    return place > 0 && size > limit;
+  });
+  return end === -1 ? segments : segments.slice(0, end);
+}
+
 /** The segment batches that this side speaks. */
 export const mediaV2SegmentCapability: MediaV2BatchPolicy = {
   v: 2,

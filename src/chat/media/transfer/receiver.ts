@@ -9,14 +9,13 @@ import { receiveRequest } from './receive-request';
 import { createReception, QUICK_REQUEST_MS, type Reception } from './reception';
 import {
   checkpointMatches,
+  isFinalOf,
   isHeaderBox,
   isReference,
-  type MediaV2FinalManifest,
   type MediaV2OpenManifest,
   parseMediaV2ConversationCheckpoint,
   parseMediaV2FinalManifest,
   parseMediaV2OpenManifest,
-  SHARED_FACTS,
 } from './records';
 import { pause } from './retry';
 import { readSegments } from './segment-reads';
@@ -131,7 +130,7 @@ export async function receiveMediaV2(options: MediaV2ReceiveOptions): Promise<Me
       final.actualBytes === video.clearBytes &&
       final.actualSegments === status.actualSegments &&
       final.actualSegments === video.contiguous;
-    if (!isSameVideo(final, manifest) || !isWhatArrived) throw new Error('Итог не совпадает с полученным видео.');
+    if (!isFinalOf(final, manifest) || !isWhatArrived) throw new Error('Итог не совпадает с полученным видео.');
     const end = timing?.span('finalize');
     const result = await engine.finalize(handle!, final, signal).finally(end);
     await assertCurrent();
@@ -182,14 +181,4 @@ export async function receiveMediaV2(options: MediaV2ReceiveOptions): Promise<Me
     own.close();
     timing?.finish(isCancelled ? 'cancelled' : outcome, reception?.clearBytes ?? 0);
   }
-}
-
-function isSameVideo(final: MediaV2FinalManifest, open: MediaV2OpenManifest): boolean {
-  return (
-    final.id === open.id &&
-    final.sender === open.sender &&
-    final.recipient === open.recipient &&
-    checkpointMatches(final.checkpoint, open.checkpoint) &&
-    SHARED_FACTS.every(fact => final[fact] === open[fact])
-  );
 }

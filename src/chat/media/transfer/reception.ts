@@ -1,11 +1,10 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
 import {
   MEDIA_V2_BATCH_MAX_BYTES,
-  MEDIA_V2_SEGMENT_MAX_BYTES,
   type MediaV2StatusReply,
   parseMediaV2Status,
 } from '@/net/api/frames/media-v2-records';
-import { BATCH_HEAD_BYTES, SEGMENT_HEAD_BYTES } from './limits';
+import { quietly } from './failures';
 import type { MediaV2WireBatch } from './native-side';
 import type { MediaV2ReceiveOptions, MediaV2ReceiveProgress } from './receive-options';
 import { receiveRequest } from './receive-request';
@@ -104,7 +103,7 @@ export function createReception(
         wireBytes: status?.wireBytes ?? 0,
         ...(status?.state === 'final' && { actualSegments: status.actualSegments, actualBytes: status.actualBytes }),
       };
-      unheeded(() => onProgress?.(progress));
+      void quietly(() => onProgress?.(progress));
     },
 
     /** What an earlier attempt has stored. */
@@ -143,11 +142,7 @@ export function createReception(
       await reception.publishPlayable();
     },
 
-    async discard(batch: MediaV2WireBatch): Promise<void> {
-      try {
-        await transport.discardBatch?.(batch.ref);
-      } catch {}
-    },
+    discard: (batch: MediaV2WireBatch) => quietly(() => transport.discardBatch?.(batch.ref)),
 
     /** Once there is something to play; again only where the device makes ever longer copies. */
     async publishPlayable(): Promise<void> {
@@ -160,7 +155,7 @@ export function createReception(
       if (!isReference(uri)) throw new Error('Неверная временная копия видео.');
       playableSegments = segments;
       reception.report('playable');
-      unheeded(() => onPlayable?.(uri));
+      void quietly(() => onPlayable?.(uri));
     },
 
     get isPlayable() {
@@ -185,20 +180,6 @@ export function batchLimitAt(bytesPerSecond: number, readers: number): number {
   return Math.max(SMALL_BATCH_BYTES, Math.min(MEDIA_V2_BATCH_MAX_BYTES, bytes));
 }
 
-/** How many of the segments fit into one batch, at least one. */
-export function fittingSegments(
-  indices: readonly number[],
-  sizes: ReadonlyMap<number, number>,
-  limit: number,
-): readonly number[] {
-  let size = BATCH_HEAD_BYTES;
-  const end = indices.findIndex((index, place) => {
-    size += SEGMENT_HEAD_BYTES + (sizes.get(index) ?? MEDIA_V2_SEGMENT_MAX_BYTES);
-    return place > 0 && size > limit;
-  });
-  return end === -1 ? indices : indices.slice(0, end);
-}
-
 function isBatchOf(batch: unknown, indices: readonly number[]): boolean {
   return (
     isExactRecord(batch, ['indices', 'wireBytes', 'ref'], ['downloadTiming']) &&
@@ -207,9 +188,4 @@ function isBatchOf(batch: unknown, indices: readonly number[]): boolean {
     isIntegerWithin(batch.wireBytes, 16, MEDIA_V2_BATCH_MAX_BYTES) &&
     isReference(batch.ref)
   );
-}
-
-/** Whoever only looks on can't stop a transfer. */
-export function unheeded(call: () => unknown): void {
-  new Promise(resolve => resolve(call())).catch(() => {});
 }

@@ -64,7 +64,7 @@ const PLAN_KEYS = [
 const ADDRESS_KEYS = ['v', 'id', 'sender', 'recipient', 'kind', 'checkpoint'] as const;
 const RESULT_KEYS = ['actualBytes', 'actualSegments', 'digest'] as const;
 /** What the open and the final manifest must say alike, beside address and checkpoint. */
-export const SHARED_FACTS = PLAN_KEYS.filter(key => key !== 'reservedBytes' && key !== 'maxSegments');
+const SHARED_FACTS = PLAN_KEYS.filter(key => key !== 'reservedBytes' && key !== 'maxSegments');
 
 const BROKEN_PLAN = 'Неверный план потокового видео.';
 const BROKEN_CARD = 'Повреждёна карточка потокового видео.';
@@ -134,6 +134,16 @@ export function parseMediaV2FinalManifest(value: unknown): MediaV2FinalManifest 
     ...pick<MediaV2FinalManifest>(value, keys),
     checkpoint: parseMediaV2ConversationCheckpoint(value.checkpoint),
   };
+}
+
+/** Whether this is what became of the video that the open manifest describes. */
+export function isFinalOf(final: MediaV2FinalManifest, open: MediaV2OpenManifest): boolean {
+  return (
+    (['id', 'sender', 'recipient', ...SHARED_FACTS] as const).every(key => final[key] === open[key]) &&
+    checkpointMatches(final.checkpoint, open.checkpoint) &&
+    final.actualBytes <= open.reservedBytes &&
+    final.actualSegments <= open.maxSegments
+  );
 }
 
 /** What the producer gave, when it is the segment that comes next. */

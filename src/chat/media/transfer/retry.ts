@@ -1,8 +1,9 @@
 import { isAbortError, raceAbort, throwIfAborted } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
 import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
+import { parseMediaV2ReadyResponse } from '@/net/api/frames/media-v2-records';
 import { TRANSFER_CANCELLED } from './failures';
-import { MEDIA_V2_START_MAX_ATTEMPTS, MEDIA_V2_UPLOAD_RETRY_DELAYS_MS } from './limits';
+import { MEDIA_V2_START_MAX_ATTEMPTS, MEDIA_V2_UPLOAD_MAX_ATTEMPTS, MEDIA_V2_UPLOAD_RETRY_DELAYS_MS } from './limits';
 
 /** After the server asked for calm, or when nobody knows what became of an upload. */
 const BACK_OFF_DELAYS_MS = [1000, 3000, 8000, 20_000, 35_000, 40_000];
@@ -44,6 +45,20 @@ export async function retryMediaV2Start<Result>(
     }
     await pause(MEDIA_V2_UPLOAD_RETRY_DELAYS_MS[attempt - 1]!, signal);
     await beforeRetry?.();
+  }
+}
+
+/** Tells the server that a video is whole, until it confirms that. */
+export async function retryMediaV2Finalize(operation: () => Promise<unknown>, signal: AbortSignal): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    throwIfAborted(signal, TRANSFER_CANCELLED);
+    try {
+      parseMediaV2ReadyResponse(await operation());
+      return;
+    } catch (error) {
+      if (attempt === MEDIA_V2_UPLOAD_MAX_ATTEMPTS) throw error;
+    }
+    await pause(MEDIA_V2_UPLOAD_RETRY_DELAYS_MS[attempt - 1]!, signal);
   }
 }
 

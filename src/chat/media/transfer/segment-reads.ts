@@ -5,13 +5,12 @@ import {
   type MediaV2StatusReply,
 } from '@/net/api/frames/media-v2-records';
 import { MediaV2ReceiveRequestTimeout, TRANSFER_CANCELLED, transferCancelled } from './failures';
-import { BATCH_HEAD_BYTES, SEGMENT_HEAD_BYTES } from './limits';
+import { BATCH_HEAD_BYTES, fittingSegments, SEGMENT_HEAD_BYTES } from './limits';
 import type { MediaV2WireBatch } from './native-side';
 import { receiveRequest } from './receive-request';
 import {
   BATCH_REQUEST_MS,
   batchLimitAt,
-  fittingSegments,
   type Reception,
   SLOW_RATE,
   SLOW_REQUEST_MS,
@@ -60,6 +59,7 @@ export async function readSegments(
   let page: Promise<{ status?: MediaV2StatusReply }> | undefined;
   let hasAskedForPage = false;
 
+  const sizeOf = (index: number) => sizes.get(index) ?? MEDIA_V2_SEGMENT_MAX_BYTES;
   const hasRoom = () => !hasFailed && running < mostRunning && queue.length < longestQueue;
 
   function fill(): void {
@@ -74,7 +74,7 @@ export async function readSegments(
 
   function nextRun(): readonly number[] {
     const run = left.slice(0, MEDIA_V2_BATCH_MAX_SEGMENTS);
-    if (sizes.size > 0) return fittingSegments(run, sizes, reception.batchLimit);
+    if (sizes.size > 0) return fittingSegments(run, sizeOf, reception.batchLimit);
     const toCome = reception.bytesToCome(status);
     const heads = BATCH_HEAD_BYTES + SEGMENT_HEAD_BYTES * run.length;
     if (toCome >= 16 * run.length && toCome + heads <= reception.batchLimit) return run;
@@ -116,7 +116,7 @@ export async function readSegments(
     reception.batchLimit = SMALL_BATCH_BYTES;
     reception.streamsLeft = 0;
     for (let rest = indices; rest.length > 0; ) {
-      const run = fittingSegments(rest, sizes, SMALL_BATCH_BYTES);
+      const run = fittingSegments(rest, sizeOf, SMALL_BATCH_BYTES);
       await reception.accept(await read(run, SLOW_REQUEST_MS), run);
       rest = rest.slice(run.length);
     }

@@ -1,16 +1,8 @@
 import { followSignals, followWithin, raceAbort, throwIfAborted } from '@/basics/abort';
 import { isIdentifier } from '@/basics/record-checks';
-import {
-  parseMediaV2CancelResponse,
-  parseMediaV2ReadyResponse,
-  parseMediaV2StartResponse,
-} from '@/net/api/frames/media-v2-records';
-import { MediaV2TerminalProducerError, TRANSFER_CANCELLED, transferCancelled } from './failures';
-import {
-  MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS,
-  MEDIA_V2_UPLOAD_MAX_ATTEMPTS,
-  MEDIA_V2_UPLOAD_RETRY_DELAYS_MS,
-} from './limits';
+import { parseMediaV2CancelResponse, parseMediaV2StartResponse } from '@/net/api/frames/media-v2-records';
+import { MediaV2TerminalProducerError, quietly, TRANSFER_CANCELLED, transferCancelled } from './failures';
+import { MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS } from './limits';
 import { createProduction, type Production } from './production';
 import {
   isHeaderBox,
@@ -21,7 +13,7 @@ import {
   parseMediaV2ConversationCheckpoint,
   parseMediaV2Plan,
 } from './records';
-import { pause } from './retry';
+import { retryMediaV2Finalize } from './retry';
 import type { AssertCheckpoint, MediaV2SendOptions, MediaV2SendProgress, MediaV2SendResult } from './send-options';
 import { settlesWithin } from './settles-within';
 import type { MediaV2StartRequest } from './transport';
@@ -71,7 +63,7 @@ export async function sendMediaV2(options: MediaV2SendOptions): Promise<MediaV2S
 
   function report(phase: MediaV2SendProgress['phase']): void {
     progress.phase = phase;
-    new Promise(resolve => resolve(options.onProgress?.({ ...progress }))).catch(() => {});
+    void quietly(() => options.onProgress?.({ ...progress }));
   }
 
   function ready<Result extends MediaV2SendResult>(result: Result): Result {
@@ -160,24 +152,19 @@ export async function sendMediaV2(options: MediaV2SendOptions): Promise<MediaV2S
 
   /** Whether the recipient has the video already: then the server has forgotten it, and can't confirm that it is whole. */
   async function finalize(start: MediaV2StartRequest, call: () => Promise<unknown>): Promise<boolean> {
-    let failure: unknown;
-    for (let attempt = 0; attempt < MEDIA_V2_UPLOAD_MAX_ATTEMPTS; attempt++) {
-      if (attempt > 0) await pause(MEDIA_V2_UPLOAD_RETRY_DELAYS_MS[attempt - 1]!, signal);
+    try {
+      await retryMediaV2Finalize(() => published(call), signal);
+      return false;
+    } catch (failure) {
       throwIfAborted(signal, TRANSFER_CANCELLED);
-      try {
-        await published(async () => parseMediaV2ReadyResponse(await call()));
-        return false;
-      } catch (error) {
-        failure = error;
-      }
+      const reply = await transport
+        .start(start)
+        .then(parseMediaV2StartResponse)
+        .catch(() => undefined);
+      if (reply?.delivered) return true;
+      if (reply?.state === 'final') return false;
+      throw failure;
     }
-    const reply = await transport
-      .start(start)
-      .then(parseMediaV2StartResponse)
-      .catch(() => undefined);
-    if (reply?.delivered) return true;
-    if (reply?.state === 'final') return false;
-    throw failure;
   }
 
   async function cancelThere(): Promise<void> {
@@ -235,10 +222,4 @@ export async function sendMediaV2(options: MediaV2SendOptions): Promise<MediaV2S
     timing?.finish(isReady ? 'ok' : signal.aborted ? 'cancelled' : 'error', progress.uploadedBytes);
     await endUploads();
   }
-}
-
-async function quietly(work: () => unknown): Promise<void> {
-  try {
-    await work();
-  } catch {}
 }

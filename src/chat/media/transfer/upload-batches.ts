@@ -5,7 +5,7 @@ import {
   parseMediaV2StartResponse,
   parseMediaV2UploadResponse,
 } from '@/net/api/frames/media-v2-records';
-import { BATCH_HEAD_BYTES, MEDIA_V2_MAX_IN_FLIGHT_BATCHES, SEGMENT_HEAD_BYTES } from './limits';
+import { fittingSegments, MEDIA_V2_MAX_IN_FLIGHT_BATCHES } from './limits';
 import type { MediaV2ProducedSegment } from './records';
 import { isUncertain, retryMediaV2Upload } from './retry';
 import type { MediaV2SendOptions } from './send-options';
@@ -64,7 +64,7 @@ export function createUploadBatches({ options, start, uploaded, assertCurrent, o
         isUnsure = false;
       }
       while (left.length > 0) {
-        const sent = isAdaptive ? leadingRun(left, limit) : left;
+        const sent = isAdaptive ? fittingSegments(left, ({ wireBytes }) => wireBytes, limit) : left;
         const begun = Date.now();
         let reply: MediaV2UploadReply;
         try {
@@ -154,14 +154,4 @@ export function createUploadBatches({ options, start, uploaded, assertCurrent, o
 
 export function areWithin({ uploaded }: MediaV2StartReply, maxSegments: number): boolean {
   return uploaded.every(index => index < maxSegments);
-}
-
-/** As many as fit into one request, at least one. */
-function leadingRun(segments: readonly MediaV2ProducedSegment[], limit: number): readonly MediaV2ProducedSegment[] {
-  let size = BATCH_HEAD_BYTES;
-  const end = segments.findIndex(({ wireBytes }, place) => {
-    size += SEGMENT_HEAD_BYTES + wireBytes;
-    return place > 0 && size > limit;
-  });
-  return end === -1 ? segments : segments.slice(0, end);
 }

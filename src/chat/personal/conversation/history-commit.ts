@@ -1,6 +1,6 @@
 import { findMessage } from '@/model/messages/history-merge';
 import { applyLocationChange } from '@/model/messages/live-location';
-import type { ChatMessage } from '@/model/messages/message-records';
+import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import type { Conversation } from './conversation';
 import { awaitsOrdinarySending } from './work-index';
 
@@ -23,6 +23,19 @@ export const historyCommitOperations = {
       if (!message?.attachment || !awaitsOrdinarySending(message)) this.pausedUploads.delete(id);
     }
     this.publishMessages();
+  },
+
+  /** Stores what `change` makes of a message as it is by then. Nothing happens when it was deleted, or `change` gives nothing. */
+  changeMessage(
+    this: Conversation,
+    ref: HistoryRef,
+    change: (message: ChatMessage) => ChatMessage | undefined,
+  ): Promise<void> {
+    return this.serialize(async () => {
+      const message = findMessage(this.messages, ref);
+      const changed = message && !message.deleted && change(message);
+      if (changed) await this.commit([changed]);
+    });
   },
 
   /** Lays over `messages` the locations that were stopped in this run. The same list when nothing changes. */

@@ -114,22 +114,16 @@ function archiveReaction(
   { messageId, author, emoji }: Reaction,
 ): Promise<void> {
   const from = author === conversation.identity.publicKey ? 'me' : 'peer';
-  return conversation.serialize(async () => {
-    const message = findMessage(conversation.messages, { id: messageId, from });
-    if (!message || message.deleted) return;
+  return conversation.changeMessage({ id: messageId, from }, message => {
     const me = newerReaction(message.reactions?.me, { emoji, time: payload.time, id });
-    if (me !== message.reactions?.me) {
-      await conversation.commit([{ ...message, reactions: { ...message.reactions, me } }]);
-    }
+    return me === message.reactions?.me ? undefined : { ...message, reactions: { ...message.reactions, me } };
   });
 }
 
 function archiveLocation(conversation: Conversation, update: LocationUpdate): Promise<void> {
-  return conversation.serialize(async () => {
-    const message = findMessage(conversation.messages, { id: update.messageId, from: 'me' });
-    if (!message?.location || message.deleted) return;
-    const location = applyLocationChange(message.location, update);
-    if (location !== message.location) await conversation.commit([{ ...message, location }]);
+  return conversation.changeMessage({ id: update.messageId, from: 'me' }, message => {
+    const location = message.location && applyLocationChange(message.location, update);
+    return location === message.location ? undefined : { ...message, location };
   });
 }
 

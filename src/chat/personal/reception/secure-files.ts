@@ -114,10 +114,7 @@ async function fetchOwnFile(
 
 /** Without a state the file is here. */
 function markDownload(conversation: Conversation, ref: HistoryRef, state?: 'failed'): Promise<void> {
-  return conversation.serialize(async () => {
-    const message = findMessage(conversation.messages, ref);
-    if (!message || message.deleted) return;
-    const { mediaDownload: _, ...complete } = message;
-    await conversation.commit([state ? { ...complete, mediaDownload: state } : complete]);
-  });
+  return conversation.changeMessage(ref, ({ mediaDownload: _, ...complete }) =>
+    state ? { ...complete, mediaDownload: state } : complete,
+  );
 }

@@ -1,10 +1,8 @@
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
-import { parseMediaV2ReadyResponse } from '@/net/api/frames/media-v2-records';
 import type { MediaV2OutgoingResume } from '../../media/outgoing/resume-record';
 import type { MediaV2Runtime } from '../../media/runtime/native-runtime';
 import type { MediaV2SenderControl } from '../../media/transfer/content-key';
-import { MEDIA_V2_UPLOAD_MAX_ATTEMPTS, MEDIA_V2_UPLOAD_RETRY_DELAYS_MS } from '../../media/transfer/limits';
 import {
   type MediaV2FinalManifest,
   type MediaV2Plan,
@@ -12,7 +10,7 @@ import {
   parseMediaV2OpenManifest,
   parseMediaV2Plan,
 } from '../../media/transfer/records';
-import { pause } from '../../media/transfer/retry';
+import { retryMediaV2Finalize } from '../../media/transfer/retry';
 import type { MediaV2AuthenticatedControl } from '../../media/transfer/sealed-headers';
 import type { Conversation } from '../conversation/conversation';
 
@@ -108,16 +106,7 @@ async function finalize(
   const { transport } = await chat.mediaV2OutgoingBinding({ checkpoint, time, attachment, options, signal });
   const { actualBytes, actualSegments } = final;
   const request = { sender, recipient, id, checkpoint, actualBytes, actualSegments, box: finalBox!, signal };
-  for (let attempt = 1; ; attempt++) {
-    chat.assertSending(signal);
-    try {
-      parseMediaV2ReadyResponse(await transport.finalize(request));
-      return;
-    } catch (error) {
-      if (attempt === MEDIA_V2_UPLOAD_MAX_ATTEMPTS) throw error;
-    }
-    await pause(MEDIA_V2_UPLOAD_RETRY_DELAYS_MS[attempt - 1]!, signal);
-  }
+  await retryMediaV2Finalize(() => transport.finalize(request), signal);
 }
 
 /** The key that the transfer began with, and the header that was sealed then: the peer may have that already. */

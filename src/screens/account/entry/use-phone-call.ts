@@ -7,6 +7,7 @@ import {
 import { appState } from '@/platform/app-state';
 import { keyboard } from '@/platform/keyboard';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useShown } from '@/ui/kit/pages/use-shown';
 import { timePassed } from '../time-passed';
 import { failureText } from '../use-task';
 import type { RegistrationCallProps } from './phone-call';
@@ -28,13 +29,7 @@ export function usePhoneCall(props: RegistrationCallProps) {
   const [isConfirmed, setConfirmed] = useState(false);
   const [failure, fail] = useState('');
   const isRunning = useRef(false);
-  const isGone = useRef(false);
-  useEffect(() => {
-    isGone.current = false;
-    return () => {
-      isGone.current = true;
-    };
-  }, []);
+  const isShown = useShown();
 
   const request = async () => {
     if (isRunning.current || disabled || !ready) return;
@@ -45,13 +40,13 @@ export function usePhoneCall(props: RegistrationCallProps) {
     onRequestStateChange('requesting');
     try {
       const call = await requestRegistrationCall(login, phone, email, legal, locale);
-      if (isGone.current) return;
+      if (!isShown.current) return;
       const now = Date.now();
       setNow(now);
       setIssued({ ...call, at: now });
       onRequestStateChange('issued');
     } catch (error) {
-      if (isGone.current) return;
+      if (!isShown.current) return;
       fail(failureText(error));
       onRequestStateChange('failed');
     } finally {

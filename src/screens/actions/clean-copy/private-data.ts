@@ -1,7 +1,7 @@
 import type { PictureArea } from '@/native/clean-copy';
 import { type CleanCopyRect, normalizeCleanCopyRect } from './rectangles';
 
-export type PrivateKind = 'identity' | 'address' | 'amount' | 'payment' | 'email' | 'phone';
+type PrivateKind = 'identity' | 'address' | 'amount' | 'payment' | 'email' | 'phone';
 
 /** A place on the photo that can be covered. */
 export type CleanCopyRegion = {

@@ -25,7 +25,7 @@ export type CleanCopyResult = {
   dispose(): void;
 };
 
-export type CleanCopyRecognition = {
+type CleanCopyRecognition = {
   blocks: { text: string; rect: CleanCopyRect; confidence?: number }[];
   languages: string[];
   /** What is written in other languages stays unread. */

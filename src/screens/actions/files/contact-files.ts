@@ -77,7 +77,10 @@ export function useContactFileActions(props: ContactFileActionsProps) {
       if (isNewest()) setState(last => ({ ...last, isLoading: false, error }));
     }
   });
-  const signature = enabled ? messages.filter(isChatFile).map(historyKey).sort().join() : '';
+  const signature = useMemo(
+    () => (enabled ? messages.filter(isChatFile).map(historyKey).sort().join() : ''),
+    [enabled, messages],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: other files are read anew
   useEffect(() => {
     if (!enabled) return;

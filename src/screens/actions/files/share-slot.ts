@@ -2,7 +2,7 @@ import type { MessageShare } from '@/screens/actions/share/message-share';
 
 export const CHAT_CLOSED = 'Диалог закрыт.';
 
-export type ShareSlot = {
+type ShareSlot = {
   /** The share that is ready under this key or on its way, or a new one in place of the last. */
   prepare(key: string, make: () => Promise<MessageShare>): Promise<MessageShare>;
   /** Gives up what is held, also what is still on its way. */

@@ -3,6 +3,7 @@ import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
 import { reserveTemporaryCache } from '@/core/storage/cache/temporary-cache';
 import { files } from '@/platform/files';
 import { newCacheFile } from '@/platform/new-cache-file';
+import { shareSheet } from '@/platform/share-sheet';
 
 export type ExternalFileCopy = {
   uri: string;
@@ -13,6 +14,21 @@ export type ExternalFileCopy = {
 };
 
 const DAY = 86_400_000;
+
+/** Lets people choose another app, which gets such a copy. */
+export async function shareCopy(
+  source: string,
+  name: string,
+  options: Parameters<typeof shareSheet.shareFile>[1],
+): Promise<void> {
+  const copy = await copyForExternalApp(source, name);
+  try {
+    await shareSheet.shareFile(copy.uri, options);
+    copy.handOver();
+  } finally {
+    await copy.dispose();
+  }
+}
 
 /** Copies a file, under the name that people gave it, for another app. It is never deleted to make room. */
 export async function copyForExternalApp(source: string, name: string): Promise<ExternalFileCopy> {

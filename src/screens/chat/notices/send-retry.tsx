@@ -1,8 +1,9 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
+import { useShown } from '@/ui/kit/pages/use-shown';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -28,13 +29,7 @@ export function MessageSendRetry({
   useLanguage();
   const [isBusy, setBusy] = useState(false);
   const [ownError, setOwnError] = useState('');
-  const isMounted = useRef(true);
-  useEffect(() => {
-    isMounted.current = true;
-    return () => {
-      isMounted.current = false;
-    };
-  }, []);
+  const isShown = useShown();
   useEffect(() => {
     if (sending) setOwnError('');
   }, [sending]);
@@ -48,7 +43,7 @@ export function MessageSendRetry({
       () => '',
       reason => reason?.message || 'Не получилось. Повторите попытку.',
     );
-    if (!isMounted.current) return;
+    if (!isShown.current) return;
     setOwnError(failure);
     setBusy(false);
   };

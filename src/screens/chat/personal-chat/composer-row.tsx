@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { ComposerActionButton } from '@/screens/media/recording/composer-button';
-import { VoiceRecordingCancel, VoiceRecordingSend } from '@/screens/media/recording/recording-buttons';
+import { ReelButton, VoiceRecordingCancel, VoiceRecordingSend } from '@/screens/media/recording/recording-buttons';
 import { RecordingIndicator } from '@/screens/media/recording/recording-indicator';
 import type { VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
 import { useCallBusy } from '@/screens/message/media/media-source';
@@ -12,7 +12,6 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { GrowingMessageInput, type GrowingMessageInputHandle } from '../composer/growing-input';
 import { keptFocus } from '../composer/kept-focus';
-import { ReelButton } from '../composer/reel-button';
 
 type ComposerRowProps = {
   input: Ref<GrowingMessageInputHandle>;

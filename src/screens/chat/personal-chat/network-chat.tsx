@@ -106,11 +106,11 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   const source = useChatMessages(peer, live);
   const messages = useVisibleChatMessages(source.messages);
   const [clearedAt, setClearedAt] = useClearedAt(peer);
-  const [isReelOpen, setReelOpen] = useState(false);
   const [localError, setLocalError] = usePassingText();
   const [isEmojiOpen, setEmojiOpen] = useState(false);
   const [emojiError, setEmojiError] = useState('');
-  const [isAttaching, setAttaching] = useState(false);
+  /** What is attached is being chosen or recorded. */
+  const [attaching, setAttaching] = useState<'files' | 'reel'>();
   const messenger = useMessengerSource();
   const call = async (isVideo: boolean) => {
     const failure = await placeCall(messenger.current(), peer, isVideo);
@@ -410,7 +410,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
                   text={text}
                   canMessage={canMessage}
                   isEmojiOpen={isEmojiOpen}
-                  isAttaching={isAttaching}
+                  isAttaching={attaching === 'files'}
                   placeholder={t(chat.isBlocked ? 'Контакт в чёрном списке' : canMessage ? 'Сообщение' : 'Подключаем…')}
                   onChangeText={next => {
                     typing.change(next);
@@ -429,7 +429,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
                   onAttach={() => {
                     input.current?.blur();
                     setEmojiOpen(false);
-                    setAttaching(true);
+                    setAttaching('files');
                   }}
                   onReel={
                     contact.service === 'support'
@@ -437,7 +437,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
                       : () => {
                           input.current?.blur();
                           setEmojiOpen(false);
-                          setReelOpen(true);
+                          setAttaching('reel');
                         }
                   }
                   onSend={send}
@@ -487,17 +487,14 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           onClose={() => setCardOpen(false)}
         />
       )}
-      {(isAttaching || isReelOpen) && conversation && (
+      {attaching && conversation && (
         <ChatAttachmentSheet
-          isReel={isReelOpen}
+          isReel={attaching === 'reel'}
           contact={contact}
           conversation={conversation}
           actions={actions}
           onQueued={() => list.current?.showNewest(true)}
-          onClose={() => {
-            setAttaching(false);
-            setReelOpen(false);
-          }}
+          onClose={() => setAttaching(undefined)}
         />
       )}
     </View>

@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState, useSyncExternalStore } from 'react';
-import { Image, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type Contact, formatBirthday } from '@/model/contacts/contact-record';
@@ -10,6 +10,7 @@ import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
+import { WholePhoto } from '@/ui/kit/people/whole-photo';
 import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
@@ -18,8 +19,7 @@ import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { alertPreferences, watchAlertPreferences } from '@/ui/sounds/alert-preferences';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import type { ChatFileEntry } from '../files/chat-files';
-import { sizeOfFiles } from '../files/chat-files';
+import { type ChatFileEntry, sizeOfFiles } from '../files/chat-files';
 import { ChatFileArchive, ChatFilesButton } from '../files/file-archive';
 import { ContactFilePreview } from '../files/file-preview';
 import { type ChatFileHost, useChatFiles } from '../files/use-file-archive';
@@ -29,7 +29,7 @@ import { ContactHero, openStoriesOf } from './contact-hero';
 const SAVE_FAILED = 'Не удалось сохранить изменение. Проверьте соединение и попробуйте ещё раз.';
 
 /** What can be done from the card. Each either leaves it or resolves when it is done. */
-export type ContactCardActions = {
+type ContactCardActions = {
   onCall: (isVideo: boolean) => void;
   /** Leads to the question whether to delete or block the contact. */
   onManage: () => void;
@@ -91,7 +91,7 @@ export function ContactDetails(props: ContactDetailsProps) {
         <View aria-modal style={[styles.window, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
           <MenuBackdrop onDismiss={leave} color={photo ? '#071d31' : '#102b4480'} />
           {photo ? (
-            <WholePhoto name={contact.name} photo={photo} onClose={() => setPhotoOpen(false)} />
+            <OpenPhoto name={contact.name} photo={photo} onClose={() => setPhotoOpen(false)} />
           ) : (
             ownPhotoMenu || card
           )}
@@ -284,17 +284,12 @@ function OpenFile({ file, contact, onClose }: { file: ChatFileEntry; contact: Co
   );
 }
 
-function WholePhoto({ name, photo, onClose }: { name: string; photo: string; onClose: () => void }) {
+function OpenPhoto({ name, photo, onClose }: { name: string; photo: string; onClose: () => void }) {
   useLanguage();
   return (
     <>
       <View style={[StyleSheet.absoluteFill, styles.untouchable]}>
-        <Image
-          source={{ uri: photo }}
-          accessibilityLabel={t('Фото: ') + name}
-          resizeMode="contain"
-          style={StyleSheet.absoluteFill}
-        />
+        <WholePhoto name={name} photo={photo} color="#ffffff" />
       </View>
       <View style={styles.corner}>
         <FramedButton label={t('Закрыть просмотр')} icon="close" onPress={onClose} />

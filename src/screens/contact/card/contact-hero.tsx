@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ContactProfileCover } from '@/screens/home/covers/contact-cover';
 import { Avatar } from '@/ui/kit/people/avatar';
+import { photoLabel } from '@/ui/kit/people/avatar-picture';
 import { contactPictures, useStatuses } from '@/ui/kit/people/contact-pictures';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -44,7 +45,7 @@ export function ContactHero(props: ContactHeroProps) {
         {onPhoto ? (
           <Pressable
             accessibilityRole="button"
-            accessibilityLabel={t('Фото: ') + name}
+            accessibilityLabel={photoLabel(name)}
             disabled={!photo}
             onPress={onPhoto}
           >

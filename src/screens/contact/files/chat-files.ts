@@ -2,6 +2,7 @@ import { compareTexts } from '@/basics/text-order';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
 import { locale, t } from '@/core/i18n/language';
 import { type ChatMessage, type GroupMessage, groupMessageKey, historyKey } from '@/model/messages/message-records';
+import { isChatFile } from '@/screens/actions/files/removed-media';
 
 /** A file that was sent in a chat: a photo, a video, a document or a voice message. */
 export type ChatFileEntry = {
@@ -39,8 +40,8 @@ export function createChatFiles(): (messages: readonly (ChatMessage | GroupMessa
 }
 
 function entryOf(message: ChatMessage | GroupMessage): ChatFileEntry | undefined {
-  const { attachment, voice, deleted, statusStory, profileCover } = message as ChatMessage;
-  if (deleted || statusStory || profileCover) return undefined;
+  if (!isChatFile(message)) return undefined;
+  const { attachment, voice } = message;
   const key = 'author' in message ? groupMessageKey(message) : historyKey(message);
   const time = receptionTime(message) ?? message.time;
   if (attachment) {
@@ -87,21 +88,5 @@ export function chatFileDate(time: number): string {
     year: 'numeric',
     hour: '2-digit',
     minute: '2-digit',
-  });
-}
-
-/** The day of a file as a list names it. */
-export function archiveDateLabel(time: number, now = Date.now()): string {
-  const [date, today] = [new Date(time), new Date(now)];
-  const day = date.toDateString();
-  if (day === today.toDateString()) return t('Сегодня');
-  // By the calendar: a day may have 23 or 25 hours.
-  const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
-  if (day === yesterday.toDateString()) return t('Вчера');
-  const isThisYear = date.getFullYear() === today.getFullYear();
-  return date.toLocaleDateString(locale(), {
-    day: 'numeric',
-    month: 'long',
-    ...(!isThisYear && { year: 'numeric' }),
   });
 }

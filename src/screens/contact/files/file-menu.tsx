@@ -2,6 +2,7 @@ import { useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { ContactFileAction } from '@/screens/actions/files/contact-files';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -11,9 +12,9 @@ import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ArchiveButton } from './archive-button';
 import type { ChatFileEntry } from './chat-files';
-import type { ChatFileAction, FileArchive } from './use-file-archive';
+import type { FileArchive } from './use-file-archive';
 
-const ACTIONS: readonly { id: ChatFileAction; name: string; icon: IconName }[] = [
+const ACTIONS: readonly { id: ContactFileAction; name: string; icon: IconName }[] = [
   { id: 'locate', name: 'Где в чате', icon: 'chat' },
   { id: 'copy', name: 'Копировать', icon: 'copy' },
   { id: 'forward', name: 'Переслать', icon: 'forward' },

@@ -1,19 +1,12 @@
 import type { Attachment } from '@/core/formats/attachment';
-import { shareSheet } from '@/platform/share-sheet';
-import { copyForExternalApp } from '@/screens/actions/share/external-copy';
+import { shareCopy } from '@/screens/actions/share/external-copy';
 import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
 
 /** Hands a file, under its own name, to another app, which has a day to read it; a browser saves it. */
 export async function openNativeMedia(uri: string, { name, mime }: Pick<Attachment, 'name' | 'mime'>): Promise<void> {
   const uncover = coverChatWithMedia();
   try {
-    const copy = await copyForExternalApp(uri, name);
-    try {
-      await shareSheet.shareFile(copy.uri, { mimeType: mime || 'application/octet-stream' });
-      copy.handOver();
-    } finally {
-      await copy.dispose();
-    }
+    await shareCopy(uri, name, { mimeType: mime || 'application/octet-stream' });
   } catch {
     throw new Error(
       'Не удалось открыть файл. Установите приложение для этого формата или воспользуйтесь пунктом «Отправить».',

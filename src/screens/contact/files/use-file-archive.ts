@@ -3,7 +3,8 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { useTask } from '@/screens/account/use-task';
-import { assertFileRelayLimit, canRelayFiles } from '@/screens/actions/share/relay-limit';
+import type { ContactFileAction } from '@/screens/actions/files/contact-files';
+import { canRelayFiles } from '@/screens/actions/share/relay-limit';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import {
   CHAT_FILE_PAGE_SIZE,
@@ -12,8 +13,6 @@ import {
   createChatFiles,
   filterChatFiles,
 } from './chat-files';
-
-export type ChatFileAction = 'locate' | 'copy' | 'forward' | 'share' | 'save';
 
 /** What a chat does for the list of its files. */
 export type ChatFileHost = {
@@ -27,7 +26,7 @@ export type ChatFileHost = {
   /** What came of the last action, translated. */
   fileNotice: string;
   /** Both fail with a text for the user, still to be translated. */
-  onFileAction: (action: ChatFileAction, files: readonly ChatFileEntry[]) => Promise<void>;
+  onFileAction: (action: ContactFileAction, files: readonly ChatFileEntry[]) => Promise<void>;
   onDeleteFiles: (files: readonly ChatFileEntry[]) => Promise<void>;
 };
 
@@ -89,7 +88,6 @@ export function useChatFileArchive(
     toDelete,
     revealed,
     isBusy,
-    error,
     selected: selection ?? nothingSelected,
     isSelecting: selection !== undefined,
     isAsking: deletion !== undefined,
@@ -133,11 +131,10 @@ export function useChatFileArchive(
       setDeletion(new Set(doomed.map(({ key }) => key)));
     }),
     keep: () => setDeletion(undefined),
-    perform(action: ChatFileAction, chosen: readonly ChatFileEntry[]) {
+    perform(action: ContactFileAction, chosen: readonly ChatFileEntry[]) {
       if (!chosen.length) return;
       setMenuKey(undefined);
       void run(async () => {
-        if (action === 'forward' || action === 'share') assertFileRelayLimit(chosen.map(({ message }) => message));
         await onFileAction(action, chosen);
       }, setError);
     },

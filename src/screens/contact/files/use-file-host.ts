@@ -1,15 +1,15 @@
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import { t } from '@/core/i18n/language';
 import type { ChatMessage } from '@/model/messages/message-records';
-import { useContactFileActions } from '@/screens/actions/files/contact-files';
+import { type ContactFileAction, useContactFileActions } from '@/screens/actions/files/contact-files';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { ChatFileEntry } from './chat-files';
-import type { ChatFileAction, ChatFileHost } from './use-file-archive';
+import type { ChatFileHost } from './use-file-archive';
 
 const noMessages: readonly ChatMessage[] = [];
 
-export type PersonalFilesProps = {
+type PersonalFilesProps = {
   peer: string;
   conversation: Conversation | undefined;
   /** Of the chat, live or stored; undefined while they are being read. */
@@ -42,7 +42,7 @@ export function usePersonalFiles(props: PersonalFilesProps): ChatFileHost {
     filesLoading: !actions.ready && !error,
     filesError: error,
     fileNotice: actions.notice,
-    onFileAction: useSteadyHandler((action: ChatFileAction, files: readonly ChatFileEntry[]) =>
+    onFileAction: useSteadyHandler((action: ContactFileAction, files: readonly ChatFileEntry[]) =>
       actions.act(action, messagesOf(files)),
     ),
     onDeleteFiles: useSteadyHandler((files: readonly ChatFileEntry[]) => actions.remove(messagesOf(files))),

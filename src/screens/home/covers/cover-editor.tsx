@@ -1,14 +1,15 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { writeCover } from '@/model/contacts/own-profile/cover';
 import { useOwnCover, useOwnPhoto, useOwnSettings } from '@/model/contacts/use-account';
-import { failureText } from '@/screens/account/use-task';
+import { useTask } from '@/screens/account/use-task';
 import { useHub } from '@/screens/shell/messenger-context';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
+import { useShown } from '@/ui/kit/pages/use-shown';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -31,16 +32,12 @@ function CoverEditor({ owner }: { owner: string | undefined }) {
   const saved = useOwnCover();
   /** Differs from what is stored until that is saved. */
   const [chosen, setChosen] = useState<string>();
-  const [isBusy, setBusy] = useState(false);
+  const [isPicking, setPicking] = useState(false);
   const [error, setError] = useState('');
   const [notice, setNotice] = useState('');
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const { isBusy: isSaving, run } = useTask();
+  const isBusy = isSaving || isPicking;
+  const isShown = useShown();
   const image = chosen ?? saved ?? '';
   const canSave = !isBusy && owner !== undefined && saved !== undefined && image !== saved;
 
@@ -48,18 +45,11 @@ function CoverEditor({ owner }: { owner: string | undefined }) {
     setChosen(next);
     setNotice('');
   };
-  const save = async () => {
-    if (!canSave) return;
-    setBusy(true);
-    setError('');
-    try {
-      await writeCover(image || null, owner, () => isShown.current);
+  const save = () =>
+    void run(async () => {
+      await writeCover(image || null, owner!, () => isShown.current);
       setNotice('Обложка сохранена. Контакты и участники общих чатов получат обновление при подключении.');
-    } catch (failure) {
-      setError(failureText(failure));
-    }
-    setBusy(false);
-  };
+    }, setError);
   return (
     <View style={g.card}>
       <SectionText accessibilityRole="header" style={g.heading}>
@@ -85,13 +75,13 @@ function CoverEditor({ owner }: { owner: string | undefined }) {
         <Avatar name={name} photo={photo} size={uiSize(60)} outlineColor="#ffffff" />
       </View>
       <View style={styles.buttons}>
-        <PhotoPicker variant="cover" disabled={isBusy} onBusy={setBusy} onError={setError} onPhoto={choose} />
+        <PhotoPicker variant="cover" disabled={isBusy} onBusy={setPicking} onError={setError} onPhoto={choose} />
         {image !== '' && (
           <Button secondary disabled={isBusy} onPress={() => choose('')}>
             {t('Убрать')}
           </Button>
         )}
-        <Button disabled={!canSave} onPress={() => void save()}>
+        <Button disabled={!canSave} onPress={save}>
           {t(isBusy ? 'Сохраняем…' : 'Сохранить')}
         </Button>
       </View>

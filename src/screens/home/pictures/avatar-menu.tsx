@@ -1,10 +1,11 @@
 import { type ReactNode, useState } from 'react';
-import { Image, Pressable, StyleSheet, View } from 'react-native';
-import { locale, t } from '@/core/i18n/language';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { type ContactAvatarMenuProps, useStatuses } from '@/ui/kit/people/contact-pictures';
+import { WholePhoto } from '@/ui/kit/people/whole-photo';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -62,18 +63,7 @@ function PhotoView(props: ContactAvatarMenuProps & { onBack: () => void }) {
         </SectionText>
       </View>
       <View style={looks.square}>
-        {shown ? (
-          <Image
-            source={{ uri: shown }}
-            accessibilityLabel={t('Фото: ') + name}
-            resizeMode="contain"
-            style={StyleSheet.absoluteFill}
-          />
-        ) : (
-          <SectionText style={looks.initials}>
-            {[...name.trim()].slice(0, 2).join('').toLocaleUpperCase(locale())}
-          </SectionText>
-        )}
+        <WholePhoto name={name} photo={shown} color={colors.muted} />
       </View>
       {peer !== '' && (
         <View accessibilityRole="tablist" style={styles.tabs}>
@@ -144,7 +134,6 @@ const looks = themedStyles(() => ({
     justifyContent: 'center',
     backgroundColor: colors.background,
   },
-  initials: { fontSize: uiSize(80), color: colors.muted },
   tab: {
     flex: 1,
     minHeight: uiSize(44),

@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/pages/button';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useShown } from '@/ui/kit/pages/use-shown';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -68,7 +69,7 @@ function usePhotoPick(
 ) {
   const [isBusy, setBusy] = useState(false);
   const [asset, setAsset] = useState<PhotoCropAsset>();
-  const isShown = useRef(false);
+  const isShown = useShown();
   const isPicking = useRef(false);
   const answer = useRef<(part: PhotoCropRect | null) => void>(undefined);
 
@@ -77,13 +78,7 @@ function usePhotoPick(
     answer.current?.(part);
     answer.current = undefined;
   });
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-      answer.current?.(null);
-    };
-  }, []);
+  useEffect(() => () => answer.current?.(null), []);
   const tell = useSteadyHandler((isNowBusy: boolean) => {
     setBusy(isNowBusy);
     onBusy?.(isNowBusy);

@@ -12,7 +12,7 @@ import {
   type RecordingScreenLease,
 } from '../recording/recording-guards';
 
-export const LONGEST_VIDEO_MS = 60_000;
+const LONGEST_VIDEO_MS = 60_000;
 const SHORTEST_VIDEO_MS = 1000;
 const TICK_MS = 100;
 
@@ -44,7 +44,7 @@ export type CameraState = {
   readonly session: number;
 };
 
-export type CameraHost = { isCallBusy: boolean; camera: CameraHandle | null };
+type CameraHost = { isCallBusy: boolean; camera: CameraHandle | null };
 
 export type CameraControl = {
   /** Begins with the camera that was asked for. Gives back what ends it for good. */

@@ -10,6 +10,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { useReducedMotion } from '@/ui/theme/reduced-motion';
+import { voiceTime } from '../recording/voice-time';
 import { NativeVideo } from '../video/native-video';
 import { NativeMediaZoom } from '../viewer/media-zoom';
 import type { useCapture } from './use-capture';
@@ -86,11 +87,10 @@ export function Shutter({ capture, disabled = false }: { capture: Capture; disab
 }
 
 export function RecordingClock({ elapsed }: { elapsed: number }) {
-  const seconds = Math.ceil(elapsed / 1000);
   return (
     <SectionText role="timer" style={styles.clock}>
       <SectionText style={styles.dot}>● </SectionText>
-      {`${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')} / 1:00`}
+      {`${voiceTime(Math.ceil(elapsed / 1000))} / 1:00`}
     </SectionText>
   );
 }
@@ -119,6 +119,19 @@ export function RoundButton({ icon, label, disabled = false, onPress }: RoundBut
     >
       <Icon name={icon} size={24} color="#ffffff" />
     </Pressable>
+  );
+}
+
+/** From the camera at the back to the one in front, and back. */
+export function TurnButton({ capture }: { capture: Capture }) {
+  useLanguage();
+  return (
+    <RoundButton
+      icon="switchCamera"
+      label={t('Переключить камеру')}
+      disabled={!capture.isSwitchable}
+      onPress={capture.turn}
+    />
   );
 }
 

@@ -18,6 +18,7 @@ import {
   Shutter,
   StoryActionPulse,
   StoryPublishHint,
+  TurnButton,
 } from './capture-parts';
 import { useStoryKeyboard } from './story-keyboard';
 import { type CaptureHost, LONGEST_CAPTION, MOST_STORIES, useCapture } from './use-capture';
@@ -42,7 +43,7 @@ export function NativeCapture(props: NativeCaptureProps) {
   const insets = useInsets();
   const page = useStoryKeyboard(true);
   const capture = useCapture({ ...props, story: true, count, quality, qualityError });
-  const { camera, isBusy, isCallBusy, isPreview, isLocked, isFull, isSwitchable } = capture;
+  const { camera, isBusy, isCallBusy, isPreview, isLocked, isFull } = capture;
   const canPublish = isPreview && !isBusy && !isCallBusy && !isFull;
   const canView = onView !== undefined && count > 0 && !isLocked;
   const close = () => {
@@ -128,16 +129,7 @@ export function NativeCapture(props: NativeCaptureProps) {
                 onPress={() => void capture.pick()}
               />
               <TextButton label={t('Закрыть')} disabled={isBusy} onPress={close} />
-              {isPreview ? (
-                <View style={styles.corner} />
-              ) : (
-                <RoundButton
-                  icon="switchCamera"
-                  label={t('Переключить камеру')}
-                  disabled={!isSwitchable}
-                  onPress={capture.turn}
-                />
-              )}
+              {isPreview ? <View style={styles.corner} /> : <TurnButton capture={capture} />}
             </View>
           </View>
         </View>
@@ -148,7 +140,7 @@ export function NativeCapture(props: NativeCaptureProps) {
 
 function CameraControls({ capture, hasQuality }: { capture: Capture; hasQuality: boolean }) {
   useLanguage();
-  const { mode, facing } = capture.camera;
+  const { mode } = capture.camera;
   const modes = [
     { id: 'photo', title: t('Фото'), label: t('Режим фото') },
     { id: 'video', title: t('Видео'), label: t('Режим видео') },
@@ -163,7 +155,7 @@ function CameraControls({ capture, hasQuality }: { capture: Capture; hasQuality:
             accessibilityLabel={label}
             accessibilityState={{ selected: id === mode, disabled: !capture.isSwitchable }}
             disabled={!capture.isSwitchable}
-            onPress={() => capture.switchTo(id, facing)}
+            onPress={() => capture.setMode(id)}
             style={styles.mode}
           >
             <SectionText style={[styles.modeText, id === mode ? styles.chosen : styles.dimmed]}>{title}</SectionText>

@@ -7,7 +7,7 @@ import { Button } from '@/ui/kit/pages/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import type { PickedFile } from '../prepare/picked-file';
-import { CaptureError, CapturePicture, RecordingClock, RoundButton, Shutter } from './capture-parts';
+import { CaptureError, CapturePicture, RecordingClock, RoundButton, Shutter, TurnButton } from './capture-parts';
 import { useCapture } from './use-capture';
 
 type ReelRecorderProps = {
@@ -34,7 +34,7 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
     onClose,
     onReady: onRecorded,
   });
-  const { camera, isBusy, isCallBusy, isPreview, isSwitchable } = capture;
+  const { camera, isBusy, isCallBusy, isPreview } = capture;
   const close = () => {
     if (!isBusy) onClose();
   };
@@ -78,12 +78,7 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
               <View style={styles.side} />
               <Shutter capture={capture} />
               <View style={styles.side}>
-                <RoundButton
-                  icon="switchCamera"
-                  label={t('Переключить камеру')}
-                  disabled={!isSwitchable}
-                  onPress={capture.turn}
-                />
+                <TurnButton capture={capture} />
               </View>
             </View>
           )}

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState, useSyncEx
 import type { CameraHandle } from '@/platform/camera-view';
 import { type CameraControl, type CameraFacing, type CameraState, createCameraControl } from './camera-control';
 
-export type NativeCameraController = CameraState &
+type NativeCameraController = CameraState &
   Omit<CameraControl, 'open' | 'state' | 'watch' | 'interruptForCall'> & {
     /** For the view, which the screen draws. */
     ref: RefObject<CameraHandle | null>;

@@ -6,9 +6,10 @@ import type { StoryQuality } from '@/net/api/records/story-quality';
 import { keyboard } from '@/platform/keyboard';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useShown } from '@/ui/kit/pages/use-shown';
 import { pickNativeGallery } from '../prepare/gallery';
 import { discardPicked, type PickedFile } from '../prepare/picked-file';
-import type { CameraFacing, CameraMode } from './camera-control';
+import type { CameraMode } from './camera-control';
 import { useNativeCamera } from './use-camera';
 
 /** Within 24 hours. */
@@ -50,13 +51,7 @@ export function useCapture(host: CaptureHost) {
   const [isPublished, setPublished] = useState(false);
   /** Rises with every new picture or video. */
   const draft = useRef(0);
-  const isShown = useRef(true);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useShown();
 
   const beginDraft = () => {
     draft.current++;
@@ -144,7 +139,7 @@ export function useCapture(host: CaptureHost) {
       if (story) beginDraft();
       void camera.capture();
     },
-    switchTo: (nextMode: CameraMode, nextFacing: CameraFacing) => camera.reconfigure(nextMode, nextFacing),
+    setMode: (next: CameraMode) => camera.reconfigure(next, facing),
     turn: () => camera.reconfigure(mode, facing === 'front' ? 'back' : 'front'),
     /** Gives up what was taken. */
     reset() {

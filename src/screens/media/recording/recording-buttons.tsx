@@ -1,22 +1,13 @@
 import { Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon } from '@/ui/kit/icons/icon';
+import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors } from '@/ui/theme/themed-styles';
 
 export function VoiceRecordingCancel({ onPress }: { onPress: () => void }) {
   useLanguage();
-  return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={t('Удалить аудиозапись')}
-      onPress={onPress}
-      style={[styles.button, { backgroundColor: colors.composer, borderColor: colors.composerBorder }]}
-    >
-      <Icon name="close" size={23} color={colors.composerInk} />
-    </Pressable>
-  );
+  return <RecordingButton label={t('Удалить аудиозапись')} icon="close" size={23} onPress={onPress} />;
 }
 
 type VoiceRecordingSendProps = { onPress: () => void; disabled: boolean; label?: string };
@@ -24,14 +15,58 @@ type VoiceRecordingSendProps = { onPress: () => void; disabled: boolean; label?:
 export function VoiceRecordingSend({ onPress, disabled, label }: VoiceRecordingSendProps) {
   useLanguage();
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label ?? t('Отправить аудиозапись')}
+    <RecordingButton
+      label={label ?? t('Отправить аудиозапись')}
+      icon="send"
+      size={22}
+      accented
       disabled={disabled}
       onPress={onPress}
-      style={[styles.button, { backgroundColor: colors.blue, borderColor: colors.blue }, disabled && styles.off]}
+    />
+  );
+}
+
+/** Opens the recorder of round videos. */
+export function ReelButton({ disabled, onPress }: { disabled: boolean; onPress: () => void }) {
+  useLanguage();
+  return (
+    <RecordingButton
+      label={t('Записать круглое видео')}
+      icon="reel"
+      size={29}
+      shrinks
+      disabled={disabled}
+      onPress={onPress}
+    />
+  );
+}
+
+type RecordingButtonProps = {
+  label: string;
+  icon: IconName;
+  size: number;
+  accented?: boolean;
+  /** While it is pressed. */
+  shrinks?: boolean;
+  disabled?: boolean;
+  onPress: () => void;
+};
+
+function RecordingButton(props: RecordingButtonProps) {
+  const { label, icon, size, accented = false, shrinks = false, disabled = false, onPress } = props;
+  const look = accented
+    ? { backgroundColor: colors.blue, borderColor: colors.blue }
+    : { backgroundColor: colors.composer, borderColor: colors.composerBorder };
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label}
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ pressed }) => [styles.button, look, pressed && shrinks && styles.pressed, disabled && styles.off]}
     >
-      <Icon name="send" size={22} color="#ffffff" />
+      <Icon name={icon} size={size} color={accented ? '#ffffff' : colors.composerInk} />
     </Pressable>
   );
 }
@@ -45,5 +80,6 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: chatUiSize(22),
   },
+  pressed: { transform: [{ scale: 0.94 }] },
   off: { opacity: 0.4 },
 });

@@ -27,15 +27,13 @@ export type VideoViewerPlayback = {
   seek: (seconds: number) => void;
 };
 
-export type NativeVideoProps = {
+type NativeVideoProps = {
   /** Any video of the app, also one that still arrives. */
   uri: string;
   /** Silent and still, only to be looked at. */
   preview?: boolean;
   /** A video message: a circle that a tap plays. */
   round?: boolean;
-  /** It lies on a stage that zooms. */
-  zoomable?: boolean;
   /** In a message; that has the controls. */
   inline?: boolean;
   autoPlay?: boolean;

@@ -6,7 +6,8 @@ import { createVideoControl, type VideoControl, type VideoHost } from './video-c
 export type OpenVideo = { player: VideoPlayer; control: VideoControl };
 
 type Options = VideoHost & {
-  autoPlay: boolean /** Between two reports of its position, in seconds. */;
+  autoPlay: boolean;
+  /** Between two reports of its position, in seconds. */
   interval: number;
 };
 

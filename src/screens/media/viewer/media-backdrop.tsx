@@ -48,7 +48,7 @@ export function EnvelopeMediaBackdrop({ decorations = true }: { decorations?: bo
         </Defs>
         <Rect width={WIDTH} height={HEIGHT} fill="#293951" />
         {LIGHTS.map(({ from }) => (
-          <Rect key={from} width={360} height={780} fill={`url(#${id}${from.slice(1)})`} />
+          <Rect key={from} width={WIDTH} height={HEIGHT} fill={`url(#${id}${from.slice(1)})`} />
         ))}
         {decorations && (
           <Path

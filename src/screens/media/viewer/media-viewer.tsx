@@ -3,9 +3,8 @@ import { Animated, ScrollView, StatusBar, StyleSheet, View } from 'react-native'
 import { type Attachment, attachmentCaption, fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { shareSheet } from '@/platform/share-sheet';
 import { useInsets } from '@/platform/window-frame';
-import { copyForExternalApp } from '@/screens/actions/share/external-copy';
+import { shareCopy } from '@/screens/actions/share/external-copy';
 import { LocalPicture } from '@/screens/message/media/local-picture';
 import { useCallBusy } from '@/screens/message/media/media-source';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -26,7 +25,7 @@ import { useVideoViewerControls } from './video-controls';
 import { BAR_HEIGHT, ViewerFooter, ViewerHeader } from './viewer-bars';
 import { useViewerMotion } from './viewer-motion';
 
-export type NativeMediaViewerProps = {
+type NativeMediaViewerProps = {
   /** An address of `@/platform/files`. */
   uri: string;
   meta: Attachment;
@@ -93,7 +92,7 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
     setSharing(true);
     setNotice('');
     try {
-      await shareFile(uri, meta);
+      await shareCopy(uri, meta.name, { mimeType: meta.mime, dialogTitle: t('Отправить') });
     } catch {
       setNotice('Не удалось сохранить файл. Повторите попытку.');
     }
@@ -131,7 +130,6 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
             <NativeVideo
               uri={uri}
               autoPlay
-              zoomable
               onAspectRatio={report}
               {...(isFull && { viewerPlayback: playback.report })}
             />
@@ -151,7 +149,7 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
         {...(isBare && covered)}
         style={[styles.bars, { opacity: isBare ? 0 : motion.barsOpacity }, isBare && coveredStyle]}
       >
-        <View style={[styles.band, isFull && styles.veil, { paddingTop: insets.top }]}>
+        <View style={[isFull && styles.veil, { paddingTop: insets.top }]}>
           <ViewerHeader
             title={props.author ?? meta.name}
             time={props.time}
@@ -162,7 +160,7 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
         </View>
         <View
           onLayout={({ nativeEvent }) => setPanelHeight(nativeEvent.layout.height)}
-          style={[styles.band, isFull && styles.darkVeil, { paddingBottom: insets.bottom }]}
+          style={[isFull && styles.darkVeil, { paddingBottom: insets.bottom }]}
         >
           {caption && (
             <ScrollView style={styles.caption}>
@@ -206,17 +204,6 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
   );
 }
 
-/** Under its own name, for another app. */
-async function shareFile(uri: string, { name, mime }: Attachment): Promise<void> {
-  const copy = await copyForExternalApp(uri, name);
-  try {
-    await shareSheet.shareFile(copy.uri, { mimeType: mime, dialogTitle: t('Отправить') });
-    copy.handOver();
-  } finally {
-    await copy.dispose();
-  }
-}
-
 function Photo({ uri, name, onRatio }: { uri: string; name: string; onRatio: (ratio: number) => void }) {
   useLanguage();
   const [hasFailed, setFailed] = useState(false);
@@ -253,7 +240,6 @@ const styles = StyleSheet.create({
   full: fill,
   ground: { backgroundColor: '#000000' },
   bars: { ...fill, justifyContent: 'space-between', pointerEvents: 'box-none' },
-  band: {},
   veil: { backgroundColor: '#00000073' },
   darkVeil: { backgroundColor: '#000000a6' },
   middle: { ...fill, alignItems: 'center', justifyContent: 'center', padding: uiSize(24) },

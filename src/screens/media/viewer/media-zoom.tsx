@@ -1,5 +1,13 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { Animated, type GestureResponderEvent, Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
+import {
+  Animated,
+  type GestureResponderEvent,
+  type NativeTouchEvent,
+  Pressable,
+  StyleSheet,
+  View,
+  type ViewStyle,
+} from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
@@ -18,7 +26,7 @@ import { useWheelZoom } from './wheel-zoom';
 import { createMediaZoom, LARGEST, type ZoomTransform } from './zoom-model';
 
 /** A photo or video that can be looked at. */
-export type MediaPage = {
+type MediaPage = {
   /** The same for the same one, wherever it stands. */
   key: string;
   /** Its small picture, seen until it is there itself. */
@@ -26,7 +34,7 @@ export type MediaPage = {
 };
 
 /** The one before or after it. */
-export type MediaNeighbour = MediaPage & { show: () => void };
+type MediaNeighbour = MediaPage & { show: () => void };
 
 export type MediaNavigation = {
   previous?: MediaNeighbour | undefined;
@@ -167,17 +175,16 @@ export function NativeMediaZoom(props: NativeMediaZoomProps) {
       latest.current.onPlaced?.(box.current);
     });
 
-  const pointsOf = ({ nativeEvent: { touches } }: GestureResponderEvent) =>
-    touches.slice(0, 2).map(({ pageX, pageY }) => ({ x: pageX - box.current.x, y: pageY - box.current.y }));
+  const onStage = ({ pageX, pageY }: Pick<NativeTouchEvent, 'pageX' | 'pageY'>) => ({
+    x: pageX - box.current.x,
+    y: pageY - box.current.y,
+  });
+  const pointsOf = ({ nativeEvent: { touches } }: GestureResponderEvent) => touches.slice(0, 2).map(onStage);
   const begin = (event: GestureResponderEvent) => {
     const points = pointsOf(event);
     if (points.length > 1 || model.read().scale > 1 || previous || next) excludeSwipe?.();
     gesture.begin(points, event.timeStamp);
   };
-  const releasedPoint = ({ nativeEvent: { pageX, pageY } }: GestureResponderEvent) => ({
-    x: pageX - box.current.x,
-    y: pageY - box.current.y,
-  });
   const isWanted = ({ nativeEvent: { touches } }: GestureResponderEvent) =>
     touches.length > 1 || model.read().scale > 1 || !hasControls;
 
@@ -193,9 +200,9 @@ export function NativeMediaZoom(props: NativeMediaZoomProps) {
       onResponderMove={event => gesture.move(pointsOf(event), event.timeStamp)}
       onResponderEnd={event => {
         const left = pointsOf(event);
-        if (left.length) gesture.lift(left, releasedPoint(event), event.timeStamp);
+        if (left.length) gesture.lift(left, onStage(event.nativeEvent), event.timeStamp);
       }}
-      onResponderRelease={event => gesture.lift([], releasedPoint(event), event.timeStamp)}
+      onResponderRelease={event => gesture.lift([], onStage(event.nativeEvent), event.timeStamp)}
       onResponderTerminationRequest={() => !gesture.isLeading()}
       onResponderTerminate={gesture.cancel}
       style={[styles.stage, props.style]}

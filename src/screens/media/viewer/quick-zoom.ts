@@ -6,7 +6,7 @@ const LONGEST_TAP_MS = 250;
 const LONGEST_PAUSE_MS = 300;
 const FARTHEST = 28;
 
-export type QuickZoomDetector = {
+type QuickZoomDetector = {
   /** Without a point there is no single finger. */
   begin(point: Point | undefined, time: number): void;
   move(point: Point | undefined): void;

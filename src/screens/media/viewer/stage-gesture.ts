@@ -22,7 +22,7 @@ export type StageEvents = {
   onEnd: () => void;
 };
 
-export type StageGesture = {
+type StageGesture = {
   begin(points: readonly Point[], time: number): void;
   move(points: readonly Point[], time: number): void;
   /** `left`: the fingers that stay. */

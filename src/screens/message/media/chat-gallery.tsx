@@ -68,17 +68,11 @@ function StreamedVideoWindow({ opened, messages, author, source, onDelete, onClo
   if (!message || !uri) return null;
   return (
     <NativeMediaViewer
+      {...pageOf(message, undefined)}
       uri={uri}
-      meta={message.attachment!}
       author={author(message)}
-      time={message.time}
       onClose={onClose}
       onDelete={() => onDelete(message)}
-      fullscreenVideo
-      pageKey={galleryMessageKey(message)}
-      still={stillOf(message, undefined)}
-      ratio={progressivePreviewRatio(message.attachment!.delivery?.preview)}
-      spot={spotOfPicture(galleryMessageKey(message))}
     />
   );
 }
@@ -130,18 +124,12 @@ function ChatGalleryWindow(props: ChatGalleryWindowProps) {
   const isOpened = shown.key === galleryMessageKey(opened);
   return (
     <NativeMediaViewer
+      {...pageOf(message, shown.resource)}
       uri={shown.resource.url}
-      meta={message.attachment!}
       author={author(message)}
-      time={message.time}
       onClose={onClose}
       onForward={isOpened && onForward ? () => onForward(message) : undefined}
       onDelete={isOpened ? () => onDelete(message) : undefined}
-      fullscreenVideo
-      pageKey={shown.key}
-      still={stillOf(message, shown.resource)}
-      ratio={shown.resource.ratio ?? progressivePreviewRatio(message.attachment!.delivery?.preview)}
-      spot={spotOfPicture(shown.key)}
       navigation={{
         previous: neighbour(media[place - 1]),
         next: neighbour(media[place + 1]),
@@ -150,6 +138,21 @@ function ChatGalleryWindow(props: ChatGalleryWindowProps) {
       }}
     />
   );
+}
+
+/** What the viewer is told of a message. */
+function pageOf(message: BubbleMessage, resource: MediaResource | undefined) {
+  const meta = message.attachment!;
+  const pageKey = galleryMessageKey(message);
+  return {
+    meta,
+    pageKey,
+    time: message.time,
+    still: stillOf(message, resource),
+    ratio: resource?.ratio ?? progressivePreviewRatio(meta.delivery?.preview),
+    spot: spotOfPicture(pageKey),
+    fullscreenVideo: true,
+  };
 }
 
 /** The picture that is already there: the one in the chat, or the little one that came with the message. */

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef } from 'react';
-import { Image, Pressable, StyleSheet, View } from 'react-native';
-import { locale, t } from '@/core/i18n/language';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { Icon, type IconName } from '../icons/icon';
@@ -9,8 +9,8 @@ import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { MenuBackdrop } from '../windows/anchored-menu';
 import { SequencedModal, type SequencedModalProps } from '../windows/sequenced-modal';
-import { photoLabel } from './avatar-picture';
 import { useStatuses } from './contact-pictures';
+import { WholePhoto } from './whole-photo';
 
 type AvatarPhotoPreviewProps = {
   name: string;
@@ -47,18 +47,7 @@ export function AvatarPhotoPreview(props: AvatarPhotoPreviewProps) {
         <MenuBackdrop onDismiss={onClose} color="#071d3144" label={t('Закрыть просмотр')} />
         <View ref={column} style={styles.column}>
           <View style={[styles.square, !photo && styles.withoutPhoto]}>
-            {photo ? (
-              <Image
-                source={{ uri: photo }}
-                accessibilityLabel={photoLabel(name)}
-                resizeMode="contain"
-                style={styles.photo}
-              />
-            ) : (
-              <SectionText style={styles.initials}>
-                {[...name.trim()].slice(0, 2).join('').toLocaleUpperCase(locale())}
-              </SectionText>
-            )}
+            <WholePhoto name={name} photo={photo} color="#ffffff" />
           </View>
           <View style={styles.actions}>
             <Action icon="reel" disabled={!hasStories} onPress={onStories}>
@@ -97,8 +86,6 @@ const styles = StyleSheet.create({
   square: { width: '100%', aspectRatio: 1, flexShrink: 1, alignItems: 'center', justifyContent: 'center' },
   // White letters need something dark behind them.
   withoutPhoto: { borderRadius: uiSize(24), backgroundColor: '#071d31b3' },
-  photo: { width: '100%', height: '100%' },
-  initials: { fontSize: uiSize(80), color: '#ffffff' },
   actions: { flexDirection: 'row', justifyContent: 'center', gap: uiSize(12) },
   action: {
     flexDirection: 'row',

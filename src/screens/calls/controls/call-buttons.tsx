@@ -1,0 +1,118 @@
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Button } from '@/ui/kit/pages/button';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import type { CallActions, ShownCall } from '../shown-call';
+import { SpeakerButton } from './audio-output';
+import { CallControl } from './call-control';
+
+type Buttons = { actions: CallActions; style?: StyleProp<ViewStyle> };
+
+/** For who is called. */
+export function AnswerButtons({ actions, isVideo = false, style }: Buttons & { isVideo?: boolean }) {
+  useLanguage();
+  return (
+    <View style={[styles.answers, style]}>
+      <CallControl
+        icon="hangup"
+        look="end"
+        size={86}
+        label={t('Отклонить')}
+        caption={t('Отклонить')}
+        onPress={actions.hangup}
+      />
+      <CallControl
+        icon={isVideo ? 'video' : 'phone'}
+        look="accept"
+        size={86}
+        label={t(isVideo ? 'Принять видеозвонок' : 'Принять')}
+        caption={t(isVideo ? 'Ответить' : 'Принять')}
+        onPress={actions.accept}
+      />
+    </View>
+  );
+}
+
+/** For who calls, until the other answers. */
+export function WaitingButtons({ call: { session, conversation }, actions }: Buttons & { call: ShownCall }) {
+  useLanguage();
+  const cancel = (
+    <CallControl
+      icon="hangup"
+      look="end"
+      size={86}
+      label={t('Отменить вызов')}
+      caption={t('Отменить')}
+      onPress={actions.hangup}
+    />
+  );
+  return <SpeakerButton key={session} conversation={conversation} size={86} isFollowing leading={cancel} />;
+}
+
+export function HangupButton({ actions, size }: { actions: CallActions; size?: number }) {
+  useLanguage();
+  return (
+    <CallControl
+      icon="hangup"
+      look="end"
+      size={size}
+      label={t('Завершить разговор')}
+      caption={t('Завершить')}
+      onPress={actions.hangup}
+    />
+  );
+}
+
+/** `caption` is translated. */
+export function MicButton({ call, caption, size }: { call: ShownCall; caption: string; size?: number }) {
+  useLanguage();
+  const { localMuted = false, conversation } = call;
+  return (
+    <CallControl
+      icon={localMuted ? 'micOff' : 'mic'}
+      size={size}
+      label={t(localMuted ? 'Включить микрофон' : 'Выключить микрофон')}
+      caption={caption}
+      isChosen={localMuted}
+      onPress={() => conversation.mute(!localMuted)}
+    />
+  );
+}
+
+/** The contact can't hear the user now. */
+export function isMicrophoneLost({ microphone }: ShownCall): boolean {
+  return microphone === 'interrupted' || microphone === 'recovering';
+}
+
+export function RecoverMicrophone({ call: { microphone, conversation }, actions }: Buttons & { call: ShownCall }) {
+  useLanguage();
+  return (
+    <Button
+      secondary
+      compact
+      disabled={microphone === 'recovering'}
+      onPress={() => actions.act(() => conversation.recoverMicrophone())}
+    >
+      {t('Восстановить микрофон')}
+    </Button>
+  );
+}
+
+/** Once a call is over that nobody took. */
+export function AfterCall({ actions, style }: Buttons) {
+  useLanguage();
+  return (
+    <View style={[styles.after, style]}>
+      <Button onPress={actions.callAgain}>{t('Позвонить ещё раз')}</Button>
+      <Button secondary onPress={actions.dismiss}>
+        {t('Закрыть')}
+      </Button>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  answers: { flexDirection: 'row', justifyContent: 'center', gap: uiSize(76) },
+  after: { width: '100%', maxWidth: uiSize(400), gap: uiSize(10) },
+});

@@ -1,0 +1,28 @@
+import { Image, StyleSheet } from 'react-native';
+import { locale } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SectionText } from '../text/section-text';
+import { uiSize } from '../text/ui-scale';
+import { photoLabel } from './avatar-picture';
+
+/** Fills its container with a person's photo, uncut, or stands in its middle as the first letters of their name. */
+export function WholePhoto({ name, photo, color }: { name: string; photo: string | undefined; color: string }) {
+  useLanguage();
+  if (!photo) {
+    return (
+      <SectionText style={[styles.initials, { color }]}>
+        {[...name.trim()].slice(0, 2).join('').toLocaleUpperCase(locale())}
+      </SectionText>
+    );
+  }
+  return (
+    <Image
+      source={{ uri: photo }}
+      accessibilityLabel={photoLabel(name)}
+      resizeMode="contain"
+      style={StyleSheet.absoluteFill}
+    />
+  );
+}
+
+const styles = StyleSheet.create({ initials: { fontSize: uiSize(80) } });
