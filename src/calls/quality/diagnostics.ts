@@ -1,7 +1,7 @@
 import { isOneOf } from '@/basics/record-checks';
 import type { AudioLinkSample } from './audio-statistics';
-import { measured } from './statistics';
-import { fourDecimals, sanitizeVideoLinkSample, type VideoLinkSample } from './video-statistics';
+import { rounded } from './statistics';
+import { sanitizeVideoLinkSample, type VideoLinkSample } from './video-statistics';
 
 const MOST_CALLS = 16;
 const MOST_EVENTS = 64;
@@ -89,10 +89,11 @@ function keep<Item>(list: Item[], item: Item, most: number): void {
   if (list.length > most) list.shift();
 }
 
+/** What makes no sense is undefined, and thus not exported. */
 function keptOf(values: AudioLinkSample): AudioLinkSample {
-  const kept = Object.entries(values).map(([name, value]) => {
-    const number = measured(value, HIGHEST_VALUE);
-    return [name, number === undefined ? value : fourDecimals(number)];
-  });
-  return Object.fromEntries(kept.filter(([, value]) => typeof value === 'boolean' || measured(value, HIGHEST_VALUE)));
+  const kept = Object.entries(values).map(([name, value]) => [
+    name,
+    typeof value === 'boolean' ? value : rounded(value, HIGHEST_VALUE),
+  ]);
+  return Object.fromEntries(kept);
 }

@@ -64,7 +64,7 @@ test('the record of a call keeps its newest states and samples, until it is clos
   const call = beginCallDiagnostic(() => now);
   for (const state of ['connected', 'connected', 'video-network-pause-unavailable', 'closed']) call.state(state);
   now = 1e9;
-  call.sample({ sendKbps: 1.23456, loss: -1, outgoingFlow: false });
+  call.sample({ sendKbps: 1.23456, loss: -1, rttMs: 0, outgoingFlow: false });
   call.videoSample({});
   call.close();
   call.state('new');
@@ -75,7 +75,7 @@ test('the record of a call keeps its newest states and samples, until it is clos
         { atMs: 0, state: 'connected' },
         { atMs: 0, state: 'closed' },
       ],
-      samples: [{ atMs: 86_400_000, sendKbps: 1.2346, outgoingFlow: false }],
+      samples: [{ atMs: 86_400_000, sendKbps: 1.2346, rttMs: 0, outgoingFlow: false }],
     },
   ]);
   for (let count = 0; count < 16; count++) beginCallDiagnostic();

@@ -22,6 +22,12 @@ export function measured(value: unknown, highest = Number.MAX_SAFE_INTEGER): num
   return typeof value === 'number' && value >= 0 && value <= highest ? value : undefined;
 }
 
+/** As `measured`, with four decimals at most. */
+export function rounded(value: unknown, highest: number): number | undefined {
+  const number = measured(value, highest);
+  return number === undefined ? undefined : Math.round(number * 10_000) / 10_000;
+}
+
 /** Whether it is sound or picture that an entry tells of. */
 export function mediaKind({ kind, mediaType }: UnknownRecord): unknown {
   return kind ?? mediaType;

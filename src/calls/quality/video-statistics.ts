@@ -1,5 +1,5 @@
 import { isOneOf, isRecord, type UnknownRecord } from '@/basics/record-checks';
-import { growth, isEntryId, measured, mediaKind } from './statistics';
+import { growth, isEntryId, measured, mediaKind, rounded } from './statistics';
 
 const CODECS = ['video/VP8', 'video/VP9', 'video/H264', 'video/H265', 'video/AV1'] as const;
 const LIMITATIONS = ['none', 'cpu', 'bandwidth', 'other'] as const;
@@ -26,10 +26,7 @@ export type VideoLinkSample = {
 
 const codec = (value: unknown) => CODECS.find(known => known.toLowerCase() === String(value).toLowerCase());
 const pixels = (value: unknown) => (Number.isInteger(value) && value !== 0 ? measured(value, 16_384) : undefined);
-const upTo = (highest: number) => (value: unknown) => {
-  const number = measured(value, highest);
-  return number === undefined ? undefined : fourDecimals(number);
-};
+const upTo = (highest: number) => (value: unknown) => rounded(value, highest);
 
 const MEMBERS: { readonly [member in keyof VideoLinkSample]-?: (value: unknown) => VideoLinkSample[member] } = {
   sendCodec: codec,
@@ -47,10 +44,6 @@ const MEMBERS: { readonly [member in keyof VideoLinkSample]-?: (value: unknown) 
   qualityLimitationReason: value => (isOneOf(value, LIMITATIONS) ? value : undefined),
   powerEfficientEncoder: value => (typeof value === 'boolean' ? value : undefined),
 };
-
-export function fourDecimals(value: number): number {
-  return Math.round(value * 10_000) / 10_000;
-}
 
 /** What of `value` makes sense, in a fixed order; nothing when that is nothing. */
 export function sanitizeVideoLinkSample(value: unknown): VideoLinkSample | undefined {
