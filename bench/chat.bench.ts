@@ -1,3 +1,9 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
 import { Conversation } from '@/chat/personal/conversation/conversation';
 import type { ConversationHooks } from '@/chat/personal/conversation/hooks';
 import { makeIdentity } from '@/core/crypto/identity';
@@ -6,7 +12,9 @@ import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
-import { compare } from './compare';
+import { loadModules } from '../e2e/page-modules';
+import { findChromium } from '../scripts/chromium';
+import { compare, judge } from './compare';
 
 // A whole text, from the call to the moment at which the server has it. The server answers at once.
 
@@ -44,3 +52,28 @@ await compare('one text after 10,000, against one after 100', {
   candidate: () => long.sendText('Hello'),
 });
 for (const chat of [short, long]) chat.close();
+
+// A whole text, from the call to the history of the other side: in a real browser, on its disk. The rival seals and opens it,
+// writes the same rows and sends the same request, without knowing why.
+
+declare const app: typeof import('./text-in-page');
+
+const server = createServer((request, response) => {
+  const isPage = request.method === 'GET' && !request.url!.startsWith('/api/');
+  response.setHeader('Content-Type', isPage ? 'text/html' : 'application/json');
+  response.end(isPage ? '<!doctype html>' : '{"ok":true}');
+});
+await new Promise<void>(resolve => server.listen(0, 'localhost', resolve));
+const profile = mkdtempSync(join(tmpdir(), 'chat-bench-'));
+const browser = await chromium.launchPersistentContext(profile, { executablePath: findChromium() });
+try {
+  const page = await browser.newPage();
+  await page.goto(`http://localhost:${(server.address() as AddressInfo).port}/`);
+  await loadModules(page, 'app', `export * from './bench/text-in-page';`);
+  const times = await page.evaluate(() => app.sendTexts(200));
+  judge('a text to the history of the other side, against its bare steps', 1 / 2, times.slice(50));
+} finally {
+  await browser.close();
+  server.close();
+  rmSync(profile, { recursive: true, force: true });
+}

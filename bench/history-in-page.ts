@@ -15,7 +15,8 @@ export type Times = {
   rows: number[];
   text: number[];
   file: number[];
-  /** The first text after a start. */
+  /** To open the chat after a start, and the first text then. */
+  open: number;
   first: number;
   /** Characters that one text writes on average, beside the manifest. */
   written: number;
@@ -53,13 +54,15 @@ export async function addMessages({ identity, key, length }: StoredChat): Promis
     return performance.now() - start;
   };
 
-  const times: Times = { row: [], rows: [], text: [], file: [], first: await time(add), written: 0 };
+  const open = await time(() => history.read());
+  const times: Times = { row: [], rows: [], text: [], file: [], open, first: await time(add), written: 0 };
   const manifest = (await keyValueStore.getItem(key))!;
   const row = () => [`row:${next}`, JSON.stringify(message(next))] as const;
   const ways = [
     async () => times.row.push(await time(() => keyValueStore.write([row()]))),
     async () => times.rows.push(await time(() => keyValueStore.write([row(), ['manifest', next + manifest]]))),
     async () => times.text.push(await time(add)),
+    async () => times.file.push(await time(() => addOne(true))),
   ];
   // They take turns, and each comes first as often as the others.
   for (let round = 0; round < 99; round++) {
@@ -77,7 +80,6 @@ export async function addMessages({ identity, key, length }: StoredChat): Promis
   times.written = Math.round(times.written / count);
   keyValueStore.write = write;
 
-  for (let round = 0; round < 5; round++) times.file.push(await time(() => addOne(true)));
   history.close();
   const stored = new ChatHistory(key, identity);
   if ((await stored.read()).length !== next) throw new Error('Messages are missing.');

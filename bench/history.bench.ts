@@ -41,7 +41,8 @@ try {
       'and one like the manifest': milliseconds(median(times.rows)),
       'one text': milliseconds(median(times.text)),
       'one file': milliseconds(median(times.file)),
-      'first text after a start': milliseconds(times.first),
+      'to open it after a start': milliseconds(times.open),
+      'first text then': milliseconds(times.first),
       'characters written beside the manifest': times.written,
     };
     const [rival, against] = length < 100_000 ? [times.row, 'a bare row'] : [times.rows, 'a row and its manifest'];
@@ -51,6 +52,13 @@ try {
       ratio: median(rival.map((row, round) => row / times.text[round]!)),
       baseline: median(rival),
       candidate: median(times.text),
+    });
+    outcomes.push({
+      name: `one file after ${length}, against one text`,
+      wanted: 1 / 3,
+      ratio: median(times.text.map((text, round) => text / times.file[round]!)),
+      baseline: median(times.text),
+      candidate: median(times.file),
     });
   }
   console.table(table);

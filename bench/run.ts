@@ -1,6 +1,7 @@
 // npm run bench [area]: runs bench/<area>.bench.ts, or all of them, and prints how much faster each candidate is.
 import { readdirSync } from 'node:fs';
 import { register } from 'node:module';
+import { packTexts } from '../scripts/browser-app';
 import { PlainFailure, runCommand } from '../scripts/plain-failure';
 import { outcomes } from './compare';
 
@@ -13,6 +14,7 @@ await runCommand(async () => {
   const wanted = process.argv[2];
   if (wanted && !areas.includes(wanted)) throw new PlainFailure(`No such bench. There are: ${areas.join(', ')}`);
 
+  await packTexts();
   for (const area of wanted ? [wanted] : areas) {
     outcomes.length = 0;
     await import(`./${area}${ending}`);

@@ -1,51 +1,25 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { launchBrowser, openPhone } from '../e2e/phone';
 import { BROWSER_APP, buildBrowserApp } from '../scripts/browser-app';
-import { PROJECT } from '../scripts/run-program';
 import { startServer } from '../server/start';
 import { judge } from './compare';
+import { buildPage } from './own-page';
 
 const ROUNDS = 21;
 /** About a phone of the middle class. */
 const SLOWDOWN = 4;
-const EMPTY_PROJECT = join(PROJECT, 'build/empty-page');
-const EMPTY_PAGE = join(EMPTY_PROJECT, 'dist');
 
-/** A page with one text, built with the app's own settings. */
-function buildEmptyPage(): void {
-  const files = {
-    'package.json': '{ "name": "empty-page", "type": "module", "main": "index.js" }',
-    'app.json': '{ "expo": { "name": "Empty", "slug": "empty", "platforms": ["web"], "web": { "bundler": "metro" } } }',
-    'metro.config.js': `
-      import { getDefaultConfig } from 'expo/metro-config.js';
-      import app from '../../metro.config.js';
-      const config = getDefaultConfig(import.meta.dirname);
-      config.watchFolders = [${JSON.stringify(join(PROJECT, 'node_modules'))}];
-      config.transformer.getTransformOptions = app.transformer.getTransformOptions;
-      export default config;`,
-    'index.js': `
-      import { registerRootComponent } from 'expo';
-      import { createElement } from 'react';
-      import { Text, View } from 'react-native';
-      registerRootComponent(() => createElement(View, null, createElement(Text, null, 'Empty')));`,
-  };
-  mkdirSync(EMPTY_PROJECT, { recursive: true });
-  for (const [name, content] of Object.entries(files)) writeFileSync(join(EMPTY_PROJECT, name), content);
-  const expo = join(PROJECT, 'node_modules/expo/bin/cli');
-  execFileSync(process.execPath, [expo, 'export', '--platform', 'web', '--output-dir', EMPTY_PAGE], {
-    cwd: EMPTY_PROJECT,
-    env: { ...process.env, CI: '1', EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1' },
-    stdio: 'pipe',
-  });
-}
+/** A page with one text. */
+const EMPTY_PAGE = `
+  import { registerRootComponent } from 'expo';
+  import { createElement } from 'react';
+  import { Text, View } from 'react-native';
+  registerRootComponent(() => createElement(View, null, createElement(Text, null, 'Empty')));`;
 
 await buildBrowserApp();
-buildEmptyPage();
+const emptyPage = buildPage('empty-page', EMPTY_PAGE);
 const browser = await launchBrowser();
 const servers = await Promise.all(
-  [EMPTY_PAGE, BROWSER_APP].map(site => startServer({ site, development: true, log: () => {} })),
+  [emptyPage, BROWSER_APP].map(site => startServer({ site, development: true, log: () => {} })),
 );
 
 /** Milliseconds from the opening by somebody new until `text` has been drawn. */

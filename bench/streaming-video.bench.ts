@@ -1,4 +1,5 @@
-import type { Page } from 'playwright-core';
+import { readFileSync } from 'node:fs';
+import type { Browser, Page } from 'playwright-core';
 import { BARE_PAGE, loadModules } from '../e2e/page-modules';
 import { fillPhone, People } from '../e2e/people';
 import { launchBrowser, openPhone } from '../e2e/phone';
@@ -9,6 +10,8 @@ import { judge } from './compare';
 
 const ROUNDS = 3;
 const SECONDS = 100;
+/** Of the memory that a film three times as long takes. */
+const MOST_GROWTH = 1.2;
 
 declare const videos: typeof import('../e2e/video-side') & typeof import('../e2e/sample-clip');
 declare const side: Awaited<ReturnType<typeof import('../e2e/video-side').openSide>>;
@@ -18,8 +21,8 @@ const server = await startServer({ development: true, log: () => {} });
 const browser = await launchBrowser();
 const people = new People(server);
 
-async function openSide(name: string, contacts: readonly string[]): Promise<Page> {
-  const page = await openPhone(browser, server.url);
+async function openSide(name: string, contacts: readonly string[], where: Browser = browser): Promise<Page> {
+  const page = await openPhone(where, server.url);
   await fillPhone(page, new URL(server.url), await people.phoneOf(name, contacts));
   await page.goto(BARE_PAGE.path);
   await loadModules(page, 'videos', `export * from './e2e/video-side'; export * from './e2e/sample-clip';`);
@@ -92,5 +95,28 @@ judge(
   5,
   rounds.map(({ share }) => [1, share]),
 );
+
+/** The most memory, in MB, that a page of its own holds at once while it sends a video of so many seconds. */
+async function peakOf(seconds: number): Promise<number> {
+  const own = await launchBrowser();
+  const page = await openSide(`Sender${seconds}`, ['Boris'], own);
+  const { processInfo } = await (await own.newBrowserCDPSession()).send('SystemInfo.getProcessInfo');
+  // What it takes to make the film is another page's.
+  const studio = await page.context().newPage();
+  await studio.goto(BARE_PAGE.path);
+  await loadModules(studio, 'videos', `export * from './e2e/sample-clip';`);
+  const film = await studio.evaluate(seconds => videos.makeClip(seconds, 640, 360), seconds);
+  const sent = [film, newId(seconds, 3)] as const;
+  await page.evaluate(async ([film, id]) => void (await side.send(await side.prepare(film, id), id)), sent);
+  const peaks = processInfo
+    .filter(({ type }) => type === 'renderer')
+    .map(({ id }) => Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${id}/status`, 'utf8'))![1]) / 1024);
+  await own.close();
+  return peaks.reduce((sum, peak) => sum + peak, 0);
+}
+
+const [minute, threeMinutes] = [await peakOf(60), await peakOf(180)];
+console.table({ 'MB held while sending': { '1 min': Math.round(minute), '3 min': Math.round(threeMinutes) } });
 await browser.close();
 await server.close();
+if (threeMinutes > MOST_GROWTH * minute) throw new Error('Sending a video takes more memory the longer it is.');

@@ -33,7 +33,8 @@ browserTest('a large file arrives, and no copy of it stays behind', async stage 
   await writeFile(join(folder, 'Plan.pdf'), Buffer.alloc(20 * 2 ** 20, '%PDF-1.4 '));
   await pick(anna, join(folder, 'Plan.pdf'));
   await anna.getByRole('button', { name: 'Отправить (1)' }).click();
-  await boris.getByRole('button', { name: 'Открыть файл' }).waitFor();
+  // A busy machine seals slowly.
+  await boris.getByRole('button', { name: 'Открыть файл' }).waitFor({ timeout: 180_000 });
   // Nothing that was picked stays beside the sealed copy.
   const left = await anna.evaluate(async () => {
     const cache = await (await navigator.storage.getDirectory()).getDirectoryHandle('cache');

@@ -88,3 +88,84 @@ browserTest(
     await contact(boris, 'Anna').waitFor({ state: 'detached' });
   },
 );
+
+browserTest('a contact is called by two taps, and spoken to by a hold that ends on the button', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
+  await anna.context().grantPermissions(['microphone']);
+  const finger = await fingerOf(anna);
+  const phone = anna.getByRole('button', { name: 'Позвонить: Boris', disabled: false });
+  await phone.waitFor();
+  const { x, y, width, height } = (await phone.boundingBox())!;
+  const button = { x: x + width / 2, y: y + height / 2 };
+  const recording = anna.getByRole('timer', { name: 'Идёт запись: 00:01' });
+
+  await finger.press(button);
+  await finger.lift();
+  await finger.press(button);
+  await recording.waitFor();
+  await finger.move({ x: button.x - 90, y: button.y });
+  await finger.lift();
+  await recording.waitFor({ state: 'detached' });
+  expect(await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).count()).toBe(0);
+
+  await finger.press(button);
+  await recording.waitFor();
+  await finger.lift();
+  await boris.getByRole('img', { name: 'Непрослушанных голосовых: 1' }).waitFor();
+  // Neither the first tap nor the recording that was given up has reached him.
+  expect(await boris.getByRole('button', { name: 'Принять' }).count()).toBe(0);
+  await finger.tapTwice(button);
+  await boris.getByRole('button', { name: 'Принять' }).waitFor();
+});
+
+browserTest('the list is as it was when a chat is left', async ({ open }) => {
+  const people = Array.from({ length: 20 }, (_, number) => `Contact${number}`);
+  const anna = await open('Anna', { account: true, contacts: people });
+  await contact(anna, 'Contact0').hover();
+  const last = contact(anna, 'Contact19');
+  await expect
+    .poll(async () => {
+      await anna.mouse.wheel(0, 600);
+      return last.isVisible();
+    })
+    .toBe(true);
+  await last.scrollIntoViewIfNeeded();
+  await anna.waitForTimeout(300);
+  const place = (await last.boundingBox())!;
+  await last.click();
+  await anna.getByPlaceholder('Сообщение').waitFor();
+  await anna.goBack();
+  // Rows that were never drawn again have a height that is a guess.
+  await expect.poll(async () => Math.abs((await last.boundingBox())!.y - place.y)).toBeLessThan(20);
+
+  await anna.getByRole('tab', { name: 'Чаты', exact: true }).click();
+  await anna.getByPlaceholder('Найти близкого').fill('contact7');
+  await contact(anna, 'Contact7').click();
+  await anna.getByPlaceholder('Сообщение').waitFor();
+  await anna.goBack();
+  await contact(anna, 'Contact7').waitFor();
+  expect(await anna.getByPlaceholder('Найти близкого').inputValue()).toBe('contact7');
+});
+
+browserTest('a contact is silenced or blocked, and stays so', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const finger = await fingerOf(anna);
+  const press = (name: string) => anna.getByRole('button', { name, exact: true }).click();
+  const reveal = async () => {
+    const { x, y } = await middle(anna, 'Boris');
+    await finger.swipe({ x, y }, { x: x - 80, y });
+  };
+  await anna.getByRole('button', { name: 'Позвонить: Boris', disabled: false }).waitFor();
+  await reveal();
+  await press('Выключить звук: Boris');
+  await anna.getByRole('button', { name: 'Включить звук: Boris' }).waitFor();
+  await press('Удалить контакт: Boris');
+  await press('В чёрный список');
+  await anna.getByText('В чёрном списке').waitFor();
+  await anna.reload();
+  await anna.getByText('В чёрном списке').waitFor();
+  await anna.getByRole('button', { name: 'Позвонить: Boris', disabled: true }).waitFor();
+  await reveal();
+  await anna.getByRole('button', { name: 'Включить звук: Boris' }).waitFor();
+});

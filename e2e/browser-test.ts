@@ -6,7 +6,7 @@ import { BROWSER_APP } from '../scripts/browser-app';
 import { PROJECT } from '../scripts/run-program';
 import { type RunningServer, startServer } from '../server/start';
 import { fillPhone, type Histories, People } from './people';
-import { launchBrowser, openPhone, type Phone } from './phone';
+import { launchBrowser, launchLightBrowser, openPhone, type Phone } from './phone';
 
 export type Visit = Phone & {
   path?: string;
@@ -21,16 +21,22 @@ export type Visit = Phone & {
 export type Stage = {
   /** Opens the app on a phone of its own: that of somebody new, unless they have an account. */
   open(person: string, visit?: Visit): Promise<Page>;
+  /** From now on this person, who has an account, chooses the quality of their calls. */
+  dedicate(person: string): Promise<void>;
   /** Started for this test alone. */
   server: RunningServer;
 };
 
-let browser: Promise<Browser> | undefined;
-afterAll(async () => (await browser)?.close());
+const LAUNCH = { light: launchLightBrowser, whole: () => launchBrowser() };
+const browsers: { [kind in keyof typeof LAUNCH]?: Promise<Browser> } = {};
+afterAll(async () => {
+  for (const browser of Object.values(browsers)) await (await browser).close();
+});
 
 /**
  * A test with people in a real browser. It also fails when one of their pages reports an error that `expected` doesn't
- * match, and leaves a picture of every phone in `test-results`.
+ * match, and leaves a picture of every phone in `test-results`. Notices, and questions whether a page may use a device,
+ * need the `whole` browser.
  *
  *     browserTest('a text arrives', async ({ open }) => {
  *       const anna = await open('Anna', { account: true, contacts: ['Boris'] });
@@ -40,20 +46,26 @@ afterAll(async () => (await browser)?.close());
 export function browserTest(
   name: string,
   play: (stage: Stage) => Promise<void>,
-  { expected = /$^/ }: { expected?: RegExp } = {},
+  { expected = /$^/, browser: kind = 'light' }: { expected?: RegExp; browser?: keyof typeof LAUNCH } = {},
 ): void {
   test(name, async () => {
-    browser ??= launchBrowser();
-    const server = await startServer({ site: BROWSER_APP, development: true, asksConsent: true, log: () => {} });
+    browsers[kind] ??= LAUNCH[kind]();
+    const browser = browsers[kind];
+    const dedicated: string[] = [];
+    const settings = { site: BROWSER_APP, development: true, asksConsent: true, dedicated, log: () => {} };
+    const server = await startServer(settings);
     const people = new People(server);
     const phones = new Map<string, Page>();
     const errors: string[] = [];
     try {
       await play({
         server,
+        async dedicate(person) {
+          dedicated.push(await people.loginOf(person));
+        },
         async open(person, { path = '/', account = false, contacts = [], histories, ...phone } = {}) {
           const [page, content] = await Promise.all([
-            browser!.then(browser => openPhone(browser, server.url, phone)),
+            browser.then(browser => openPhone(browser, server.url, phone)),
             account ? people.phoneOf(person, contacts, histories) : undefined,
           ]);
           phones.set(person, page);

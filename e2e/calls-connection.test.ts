@@ -3,11 +3,12 @@ import { expect } from 'vitest';
 import type { PeerSessionOptions } from '@/calls/session/peer-session';
 import type { IceSignal } from '@/model/calls/ice-signal';
 import type { SessionDescription } from '@/model/calls/session-description';
+import { RELAYED_HOST } from '../server/relay/relay';
 import { browserTest, type Stage } from './browser-test';
 import { openChat } from './home-steps';
 import { BARE_PAGE, bundleModules, loadModules } from './page-modules';
 import { contactAddresses, devicesOn, hears, openPhones, sees, watchCalls } from './received-media';
-import { RELAYED_HOST, startTestRelay, type TestRelay } from './test-relay';
+import { startTestRelay, type TestRelay } from './test-relay';
 
 declare const calls: typeof import('./call-side');
 declare const side: import('./call-side').CallSide;
@@ -115,7 +116,7 @@ for (const routings of [
       }
       for (const { what } of line.said) expect(JSON.stringify(what)).not.toMatch(OWN_ADDRESS);
     } finally {
-      relay.close();
+      relay.stop();
     }
   });
 }
@@ -129,27 +130,28 @@ browserTest('a call outlives a lost network, and one that has changed', async st
     await hears(anna).toBe(true);
 
     line.isOpen = false;
-    relay.isOpen = false;
+    relay.stop();
     await told(anna, 'recovering').toBe(true);
     await told(boris, 'recovering').toBe(true);
     // So long nobody finds a way.
     await new Promise(resolve => setTimeout(resolve, 5000));
     line.isOpen = true;
-    relay.isOpen = true;
+    await relay.restart();
     for (const page of [anna, boris]) {
       await told(page, 'recovering').toBe(false);
       await hears(page).toBe(true);
     }
 
     // The old way is closed for good.
-    relay.forget();
+    relay.stop();
+    await relay.restart();
     await told(anna, 'recovering').toBe(true);
     for (const page of [anna, boris]) {
       await told(page, 'recovering').toBe(false);
       await hears(page).toBe(true);
     }
   } finally {
-    relay.close();
+    relay.stop();
   }
 });
 
@@ -183,16 +185,23 @@ browserTest('a page that may not play yet says so, and is heard at the first tou
   await expect.poll(() => anna.title()).toBe('heard');
 });
 
-browserTest('a microphone that is taken away is missed, and can not be had again', async stage => {
-  const line = await connectPages(stage);
-  const { anna } = line;
-  await call(line);
-  await anna.context().clearPermissions();
-  await told(anna, 'microphone').toBe('interrupted');
-  await expect(anna.evaluate(() => side.session.recoverMicrophone())).rejects.toThrow(
-    'Разрешите доступ к микрофону в настройках устройства.',
-  );
-});
+/** The light one lets every page use a microphone. */
+const ASKING = { browser: 'whole' } as const;
+
+browserTest(
+  'a microphone that is taken away is missed, and can not be had again',
+  async stage => {
+    const line = await connectPages(stage);
+    const { anna } = line;
+    await call(line);
+    await anna.context().clearPermissions();
+    await told(anna, 'microphone').toBe('interrupted');
+    await expect(anna.evaluate(() => side.session.recoverMicrophone())).rejects.toThrow(
+      'Разрешите доступ к микрофону в настройках устройства.',
+    );
+  },
+  ASKING,
+);
 
 /** Two people with the chat of the other one open. */
 async function openChats(stage: Stage): Promise<[anna: Page, boris: Page]> {
@@ -219,5 +228,21 @@ browserTest('a call that is given up while the two connect leaves no microphone 
   for (const page of [anna, boris]) {
     await page.getByRole('button', { name: 'Завершить разговор' }).waitFor({ state: 'hidden' });
     await devicesOn(page).toBe(0);
+  }
+});
+
+browserTest('a call goes through the relay of the server where that wants it', async stage => {
+  const pages = await openChats(stage);
+  for (const page of pages) {
+    await page.route('**/api/calls/routing', route =>
+      route.fulfill({ json: { version: 1, revision: 2, routing: 'relay' } }),
+    );
+  }
+  const [anna, boris] = pages;
+  await press(anna, 'Позвонить');
+  await press(boris, 'Принять');
+  for (const page of pages) {
+    await hears(page).toBe(true);
+    expect(await contactAddresses(page)).toEqual([RELAYED_HOST]);
   }
 });

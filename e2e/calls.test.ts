@@ -1,8 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { openChat } from './home-steps';
-import { hears, openPhones, sees } from './received-media';
+import { openChat, openSettings } from './home-steps';
+import { setHidden } from './notice-drawer';
+import { hears, openPhones, sees, voiceLimit } from './received-media';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const press = (page: Page, name: string) => button(page, name).click();
@@ -16,14 +17,6 @@ async function call(caller: Page, name: string, callee: Page, isVideo = false): 
 }
 
 const openCalls = (page: Page) => page.getByRole('tab', { name: /^Звонки/ }).click();
-
-/** Puts the page out of sight, as another tab would. */
-const setHidden = (page: Page, isHidden: boolean) =>
-  page.evaluate(isHidden => {
-    const state = isHidden ? 'hidden' : 'visible';
-    Object.defineProperty(document, 'visibilityState', { configurable: true, get: () => state });
-    document.dispatchEvent(new Event('visibilitychange'));
-  }, isHidden);
 
 browserTest('two people talk, and write to each other meanwhile', async stage => {
   const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
@@ -46,7 +39,7 @@ browserTest('two people talk, and write to each other meanwhile', async stage =>
 
 browserTest('whoever is declined can call again, and give that up', async stage => {
   const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
-  await press(anna, 'Позвонить: Boris');
+  await button(anna, 'Позвонить: Boris').dblclick();
   await press(boris, 'Отклонить');
   await shows(anna, 'Звонок отклонён');
   await press(anna, 'Позвонить ещё раз');
@@ -62,7 +55,7 @@ browserTest('whoever is declined can call again, and give that up', async stage 
 browserTest('a call that nobody heard is counted once', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
   await anna.context().grantPermissions(['microphone']);
-  await press(anna, 'Позвонить: Boris');
+  await button(anna, 'Позвонить: Boris').dblclick();
   await shows(anna, 'Вызываем…');
   await press(anna, 'Отменить вызов');
   const boris = await open('Boris', { account: true });
@@ -75,7 +68,7 @@ browserTest('a call that nobody heard is counted once', async ({ open }) => {
 browserTest('whoever calls somebody who talks hears that they do', async stage => {
   const [boris, anna, clara] = await openPhones(stage, 'Boris', 'Anna', 'Clara');
   await call(anna, 'Boris', boris);
-  await press(clara, 'Позвонить: Boris');
+  await button(clara, 'Позвонить: Boris').dblclick();
   await shows(clara, 'Абонент разговаривает');
   await hears(boris).toBe(true);
   await hears(anna).toBe(true);
@@ -103,17 +96,22 @@ browserTest('two people see each other as long as they want to, and look', async
   await button(boris, 'Завершить разговор').waitFor({ state: 'detached' });
 });
 
-browserTest('whom the server lets choose chooses the quality of the voice in a call', async stage => {
+browserTest('whom the server lets choose chooses how good calls are, and finds out what is possible', async stage => {
   const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
-  await anna.route('**/api/account/quality-access', async route => {
-    const answer = await (await route.fetch()).json();
-    await route.fulfill({ json: { ...answer, revision: 1, dedicated: true } });
-  });
+  await stage.dedicate('Anna');
   await anna.reload();
+  await openSettings(anna);
+  await press(anna, 'Проверить скорость связи');
+  await press(anna, 'Начать проверку');
+  await anna.getByText(/^С сервера: \d+\.\d\d Мбит/).waitFor();
+  await press(anna, 'Закрыть');
+  await anna.getByRole('tab', { name: /^Чаты/ }).click();
+
   await call(anna, 'Boris', boris);
   expect(await button(boris, 'Качество связи').count()).toBe(0);
   await press(anna, 'Качество связи');
   await anna.getByRole('radio', { name: 'Хороший, 32–48 кбит/с' }).click();
   await press(anna, 'Закрыть качество связи');
   await shows(anna, 'Качество связи · Хороший');
+  await voiceLimit(anna).toBe(40_000);
 });

@@ -3,7 +3,9 @@ import { expect } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
 import { drawnRows, watchDrawnRows } from './drawn-rows';
+import { fingerOf } from './finger';
 import { openChat } from './home-steps';
+import { choose, drawPhotos } from './picked-files';
 
 const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение' });
 const message = (page: Page, text: string) =>
@@ -91,4 +93,33 @@ browserTest('a new message draws one row, and typing draws none', async ({ open 
   await message(boris, 'What is it?').waitFor();
   await message(anna, 'What is it?').getByRole('img', { name: 'Прочитано' }).waitFor();
   expect(await drawnRows(anna)).toHaveLength(1);
+});
+
+browserTest('whoever holds the background chooses what the chat stands on', async ({ open }) => {
+  const histories = { Boris: [said('Hello')] };
+  const anna = await open('Anna', { account: true, contacts: ['Boris'], histories });
+  await openChat(anna, 'Boris');
+  const finger = await fingerOf(anna);
+  const { x, y, width } = (await message(anna, 'Hello').boundingBox())!;
+  const editor = anna.getByRole('heading', { name: 'Обои этого чата' });
+
+  await finger.press({ x: x + 30, y: y + 30 });
+  await anna.getByRole('button', { name: 'Ответить' }).waitFor();
+  await anna.waitForTimeout(300);
+  await finger.lift();
+  expect(await editor.count()).toBe(0);
+  await anna.keyboard.press('Escape');
+  await anna.getByRole('button', { name: 'Ответить' }).waitFor({ state: 'detached' });
+
+  await finger.press({ x: x + width + 60, y: y - 100 });
+  await editor.waitFor();
+  await finger.lift();
+  await choose(anna, 'Выбрать обои', await drawPhotos(anna, 1));
+  await anna.getByRole('button', { name: 'Использовать фото' }).click();
+  await editor.waitFor({ state: 'detached' });
+  const wallpaper = anna.locator('[style*="data:image/jpeg"]').first();
+  await wallpaper.waitFor();
+  await anna.reload();
+  await openChat(anna, 'Boris');
+  await wallpaper.waitFor();
 });

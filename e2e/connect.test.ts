@@ -90,3 +90,26 @@ browserTest('the installation link leads somebody new to the person who sent it'
   expect(await vera.getByText(say(vera).say('Вас пригласили в «RUVI»')).count()).toBe(0);
   await Promise.all([hasContact(anna, 'VERA'), hasContact(vera, 'Anna')]);
 });
+
+browserTest('a personal link leads to whoever sent it, once', async ({ open }) => {
+  const [anna, boris] = await Promise.all([open('Anna', { account: true }), open('Boris', { account: true })]);
+  const address = await anna.evaluate(() => location.origin);
+  const access = encodeURIComponent(JSON.stringify({ url: address }));
+  await anna.goto(`/open.html#access=${access}`);
+  await say(anna).press('Подключить этот телефон');
+  await say(anna).press('Показать ссылку');
+  const link = await say(anna).field('Ссылка для близкого').inputValue();
+
+  await boris.goto(link.slice(address.length));
+  await say(boris).sees('Вас приглашает {0}', ['Anna']);
+  expect(boris.url()).not.toContain('#');
+  await boris.reload();
+  await say(boris).press('Открыть приглашение');
+  await say(boris).press('Присоединиться');
+  await boris.getByPlaceholder('Сообщение').waitFor();
+  await say(anna).press('Добавить и открыть разговор');
+  await anna.getByPlaceholder('Сообщение').waitFor();
+  await boris.reload();
+  await hasContact(boris, 'Anna');
+  expect(await boris.getByText(say(boris).say('Вас приглашает {0}', ['Anna'])).count()).toBe(0);
+});

@@ -29,7 +29,7 @@ function sentFile(index: number): ChatMessage {
 }
 
 async function sendFile(page: Page, name: string, text: string): Promise<void> {
-  await pick(page, { name, mimeType: '', buffer: Buffer.from(text) }, 'Файл');
+  await pick(page, { name, mimeType: '', buffer: Buffer.from(text) });
   await page.getByRole('button', { name: 'Отправить (1)' }).click();
 }
 
@@ -46,10 +46,21 @@ browserTest('a page that somebody sent is saved, never shown, and can be removed
   expect([anna.context().pages().length, await anna.title()]).toEqual([1, 'Rivu']);
   await anna.getByRole('button', { name: 'Назад к профилю' }).click();
 
+  await sendFile(boris, 'Plan.txt', 'Towers');
+  await anna.getByRole('button', { name: 'Открыть файл: Plan.txt' }).waitFor();
+  await anna.getByRole('button', { name: 'Выбрать', exact: true }).click();
+  await anna.getByRole('button', { name: 'Выбрать всё во вкладке' }).click();
+  const shared: string[] = [];
+  anna.on('download', file => shared.push(file.suggestedFilename()));
+  // Where no other app can take them, they are saved.
+  await anna.getByRole('button', { name: 'Поделиться' }).click();
+  await expect.poll(() => shared).toEqual(['Plan.txt', 'Page.html']);
+  await anna.getByRole('button', { name: 'Отмена' }).click();
+
   await anna.getByRole('button', { name: 'Действия с файлом: Page.html' }).click();
   await anna.getByRole('button', { name: 'Удалить', exact: true }).click();
   await anna.getByRole('button', { name: 'Удалить у меня' }).click();
-  await anna.getByText('появятся здесь').waitFor();
+  await anna.getByRole('button', { name: 'Открыть файл: Page.html' }).waitFor({ state: 'detached' });
 });
 
 browserTest('of thousands of files few are drawn, and one more draws one', async ({ open }) => {

@@ -1,6 +1,6 @@
-import type { BrowserContext, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { browserTest } from './browser-test';
+import { clickNotice, drawer, noticeTest } from './notice-drawer';
 import { loadModules } from './page-modules';
 
 type Device = { runtime: import('@/native/android-runtime').AndroidRuntime };
@@ -24,31 +24,7 @@ async function load(page: Page) {
   );
 }
 
-const drawer = (page: Page) =>
-  page.evaluate(async () => {
-    const worker = await navigator.serviceWorker.ready;
-    return (await worker.getNotifications()).map(({ title, body }) => `${title}: ${body}`);
-  });
-
-/** A click as the browser reports it to the worker. Only a real one may bring a window to the front: this tells which it would be. */
-async function click(context: BrowserContext, title: string): Promise<string> {
-  const worker = context.serviceWorkers()[0]!;
-  return worker.evaluate(async wanted => {
-    // biome-ignore lint/suspicious/noExplicitAny: the types are those of a page
-    const scope = globalThis as any;
-    const notices: Notification[] = await scope.registration.getNotifications();
-    return new Promise<string>(resolve => {
-      scope.WindowClient.prototype.focus = async function () {
-        resolve(`focus ${new URL(this.url).search}`);
-      };
-      scope.Clients.prototype.openWindow = async (address: string) => resolve(`open ${address}`);
-      const notification = notices.find(notice => notice.title === wanted);
-      scope.dispatchEvent(new scope.NotificationEvent('notificationclick', { notification }));
-    });
-  }, title);
-}
-
-browserTest('notices come, go and lead back to their chat', async ({ open, server }) => {
+noticeTest('notices come, go and lead back to their chat', async ({ open, server }) => {
   const other = await open('Anna, another tab', { path: '/health?other' });
   const context = other.context();
   await context.grantPermissions(['notifications'], { origin: server.url });
@@ -78,7 +54,7 @@ browserTest('notices come, go and lead back to their chat', async ({ open, serve
   );
   expect(await drawer(anna)).toEqual(['Борис: Привет!']);
 
-  expect(await click(context, 'Борис')).toBe('focus ?running');
+  expect(await clickNotice(context, 'Борис')).toBe('focus ?running');
   await anna.waitForFunction(() => document.title === 'opened');
   const actions = () =>
     anna.evaluate(async () => [await device.runtime.consumeAction(), await device.runtime.consumeAction()]);
@@ -86,37 +62,34 @@ browserTest('notices come, go and lead back to their chat', async ({ open, serve
   expect(await drawer(anna)).toEqual([]);
 });
 
-browserTest('a notice outlives the app and starts it again', async ({ open, server }) => {
+noticeTest('a notice outlives the app and starts it again', async ({ open, server }) => {
   const anna = await open('Anna', { path: '/health' });
   const context = anna.context();
   await context.grantPermissions(['notifications'], { origin: server.url });
   await load(anna);
   await anna.evaluate(notice => device.runtime.notifyMessage(notice), message('1', 'Привет', { groupId: GROUP }));
   await anna.goto('about:blank');
-  expect(await click(context, 'Борис')).toBe('open /');
+  expect(await clickNotice(context, 'Борис')).toBe('open /');
   await anna.goto('/health');
   await load(anna);
   expect(await anna.evaluate(() => device.runtime.consumeAction())).toEqual({ id: '1', kind: 'open', groupId: GROUP });
 });
 
-browserTest(
-  'a sound that has to wait holds no notice back, and one that is off stays off',
-  async ({ open, server }) => {
-    const anna = await open('Anna', { path: '/health' });
-    await anna.context().grantPermissions(['notifications'], { origin: server.url });
-    await load(anna);
-    const loud = { ...message('1', 'Привет', { peer: PEER }), soundUri: 'data:audio/wav,' };
-    const quiet = { ...message('2', 'Тихо', { peer: PEER }), sound: false };
-    const silent = await anna.evaluate(
-      async notices => {
-        // So browsers treat a page that was never heard while it is out of sight.
-        HTMLMediaElement.prototype.play = () => new Promise(() => {});
-        for (const notice of notices) await device.runtime.notifyMessage(notice);
-        const worker = await navigator.serviceWorker.ready;
-        return (await worker.getNotifications()).map(notice => notice.silent);
-      },
-      [loud, quiet],
-    );
-    expect(silent).toEqual([false, true]);
-  },
-);
+noticeTest('a sound that has to wait holds no notice back, and one that is off stays off', async ({ open, server }) => {
+  const anna = await open('Anna', { path: '/health' });
+  await anna.context().grantPermissions(['notifications'], { origin: server.url });
+  await load(anna);
+  const loud = { ...message('1', 'Привет', { peer: PEER }), soundUri: 'data:audio/wav,' };
+  const quiet = { ...message('2', 'Тихо', { peer: PEER }), sound: false };
+  const silent = await anna.evaluate(
+    async notices => {
+      // So browsers treat a page that was never heard while it is out of sight.
+      HTMLMediaElement.prototype.play = () => new Promise(() => {});
+      for (const notice of notices) await device.runtime.notifyMessage(notice);
+      const worker = await navigator.serviceWorker.ready;
+      return (await worker.getNotifications()).map(notice => notice.silent);
+    },
+    [loud, quiet],
+  );
+  expect(silent).toEqual([false, true]);
+});

@@ -58,6 +58,10 @@ export class People {
     return { disk, ...rest };
   }
 
+  async loginOf(name: string): Promise<string> {
+    return (await this.person(name)).at.login;
+  }
+
   private person(name: string): Promise<Person> {
     const known = this.known.get(name) ?? this.register(name);
     this.known.set(name, known);

@@ -1,11 +1,11 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { findChromium } from '../scripts/chromium';
+import { findChromium, findLightChromium } from '../scripts/chromium';
 
 export type Phone = { width?: number; height?: number; language?: string };
 
-export function launchBrowser(settings: string[] = []): Promise<Browser> {
+export function launchBrowser(settings: string[] = [], executablePath = findChromium()): Promise<Browser> {
   return chromium.launch({
-    executablePath: findChromium(),
+    executablePath,
     args: [
       '--disable-quic',
       '--disable-background-networking',
@@ -17,6 +17,11 @@ export function launchBrowser(settings: string[] = []): Promise<Browser> {
       ...settings,
     ],
   });
+}
+
+/** For pages that show no notices. They may use microphone and camera without being allowed to. */
+export function launchLightBrowser(): Promise<Browser> {
+  return launchBrowser(['--use-fake-ui-for-media-stream'], findLightChromium());
 }
 
 /** A phone of its own: nothing is shared with the other pages of the browser. */

@@ -71,11 +71,7 @@ export async function choose(page: Page, button: string, files: PickedFile | Pic
 }
 
 /** Chooses files in the attachment sheet of the open chat. */
-export async function pick(
-  page: Page,
-  files: PickedFile | PickedFile[] | string,
-  source: 'Галерея' | 'Файл' = 'Галерея',
-): Promise<void> {
+export async function pick(page: Page, files: PickedFile | PickedFile[] | string): Promise<void> {
   await page.getByRole('button', { name: 'Действия в разговоре' }).click();
-  await choose(page, source, files);
+  await choose(page, 'Галерея', files);
 }

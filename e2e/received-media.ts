@@ -64,6 +64,18 @@ async function receives(page: Page, kind: 'audio' | 'video'): Promise<boolean> {
 export const hears = (page: Page) => expect.poll(() => receives(page, 'audio'), { timeout: 30_000 });
 export const sees = (page: Page) => expect.poll(() => receives(page, 'video'), { timeout: 30_000 });
 
+/** The most that the page's own voice may take, in bit/s. */
+export const voiceLimit = (page: Page) =>
+  expect.poll(() =>
+    page.evaluate(() => {
+      const voice = connections
+        .at(-1)!
+        .getSenders()
+        .find(({ track }) => track?.kind === 'audio');
+      return voice?.getParameters().encodings[0]?.maxBitrate;
+    }),
+  );
+
 /** How many microphones and cameras are on. */
 export const devicesOn = (page: Page) =>
   expect.poll(() =>

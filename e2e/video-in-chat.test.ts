@@ -72,7 +72,7 @@ async function expectSameVideo(anna: Page, boris: Page): Promise<void> {
 
 async function play(page: Page): Promise<void> {
   await page.getByRole('img', { name: 'lake.mp4' }).waitFor(LONG);
-  await videos(page).click();
+  await videos(page).click({ position: { x: 20, y: 20 } });
   await page.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0.5, undefined, LONG);
 }
 

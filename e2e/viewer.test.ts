@@ -19,6 +19,11 @@ browserTest('a photo is enlarged, moved, saved, forwarded and deleted', async st
   await shown(boris, 'photo-0.jpg').waitFor();
   const finger = await fingerOf(boris);
   const middle = { x: 206, y: 450 };
+  // To rest on a photo does nothing, least of all to the chat behind it.
+  await finger.press(middle);
+  await boris.waitForTimeout(800);
+  await finger.lift();
+  expect(await boris.getByText('Обои этого чата').count()).toBe(0);
   await finger.tapTwice(middle);
   await boris.getByText('2×').waitFor();
   // An enlarged photo is moved; the next one doesn't come.
@@ -67,13 +72,20 @@ browserTest('a video is played, paused and scrubbed', async stage => {
   const [anna, boris] = await twoChats(stage);
   await pick(anna, await film(anna, 'clip.mp4', 20, 320, 180));
   await button(anna, 'Отправить (1)').click();
-  await inChat(boris, 'clip.mp4').click();
+  // Its button plays it where it stands, and a tap beside that opens it.
+  await button(boris, 'Воспроизвести видео').click();
+  await boris.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0);
+  await button(boris, 'Приостановить видео').click();
+  await button(boris, 'Воспроизвести видео').waitFor();
+  await inChat(boris, 'clip.mp4').click({ position: { x: 20, y: 20 } });
+  await boris.waitForFunction(() => document.querySelectorAll('video').length === 1);
 
   // It plays by itself, and its controls leave. They come back with a tap, for a while.
   const show = button(boris, 'Показать управление видео');
   await show.waitFor();
-  const pause = button(boris, 'Приостановить видео');
-  const play = button(boris, 'Воспроизвести видео');
+  const viewer = boris.getByRole('dialog');
+  const pause = viewer.getByRole('button', { name: 'Приостановить видео' });
+  const play = viewer.getByRole('button', { name: 'Воспроизвести видео' });
   const inTime = { timeout: 2000 };
   await expect
     .poll(async () => {

@@ -4,6 +4,7 @@ import { PlainFailure } from './plain-failure';
 import { runProgram } from './run-program';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+const LIGHT_NAME = 'chromium-headless-shell';
 const MISSING = 'Chromium is missing: install it (Debian: apt install chromium), or name its program in RIVU_CHROMIUM.';
 
 /** The program of the setting RIVU_CHROMIUM, or the first one on PATH. */
@@ -15,18 +16,25 @@ export function findChromium(): string {
   return found;
 }
 
-/** Finds Chromium, or installs Debian's package where that is allowed. */
+/**
+ * Chromium without its own windows, if it is there: a page costs half as much in it. It shows no notices and asks for no
+ * permissions.
+ */
+export function findLightChromium(): string {
+  return (!process.env.RIVU_CHROMIUM && programOnPath(LIGHT_NAME)) || findChromium();
+}
+
+/** Finds Chromium, or installs Debian's packages where that is allowed. */
 export async function provideChromium(): Promise<string> {
-  if (
-    !process.env.RIVU_CHROMIUM &&
-    !NAMES.some(programOnPath) &&
-    process.getuid?.() === 0 &&
-    programOnPath('apt-get')
-  ) {
+  const isThere = NAMES.some(programOnPath) && programOnPath(LIGHT_NAME);
+  if (!process.env.RIVU_CHROMIUM && !isThere && process.getuid?.() === 0 && programOnPath('apt-get')) {
     console.log('Installing Chromium.');
     const settings = { DEBIAN_FRONTEND: 'noninteractive' };
     await runProgram('apt-get', ['update'], settings);
-    await runProgram('apt-get', ['install', '--yes', '--no-install-recommends', 'chromium'], settings);
+    // The tests can do without the light one, so nothing hangs on it.
+    for (const name of ['chromium', LIGHT_NAME]) {
+      await runProgram('apt-get', ['install', '--yes', '--no-install-recommends', name], settings);
+    }
   }
   return findChromium();
 }

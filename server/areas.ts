@@ -1,5 +1,6 @@
 import { accounts } from './areas/accounts';
 import { badge } from './areas/badge';
+import { callQuality } from './areas/call-quality';
 import { calls } from './areas/calls';
 import { confirmations } from './areas/confirmations';
 import { constants } from './areas/constants';
@@ -29,6 +30,7 @@ export const areas: readonly Area[] = [
   envelopes,
   presence,
   calls,
+  callQuality,
   files,
   streamedVideo,
   jointLetters,

@@ -3,9 +3,10 @@ import { type RunningServer, startServer } from './start';
 import { connect, randomHex, registeredPerson, type TestPerson } from './testing/test-person';
 
 let time = Date.now();
+const dedicated: string[] = [];
 let server: RunningServer;
 beforeAll(async () => {
-  server = await startServer({ development: true, now: () => time, log: () => {} });
+  server = await startServer({ development: true, now: () => time, dedicated, log: () => {} });
 });
 afterAll(() => server.close());
 
@@ -62,4 +63,20 @@ it('is over when nobody answers, and when a device has lost it', async () => {
   expect(await claim(vera, boris, epochs[1]!, another)).toEqual({ ok: true });
   time += 75_000;
   expect(await claim(boris, vera, epochs[1]!, another)).toMatchObject({ ok: false, busy: false });
+});
+
+it('lets those alone measure their connection who may choose the quality of calls', async () => {
+  const [anna, boris] = people as [TestPerson, TestPerson];
+  dedicated.push(anna.login);
+  const path = '/api/account/connection-speed';
+  const upload = {
+    method: 'POST',
+    body: Buffer.alloc(2_500_000),
+    headers: { 'Content-Type': 'application/octet-stream' },
+  };
+  expect((await anna.get('/api/account/quality-access')).body).toMatchObject({ revision: 1, dedicated: true });
+  expect((await anna.request(path, upload)).status).toBe(200);
+  expect((await (await anna.request(path)).arrayBuffer()).byteLength).toBe(2_500_000);
+  expect((await boris.get('/api/account/quality-access')).body).toMatchObject({ revision: 0, dedicated: false });
+  for (const init of [{}, upload]) expect((await boris.request(path, init)).status).toBe(403);
 });

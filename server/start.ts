@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { Socket } from 'node:dgram';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -16,6 +17,8 @@ import { serveSite } from './ground/site';
 import { createTries } from './ground/tries';
 import { createInstances } from './records/instances';
 import { personByToken } from './records/people';
+import { openRelaySocket, serveRelay } from './relay/relay';
+import { relayAccessOf } from './relay/relay-access';
 
 const SWEEP_MS = 10_000;
 /** Clients ask every few seconds: a connection that ended between two questions would cost the second one. */
@@ -37,6 +40,8 @@ export interface ServerSettings {
   readonly emailOnlyRecovery?: boolean;
   /** People read and accept the sample documents before they register. */
   readonly asksConsent?: boolean;
+  /** The logins of those who choose the quality of their calls, and may measure how fast they are connected. */
+  readonly dedicated?: readonly string[];
   readonly now?: () => number;
   readonly log?: (line: string) => void;
 }
@@ -55,13 +60,19 @@ export async function startServer(settings: ServerSettings = {}): Promise<Runnin
   if (development && !isLoopback(host)) {
     throw new Error(`Development settings are for this machine alone: the server can't listen on ${host} with them.`);
   }
+  const relay = await openRelaySocket(host, port);
   // The port first: a second server started by mistake must not touch the folder.
   const http = createServer({ keepAliveTimeout: IDLE_MS });
   await new Promise<void>((resolve, reject) => {
     http.once('error', reject);
     http.listen(port, host, resolve);
+  }).catch(error => {
+    relay.close();
+    throw error;
   });
   const stopListening = async () => {
+    // Whoever ends the server twice does no harm.
+    if (http.listening) relay.close();
     const closed = new Promise(resolve => http.close(resolve));
     http.closeAllConnections();
     await closed;
@@ -70,7 +81,7 @@ export async function startServer(settings: ServerSettings = {}): Promise<Runnin
   const folder = settings.folder ?? mkdtempSync(join(tmpdir(), 'rivu-'));
   try {
     // Nothing below waits, so the first request finds everything in place.
-    const work = openWork(folder, settings);
+    const work = openWork(folder, relay, settings);
     http.on('request', work.answer);
     http.on('upgrade', work.upgrade);
     const { port: takenPort } = http.address() as AddressInfo;
@@ -93,7 +104,7 @@ export async function startServer(settings: ServerSettings = {}): Promise<Runnin
 }
 
 /** Opens the folder and all areas. */
-function openWork(folder: string, settings: ServerSettings) {
+function openWork(folder: string, relay: Socket, settings: ServerSettings) {
   const { development = false, site, now = Date.now, log = console.log } = settings;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const database = openDatabase(folder);
@@ -125,6 +136,7 @@ function openWork(folder: string, settings: ServerSettings) {
     events,
     instances: createInstances({ sql, now }),
     follow,
+    relayPort: relay.address().port,
     confirmation: {
       isAvailable: development,
       sendCode(email, code) {
@@ -137,9 +149,11 @@ function openWork(folder: string, settings: ServerSettings) {
       invites: settings.invites ?? [],
       emailOnlyRecovery: settings.emailOnlyRecovery ?? false,
       asksConsent: settings.asksConsent ?? false,
+      dedicated: settings.dedicated ?? [],
     },
   };
   const works = areas.map(area => area.open(server));
+  serveRelay(relay, { access: userName => relayAccessOf(server, userName), now });
 
   const routes = new Map<string, Route>();
   for (const [name, route] of works.flatMap(work => Object.entries(work.routes))) {

@@ -2,6 +2,7 @@ import type { UnknownRecord } from '@/basics/record-checks';
 import { invalid, readId, readKey, readText } from '../ground/fields';
 import { type Area, forPeople, OK, type Server } from '../ground/server';
 import { requirePair } from '../records/pairs';
+import { grantRelayAccess } from '../relay/relay-access';
 
 /** Without an answer for so long a call is over. */
 const UNANSWERED_MS = 75_000;
@@ -9,7 +10,6 @@ const UNANSWERED_MS = 75_000;
 const LEASE_MS = 20_000;
 /** How a call has ended is told for so long. */
 const REMEMBERED_MS = 120_000;
-const RELAY_ACCESS_MS = 3_600_000;
 
 /** One person's part in a call: the device that holds it. */
 interface Side {
@@ -110,11 +110,12 @@ export const calls: Area = {
         'GET /api/calls/capabilities': forPeople(() => ({ protocol: 2 })),
         'POST /api/metrics/media': forPeople(() => OK),
 
-        // There is no relay. Clients want the address of one all the same, and then connect to each other by themselves.
-        'GET /api/turn': forPeople(({ headers }) => {
+        'GET /api/turn': forPeople(({ headers }, { key }) => {
+          // Whoever asks has reached the server there.
           const host = new URL(`http://${headers.host}`).hostname;
-          const iceServers = [{ urls: [`turn:${host}:3478`], username: 'rivu', credential: 'rivu' }];
-          return { iceServers, serverTime: server.now(), expiresAt: server.now() + RELAY_ACCESS_MS };
+          const { expiresAt, ...access } = grantRelayAccess(server, key);
+          const iceServers = [{ urls: [`turn:${host}:${server.relayPort}?transport=udp`], ...access }];
+          return { iceServers, serverTime: server.now(), expiresAt };
         }),
       },
     };

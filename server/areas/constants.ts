@@ -84,17 +84,6 @@ export const constants: Area = {
       'GET /api/stories': always({ items: [] }),
 
       'GET /api/calls/routing': always({ version: 1, revision: 1, routing: 'direct-preferred' }),
-      'GET /api/account/quality-access': always({
-        version: 1,
-        revision: 0,
-        dedicated: false,
-        limits: {
-          version: 1,
-          revision: 1,
-          ordinary: { audioKbps: 48, videoKbps: 900 },
-          dedicated: { audioKbps: 64, videoKbps: 2500 },
-        },
-      }),
       'GET /api/media/policy': always({ version: 1, revision: 1, photo: 'original', video: 'original' }),
 
       'POST /api/link-preview': always({ preview: null }),

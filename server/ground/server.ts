@@ -19,6 +19,8 @@ export interface Server {
   readonly instances: Instances;
   /** What other areas must do in the transaction of a change. */
   readonly follow: Aftermath;
+  /** Where the relay for calls listens (UDP). */
+  readonly relayPort: number;
   readonly confirmation: Confirmation;
   readonly settings: AreaSettings;
 }
@@ -31,6 +33,8 @@ export interface AreaSettings {
   readonly emailOnlyRecovery: boolean;
   /** People read and accept the legal documents before they register. */
   readonly asksConsent: boolean;
+  /** The logins of those who choose the quality of their calls. */
+  readonly dedicated: readonly string[];
 }
 
 export interface Events {

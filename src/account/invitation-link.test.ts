@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { incomingLinks } from '@/platform/incoming-links.memory';
 import {
   captureInvitationLink,
@@ -65,4 +65,19 @@ test('a link that reaches the running app wins over the one that opened it, howe
   answer(`rivu://invite#invite=${other}`);
   await incomingLinks.opener;
   expect(pendingInvitationLink()).toBe(token);
+});
+
+test.each([
+  ['29 minutes ago still waits', 29, true],
+  ['31 minutes ago is forgotten', 31, false],
+])('a personal link of %s after a restart', async (_, minutes, isKept) => {
+  vi.resetModules();
+  const { secrets } = await import('@/platform/secrets');
+  const app = await import('./invitation-link');
+  const link = 'https://rivu.example/open.html#contact=anna';
+  const expires = Date.now() + (30 - minutes) * 60_000;
+  await secrets.set('roda.launch.v1', JSON.stringify({ link, expires }), 'when-unlocked');
+  app.captureInvitationLink();
+  await new Promise(resolve => setTimeout(resolve));
+  expect(app.launchLink()).toBe(isKept ? link : null);
 });

@@ -5,6 +5,9 @@ import { secrets } from '@/platform/secrets';
 
 const APP_SCHEMES = ['app.roda.messenger:', 'rivu:', 'vodudi:'];
 const STORED_KEY = 'roda.pending-invitation-link.v1';
+const LAUNCH_KEY = 'roda.launch.v1';
+/** Long enough for somebody who registers first. */
+const LAUNCH_MS = 30 * 60_000;
 
 const isToken = (value: string) => /^[0-9a-f]{32}\.[0-9a-f]{64}$/.test(value);
 
@@ -22,6 +25,11 @@ export function nativeInvitationToken(link: string): string | null {
   return token !== null && isToken(token) ? token : null;
 }
 
+/** A link with one person's invitation or a way to a server in it, as it is; null for every other one. */
+function personalLink(link: string): string | null {
+  return /^https?:[^#]*#(contact|access)=/.test(link) ? link : null;
+}
+
 export type InvitationStorage = {
   get(): Promise<string | null>;
   set(token: string): Promise<void>;
@@ -29,7 +37,11 @@ export type InvitationStorage = {
 };
 
 /** The one invitation that waits for an answer. It survives a restart; a newer one takes its place. */
-export function createPendingInvitationStore(storage: InvitationStorage) {
+export function createPendingInvitationStore(
+  storage: InvitationStorage,
+  read: (link: string) => string | null = nativeInvitationToken,
+  isReadable: (stored: string) => boolean = isToken,
+) {
   const listeners = createListeners();
   const writes = createSerialQueue();
   let pending: string | null = null;
@@ -47,13 +59,13 @@ export function createPendingInvitationStore(storage: InvitationStorage) {
       const before = generation;
       const stored = await storage.get();
       // A link that came meanwhile is newer.
-      if (generation !== before || stored === null || !isToken(stored)) return;
+      if (generation !== before || stored === null || !isReadable(stored)) return;
       pending = stored;
       listeners.notify();
     },
     /** Whether the link was an invitation. */
     async capture(link: string): Promise<boolean> {
-      const token = nativeInvitationToken(link);
+      const token = read(link);
       if (token === null) return false;
       change(token);
       await writes.run(STORED_KEY, () => storage.set(token));
@@ -77,6 +89,30 @@ const invitation = createPendingInvitationStore({
 
 export const { get: pendingInvitationLink, watch: watchInvitationLink, clear: clearInvitationLink } = invitation;
 
+const launch = createPendingInvitationStore(
+  {
+    async get() {
+      const stored = await secrets.get(LAUNCH_KEY);
+      const { link, expires } = JSON.parse(stored ?? '{}') as { link?: string; expires?: number };
+      return link && expires && expires > Date.now() ? link : null;
+    },
+    // It holds keys.
+    set: link => secrets.set(LAUNCH_KEY, JSON.stringify({ link, expires: Date.now() + LAUNCH_MS }), 'when-unlocked'),
+    remove: () => secrets.remove(LAUNCH_KEY),
+  },
+  personalLink,
+  link => personalLink(link) !== null,
+);
+
+/** The personal link that has opened the app, until it was followed. */
+export const { get: launchLink, watch: watchLaunchLink } = launch;
+
+export function clearLaunch(): void {
+  const link = launch.get();
+  // What can't be removed ends by itself.
+  if (link) launch.clear(link).catch(() => {});
+}
+
 let isListening = false;
 let isStoredRead = false;
 
@@ -84,7 +120,7 @@ let isStoredRead = false;
 export function captureInvitationLink(): void {
   if (!isStoredRead) {
     isStoredRead = true;
-    invitation.load().catch(() => {
+    Promise.all([invitation.load(), launch.load()]).catch(() => {
       // On a locked phone the entry can't be read: a push may have started the process there.
       isStoredRead = false;
     });
@@ -93,7 +129,9 @@ export function captureInvitationLink(): void {
   isListening = true;
 
   // The invitation itself is held in memory; only its storage can fail.
-  const capture = (link: string) => void invitation.capture(link).catch(() => {});
+  const capture = (link: string) => {
+    for (const store of [invitation, launch]) store.capture(link).catch(() => {});
+  };
   let hasNewerLink = false;
   incomingLinks.watch(link => {
     hasNewerLink = true;

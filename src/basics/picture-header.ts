@@ -16,7 +16,7 @@ export type PictureHeader = { mime: PictureType; width: number; height: number; 
 export type ReadBytes = (start: number, length: number) => Promise<Uint8Array>;
 
 const BLOCK = 65_536;
-const MOST_JPEG_SEGMENTS = 4096;
+const MOST_SEGMENTS = 4096;
 const BRANDS: { readonly [brand: string]: PictureType } = {
   heic: 'image/heic',
   heix: 'image/heic',
@@ -48,7 +48,8 @@ export function pictureHeaderOf(picture: Uint8Array): PictureHeader | null {
 }
 
 /** Yields what it wants to read next, and is given the bytes. */
-type HeaderSearch = Generator<[start: number, length: number], PictureHeader | null, Uint8Array>;
+type Search<Result> = Generator<[start: number, length: number], Result | null, Uint8Array>;
+type HeaderSearch = Search<PictureHeader>;
 
 function* findHeader(): HeaderSearch {
   const start = yield [0, BLOCK];
@@ -61,7 +62,10 @@ function* findHeader(): HeaderSearch {
   if (text(0, 8) === '\x89PNG\r\n\x1a\n' && text(12, 4) === 'IHDR') {
     return found('image/png', view.getUint32(16), view.getUint32(20));
   }
-  if (/^GIF8[79]a/.test(text(0, 6))) return found('image/gif', view.getUint16(6, true), view.getUint16(8, true));
+  if (/^GIF8[79]a/.test(text(0, 6))) {
+    const size = yield* gifSize(start);
+    return size && found('image/gif', ...size);
+  }
   if (text(0, 4) === 'RIFF' && text(8, 4) === 'WEBP' && start.length >= 30) {
     const size = webpSize(text(12, 4), view);
     return size && found('image/webp', ...size);
@@ -78,7 +82,7 @@ function* jpegHeader(start: Uint8Array): HeaderSearch {
   let blockAt = 0;
   let position = 2;
   let orientation = 1;
-  for (let count = 0; count < MOST_JPEG_SEGMENTS; count++) {
+  for (let count = 0; count < MOST_SEGMENTS; count++) {
     if (position + 9 > blockAt + block.length) {
       block = yield [position, BLOCK];
       blockAt = position;
@@ -107,6 +111,37 @@ function* jpegHeader(start: Uint8Array): HeaderSearch {
     if (marker === 0xda || marker === 0xd9 || length < 2) return null;
     if (marker === 0xe1 && orientation === 1) orientation = orientationIn(block.subarray(at + 4, at + 2 + length));
     position += 2 + length;
+  }
+  return null;
+}
+
+/** A browser makes room for the first frame, however small the file calls the picture. It stands behind notes of any length. */
+function* gifSize(start: Uint8Array): Search<[number, number]> {
+  const colours = start[10]!;
+  const said = [6, 8].map(at => viewOf(start).getUint16(at, true)) as [number, number];
+  let block = start;
+  let blockAt = 0;
+  let position = 13 + (colours & 0x80 ? 3 * 2 ** ((colours & 7) + 1) : 0);
+  let isInNote = false;
+  for (let count = 0; count < MOST_SEGMENTS; count++) {
+    if (position + 9 > blockAt + block.length) {
+      block = yield [position, BLOCK];
+      blockAt = position;
+    }
+    const at = position - blockAt;
+    if (isInNote) {
+      const length = block[at] ?? 0;
+      position += 1 + length;
+      isInNote = length > 0;
+    } else if (block[at] === 0x21) {
+      position += 2;
+      isInNote = true;
+    } else {
+      if (block[at] !== 0x2c || block.length < at + 9) return said;
+      const frame = viewOf(block);
+      const [left, top, width, height] = [1, 3, 5, 7].map(place => frame.getUint16(at + place, true));
+      return [Math.max(said[0], left! + width!), Math.max(said[1], top! + height!)];
+    }
   }
   return null;
 }

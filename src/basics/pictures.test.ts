@@ -16,6 +16,11 @@ const photo = `\xff\xd8${small}\xff\xff${segment(0xe1, `${turned}GPS`)}${segment
 test.each([
   ['a photo held upright, with long notes', photo, { mime: 'image/jpeg', width: 3000, height: 4000, isTurned: true }],
   ['GIF', `GIF89a\x02\x01\x03\0`, { mime: 'image/gif', width: 258, height: 3 }],
+  [
+    'GIF with a frame larger than itself, behind notes',
+    `GIF89a\x02\0\x02\0\x80\0\0......!\xfe${`\xff${'.'.repeat(255)}`.repeat(300)}\0!\xf9\x01.\0,\0\0\x01\0\0\x80\0\x80`,
+    { mime: 'image/gif', width: 32_768, height: 32_769 },
+  ],
   ['WebP, plain', `RIFF....WEBPVP8 ....\0\0\0\x9d\x01*\x02\x01\x03\0`, { mime: 'image/webp', width: 258, height: 3 }],
   ['WebP, lossless', `RIFF....WEBPVP8L..../\x01\x81\0\0`, { mime: 'image/webp', width: 258, height: 3 }],
   ['WebP, extended', `RIFF....WEBPVP8X....\0\0\0\0\x01\x01\0\x02\0\0`, { mime: 'image/webp', width: 258, height: 3 }],

@@ -108,6 +108,8 @@ export type StreamingVideoModule = {
    * finished copy.
    */
   mediaV2RemoveTransfer(transferId: string, direction: 'send' | 'receive'): Promise<void>;
+  /** For the start of the app: deletes what an earlier run has left of videos that nobody can go on with. */
+  mediaV2TidyUp?(): Promise<void>;
 
   /** Answers the server's reply as text. Fails with "RIVU_APP_MEDIA_V2_UPLOAD_V1:" and the reason. */
   mediaV2UploadBatch(

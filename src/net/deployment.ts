@@ -25,3 +25,6 @@ export const SERVICE_ENDPOINT_BUILD_CONFIG: { enabled: boolean; expectedServerId
 export const RIVU_INSTALL_ORIGIN = 'https://get.rivu.example';
 export const RIVU_MAP_ORIGIN = 'https://maps.get.rivu.example';
 export const RIVU_WEBSITE = 'https://www.rivu.example';
+
+/** SHA-256 of the certificates that the app was signed with before, and is signed with now. Examples, too. */
+export const SIGNING_CERTIFICATES = { old: '0'.repeat(64), new: '1'.repeat(64) };

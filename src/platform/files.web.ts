@@ -14,6 +14,9 @@ import { stored } from './full-disk';
 
 const changes = createSerialQueue();
 
+/** A picture that has just gone from the page may still be fetched by the browser. */
+const LATE_FETCH_MS = 10_000;
+
 /** One change at a time: the browser refuses to delete a folder while anything in it is written or deleted. */
 function change(work: () => Promise<void>): Promise<void> {
   return stored(changes.run('files', work));
@@ -139,6 +142,6 @@ export const files: Files = {
   async open(uri) {
     if (!isOwn(uri)) return { url: uri, release: () => {} };
     const url = URL.createObjectURL(await needed(uri));
-    return { url, release: () => URL.revokeObjectURL(url) };
+    return { url, release: () => void setTimeout(() => URL.revokeObjectURL(url), LATE_FETCH_MS) };
   },
 };

@@ -9,4 +9,5 @@ export const incomingLinks: IncomingLinks & { opener: Promise<string | null>; op
   open: link => listeners.notify(link),
   first: () => incomingLinks.opener,
   watch: listener => listeners.add(listener),
+  origin: () => undefined,
 };

@@ -6,6 +6,8 @@ export type IncomingLinks = {
   first(): Promise<string | null>;
   /** Those that reach it while it runs. */
   watch(listener: (link: string) => void): () => void;
+  /** Where the app is served, when it runs as a page. */
+  origin(): string | undefined;
 };
 
 export const incomingLinks: IncomingLinks = {
@@ -14,4 +16,5 @@ export const incomingLinks: IncomingLinks = {
     const subscription = Linking.addEventListener('url', ({ url }) => listener(url));
     return () => subscription.remove();
   },
+  origin: () => undefined,
 };

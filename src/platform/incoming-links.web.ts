@@ -1,22 +1,23 @@
 import type { IncomingLinks } from './incoming-links';
 
-/** The page that an installation link opens stands for the app: it hands over the invitation of its address, once. */
-function takeInvitation(): string | null {
-  const { hash, pathname, search } = location;
-  if (!hash.startsWith('#invite=')) return null;
+/** The page that a link opens stands for the app: it hands over what its address carries, once. */
+function takeLink(): string | null {
+  const { hash, href, pathname, search } = location;
+  if (!/^#(invite|contact|access)=/.test(hash)) return null;
   // The address stays in the browser's history, and goes along when somebody copies it.
   history.replaceState(history.state, '', pathname + search);
-  return `rivu://invite${hash}`;
+  return hash.startsWith('#invite=') ? `rivu://invite${hash}` : href;
 }
 
 export const incomingLinks: IncomingLinks = {
-  first: async () => takeInvitation(),
+  first: async () => takeLink(),
   watch(listener) {
     const take = () => {
-      const link = takeInvitation();
+      const link = takeLink();
       if (link) listener(link);
     };
     addEventListener('hashchange', take);
     return () => removeEventListener('hashchange', take);
   },
+  origin: () => location.origin,
 };

@@ -30,6 +30,8 @@ export type Notice = {
   /** The address of the sound, or an empty text. A phone plays the one that its owner chose in the settings. */
   soundUri: string;
   vibration: boolean;
+  /** Until it is tapped or withdrawn: a call rings longer than a notice is usually seen. */
+  stays?: boolean;
   data: NoticeData;
 };
 
@@ -55,11 +57,11 @@ export type Notices = {
 const VIBRATION = [0, 250, 150, 250];
 
 /** A channel's sound and vibration are fixed once it exists, so there is one for each choice. */
-async function channelFor({ kind, sound, vibration }: Notice): Promise<string> {
+async function channelFor({ kind, sound, vibration, stays }: Notice): Promise<string> {
   const id = [kind.id, sound && 'sound', vibration && 'vibration'].filter(Boolean).join('-');
   await setNotificationChannelAsync(id, {
     name: kind.name,
-    importance: sound || vibration ? AndroidImportance.HIGH : AndroidImportance.LOW,
+    importance: sound || vibration || stays ? AndroidImportance.HIGH : AndroidImportance.LOW,
     lockscreenVisibility: AndroidNotificationVisibility.PRIVATE,
     ...(!sound && { sound: null }),
     enableVibrate: vibration,

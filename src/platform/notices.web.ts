@@ -8,6 +8,10 @@ import { vibrate } from './vibration';
 const LONGEST_QUESTION_MS = 20_000;
 const LONGEST_SOUND_START_MS = 1000;
 const VIBRATION_MS = 300;
+/** Messages that come in a bunch are one sound. */
+const SOUND_PAUSE_MS = 1000;
+
+let heardAt = Number.NEGATIVE_INFINITY;
 
 const system = globalThis.Notification as typeof Notification | undefined;
 async function shownNotices(wanted?: { tag: string }): Promise<Notification[]> {
@@ -26,6 +30,7 @@ const askOnClick = () => void question();
 /** The browser's own sound is the same for all, and often there is none. */
 async function playSound({ sound, soundUri }: Notice): Promise<boolean> {
   if (!sound || !soundUri) return false;
+  if (performance.now() - heardAt < SOUND_PAUSE_MS) return true;
   const player = createAudioPlayer(soundUri);
   // A page that nobody has touched yet may not play, and one out of sight can be kept waiting until it is looked at.
   const hasPlayed = await new Promise<boolean>(resolve => {
@@ -36,7 +41,8 @@ async function playSound({ sound, soundUri }: Notice): Promise<boolean> {
     );
     void play.finally(endWait);
   });
-  if (!hasPlayed) player.release();
+  if (hasPlayed) heardAt = performance.now();
+  else player.release();
   return hasPlayed;
 }
 
@@ -55,7 +61,7 @@ export const notices: Notices = {
   async show(notice) {
     const worker = (await notices.permission()) === 'granted' && (await serviceWorker());
     if (!worker) return;
-    const { id, title, body, sound, vibration, data } = notice;
+    const { id, title, body, sound, vibration, stays = false, data } = notice;
     const hasPlayed = await playSound(notice);
     // A browser refuses a silent notice that vibrates.
     const isSilent = hasPlayed || !sound;
@@ -68,6 +74,7 @@ export const notices: Notices = {
       silent: isSilent,
       // One that takes another's place would come without a word.
       renotify: sound || vibration,
+      requireInteraction: stays,
       ...(vibration && !isSilent && { vibrate: [VIBRATION_MS] }),
     };
     await worker.showNotification(title, options);
@@ -78,7 +85,8 @@ export const notices: Notices = {
   },
   takeTap: () => takeArrival('tap'),
   watchTaps(listener) {
-    void serviceWorker();
+    // The first notice then comes without a delay. Without permission there is none.
+    if (system?.permission === 'granted') void serviceWorker();
     return watchArrivals('tap', listener);
   },
   async setBadge(count) {

@@ -63,7 +63,12 @@ export function createVoicePlayer(address: string, updateInterval = 500): VoiceP
     },
     watchSound(listener) {
       if (!player.isAudioSamplingSupported) return false;
-      player.setAudioSamplingEnabled(true);
+      try {
+        player.setAudioSamplingEnabled(true);
+      } catch {
+        // Some phones have no such effect, or too few at once: the recording is heard all the same.
+        return false;
+      }
       const subscription = player.addListener('audioSampleUpdate', ({ channels }) =>
         listener(channels[0]?.frames ?? []),
       );

@@ -5,8 +5,9 @@ import { saveContact } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
 import { accessClient, pendingInvitation, prepareAccess } from '@/net/api/access/access-client';
 import { type ContactInvitation, makeInvitation, parseInvitation } from '@/net/api/access/invitation';
-import { clearLaunch, webOrigin } from '@/net/api/access/launch-link';
+import { webOrigin } from '@/net/api/access/launch-link';
 import type { ServerAccess } from '@/net/api/access/server-access';
+import { clearLaunch } from '../invitation-link';
 import { invalidReply } from './contact-code';
 import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
 

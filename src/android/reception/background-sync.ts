@@ -32,9 +32,10 @@ const tickets = new Set<string>();
 
 const ignore = () => {};
 
-/** Follows the phone's service from now on. The app calls it once, at the start of the process. */
-export function followAndroidBackground(registration?: PushRegistration): void {
-  push = registration;
+/** Follows the phone's service from now on. The app calls it when the process starts; a second call changes nothing. */
+export function followAndroidBackground(registerPush: () => PushRegistration): void {
+  if (push) return;
+  push = registerPush();
   const refresh = () => void refreshAndroidPushRegistration().catch(ignore);
   watchNativeNotificationPolicy(refresh);
   androidRuntime().addListener('wake', ({ topic }) => {

@@ -24,13 +24,14 @@ export async function receiveFallback(input: unknown, owners: ReceptionOwners): 
     if (!messenger) return;
     isCurrent = () => messenger.isCurrent() && !messenger.hub.isClosed;
     if (!(await isPermitted())) return;
-    if (kind === 'group') {
-      await owners.restoreGroups(workId);
+    const groups = kind === 'group' ? owners.groups : undefined;
+    if (groups) {
+      await groups.restore(workId);
       if (!(await isPermitted())) return;
     }
     await freshPushDrain(expiresAt, kind, undefined, isCurrent);
     if (!(await isPermitted())) return;
-    isOnline = messenger.hub.server === 'online' && (kind !== 'group' || owners.groupsAreOnline());
+    isOnline = messenger.hub.server === 'online' && (!groups || groups.areOnline());
     if (kind !== 'call' || !isOnline || (await runtime.signalReceptionAllowed?.()) === true) return;
     if (await isPermitted()) await owners.previewCall(workId, session, expiresAt, isPermitted);
   };

@@ -18,10 +18,12 @@ let isAllowed: boolean;
 const messenger = { hub: { isClosed: false, server: 'online' }, isCurrent: () => true };
 const owners: ReceptionOwners = {
   restoreMessenger: async () => messenger,
-  restoreGroups: async () => log.push('groups'),
-  groupsAreOnline: () => true,
-  hasSecureGroupChats: async () => false,
   previewCall: async () => void log.push('preview'),
+  groups: {
+    restore: async () => log.push('groups'),
+    areOnline: () => true,
+    haveSecureChats: async () => false,
+  },
 };
 const runtime = {
   addListener: (_event: string, listener: typeof cancel) => {

@@ -82,10 +82,11 @@ async function receivePush(input: unknown, owners: ReceptionOwners): Promise<voi
     const isCurrent = () => messenger.isCurrent() && !messenger.hub.isClosed;
     if (!isCurrent()) return;
     if (kind === 'call') nativeReceptionTrace('push-restore-done');
-    const hasGroups = kind === 'group' || (kind === 'message' && (await hasSecureGroups(owners, isCurrent)));
+    const { groups } = owners;
+    const isForGroups = kind === 'group' || (kind === 'message' && (await hasSecureGroups(groups, isCurrent)));
     if (!isCurrent()) return;
-    if (hasGroups && !isExpired()) {
-      await owners.restoreGroups();
+    if (groups && isForGroups && !isExpired()) {
+      await groups.restore();
       if (!isCurrent()) return;
     }
     if (!isExpired()) await freshPushDrain(expiresAt, kind, callDeadline, isCurrent);
@@ -99,10 +100,11 @@ async function receivePush(input: unknown, owners: ReceptionOwners): Promise<voi
 }
 
 /** Messages of a secured group come with the same push as personal ones. */
-async function hasSecureGroups(owners: ReceptionOwners, isCurrent: () => boolean): Promise<boolean> {
+async function hasSecureGroups(groups: ReceptionOwners['groups'], isCurrent: () => boolean): Promise<boolean> {
+  if (!groups) return false;
   try {
     const identity = await inspectNativeIdentity();
-    return identity !== null && isCurrent() && (await owners.hasSecureGroupChats(identity.publicKey));
+    return identity !== null && isCurrent() && (await groups.haveSecureChats(identity.publicKey));
   } catch {
     return false;
   }

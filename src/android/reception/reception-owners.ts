@@ -7,9 +7,12 @@ export type RestoredMessenger = {
 /** What the tasks need of higher floors. With a ticket the phone's service is asked whether that work may still run. */
 export type ReceptionOwners = {
   restoreMessenger(ticket?: string): Promise<RestoredMessenger | false>;
-  restoreGroups(ticket?: string): Promise<unknown>;
-  groupsAreOnline(): boolean;
-  hasSecureGroupChats(owner: string): Promise<boolean>;
   /** Shows who is calling, as long as `isPermitted` says yes. */
   previewCall(workId: string, session: string, expiresAt: number, isPermitted: () => Promise<boolean>): Promise<void>;
+  /** The chats of several people, where the app has them. */
+  groups?: {
+    restore(ticket?: string): Promise<unknown>;
+    areOnline(): boolean;
+    haveSecureChats(owner: string): Promise<boolean>;
+  };
 };

@@ -1,4 +1,5 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
+import { Profiler } from 'react';
 import { Text } from 'react-native';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CallState } from '@/calls/state/call-state';
@@ -19,7 +20,7 @@ beforeAll(() => {
 
 const boris = person('b', { name: 'Boris' });
 const list = { supported: true, selected: 'receiver', devices: [{ id: 'receiver', kind: 'receiver' }] };
-const conversation = { videoStreams: () => ({}), audioOutputs: async () => list };
+const conversation = { videoStreams: () => ({}), audioOutputs: async () => list, recoveringIce: false };
 
 let source: ReturnType<typeof createMessengerSource>;
 let hub: Messenger;
@@ -49,16 +50,19 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
+let drawn = 0;
 const show = (isSheetOpen = false) =>
   act(async () =>
     render(
       <InsetsContext.Provider value={{ top: 0, right: 0, bottom: 0, left: 0 }}>
         <MessengerProvider value={source}>
-          <CallPresentation error="">
-            <SequencedModal visible={isSheetOpen}>
-              <Text>Sheet</Text>
-            </SequencedModal>
-          </CallPresentation>
+          <Profiler id="calls" onRender={() => drawn++}>
+            <CallPresentation error="">
+              <SequencedModal visible={isSheetOpen}>
+                <Text>Sheet</Text>
+              </SequencedModal>
+            </CallPresentation>
+          </Profiler>
         </MessengerProvider>
       </InsetsContext.Provider>,
     ),
@@ -79,6 +83,17 @@ test('a call stays in sight while it rings, can be made small later, and comes b
   expect(isCovered()).toBe(true);
   await back();
   expect(hub.dismissBusy).toHaveBeenCalled();
+});
+
+test.each([false, true])('nobody is told that they talk while the connection is lost (video: %s)', async video => {
+  await changeCall({ phase: 'active', video });
+  await show();
+  conversation.recoveringIce = true;
+  await changeCall({});
+  expect(screen.getByText('Восстанавливаем соединение…')).toBeDefined();
+  conversation.recoveringIce = false;
+  await changeCall({});
+  expect(screen.queryByText('Восстанавливаем соединение…')).toBeNull();
 });
 
 test('an open window shows the whole call by itself', async () => {
@@ -105,4 +120,19 @@ test('what two people do together shows their call until it is asked for', async
   await act(async () => source.current().showCall());
   expect(isCovered()).toBe(true);
   togetherCallPresentation.clear(token);
+});
+
+test.each([false, true])('a call in which nothing happens is drawn once a second (video: %s)', async video => {
+  vi.useFakeTimers();
+  await changeCall({ phase: 'active', startedAt: Date.now(), video, camera: 'on' });
+  await show();
+  await act(async () => vi.advanceTimersByTimeAsync(1000));
+  drawn = 0;
+  for (let tenths = 0; tenths < 50; tenths++) {
+    // Others come online, and messages arrive.
+    await changeCall({});
+    await act(async () => vi.advanceTimersByTimeAsync(100));
+  }
+  vi.useRealTimers();
+  expect(drawn).toBe(5);
 });

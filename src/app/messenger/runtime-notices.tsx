@@ -7,6 +7,7 @@ import { useHub } from '@/screens/shell/messenger-context';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { NotificationSoundPolicySync } from './background-policy-notice';
 
 const TOAST_MS = 30_000;
 
@@ -17,6 +18,7 @@ export function RuntimeNotices({ error }: { error: string }) {
   return (
     <View style={styles.notices}>
       <Toast />
+      <NotificationSoundPolicySync />
       {notice !== '' && !isConnectionNotice(notice, t) && (
         <TransientNotice accessibilityRole="alert" style={g.error}>
           {t(notice)}

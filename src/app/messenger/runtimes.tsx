@@ -1,6 +1,8 @@
 import { AccountBackup } from '@/account/vault/account-backup';
 import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
 import { ProfileCoverRuntime } from '@/screens/home/covers/cover-runtime';
+import { CacheWarning } from '../prompts/cache-warning';
+import { AppBadgeRuntime } from './badge-runtime';
 import { DialogContacts } from './dialog-contacts';
 import { MessageToastTimer } from './message-toast-timer';
 import { MutedSounds } from './muted-sounds';
@@ -10,6 +12,8 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
   return (
     <>
       <AccountBackup enabled={enabled} />
+      {enabled && <CacheWarning />}
+      <AppBadgeRuntime enabled={enabled} />
       <DialogContacts />
       {enabled && <InvitationRuntime />}
       <MessageToastTimer />

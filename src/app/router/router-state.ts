@@ -1,18 +1,25 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { clearLaunch, launchLink, watchLaunchLink } from '@/account/invitation-link';
 import { watchTogetherChat } from '@/chat/chat-requests';
 import type { AccountSettings } from '@/core/formats/account-settings';
 import { contactBook } from '@/model/contacts/contact-book';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ownSettings } from '@/model/contacts/own-profile/own-settings';
 import { useContacts, useOwnSettings } from '@/model/contacts/use-account';
+import { readLaunch } from '@/net/api/access/launch-link';
+import { watchCacheSettingsNavigation } from '@/screens/shell/cache-warnings';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { ConnectScreenProps, HomeScreenProps, HomeTab } from '@/screens/shell/screen-properties';
 import { watchAppHome } from '@/ui/kit/brand/app-home';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { contactActions } from './contact-actions';
+import { useNativeNotificationOpen } from './notification-open';
 
 /** What stands over the home screen, or beside it in a wide window. */
-export type OpenChat = { kind: 'personal'; contact: Contact } | { kind: 'group'; id: string } | { kind: 'connection' };
+export type OpenChat = { kind: 'personal'; contact: Contact } | { kind: 'group'; id: string } | Connection;
+
+/** Where two people connect, with what a link has brought along. */
+type Connection = { kind: 'connection' } & Pick<ConnectScreenProps, 'initialAccess' | 'invitation'>;
 
 /** A contact is named by the key alone: the contact book has the rest. */
 type Place = { kind: 'personal'; peer: string } | Exclude<OpenChat, { kind: 'personal' }>;
@@ -42,6 +49,8 @@ export function useRouter(): RouterState {
   const [error, setError] = useState('');
   const [profileSettingsRequest, setProfileSettingsRequest] = useState(false);
   const hasSettings = typeof settings === 'object';
+  const link = useSyncExternalStore(watchLaunchLink, launchLink, launchLink);
+  const launch = useMemo(() => readLaunch(link), [link]);
 
   const [ways] = useState(() => {
     const closeChat = () => setPlace(undefined);
@@ -69,6 +78,7 @@ export function useRouter(): RouterState {
         onOpen: ({ publicKey }: Contact) => openContact(publicKey),
         onOpenGroup: (id: string) => setPlace({ kind: 'group', id }),
         onAdd: () => setPlace({ kind: 'connection' }),
+        onInvitation: () => setPlace({ kind: 'connection', invitation: readLaunch(launchLink()).contact }),
         onHome: returnHome,
         onProfileSettingsOpened: () => setProfileSettingsRequest(false),
       },
@@ -77,6 +87,13 @@ export function useRouter(): RouterState {
   const { closeChat, openContact, returnHome } = ways;
 
   useEffect(() => setError(isUnreadable ? UNREADABLE_CONTACTS : ''), [isUnreadable]);
+  useEffect(() => {
+    const { access, error } = launch;
+    if (!hasSettings || !(access || error)) return;
+    if (access) setPlace({ kind: 'connection', initialAccess: access });
+    if (error) setError(error);
+    clearLaunch();
+  }, [launch, hasSettings]);
   useBackRequest(tab !== 'Чаты', returnHome);
   useBackRequest(place !== undefined, closeChat);
 
@@ -95,6 +112,8 @@ export function useRouter(): RouterState {
     openContact(wish);
     messenger.current().open(undefined);
   }, [wish, isKnown, openContact, messenger]);
+
+  useNativeNotificationOpen(hasSettings);
 
   useEffect(
     () =>
@@ -120,12 +139,22 @@ export function useRouter(): RouterState {
     [hasSettings, returnHome],
   );
 
+  useEffect(
+    () =>
+      watchCacheSettingsNavigation(owner => {
+        if (owner !== messenger.current().hub?.publicKey || !hasSettings) return;
+        returnHome();
+        setTab('Настройки');
+      }),
+    [messenger, hasSettings, returnHome],
+  );
+
   return {
     ...ways,
     settings,
     restore,
     chat,
-    home: { ...ways.home, contacts, tab, externalError: error, profileSettingsRequest },
+    home: { ...ways.home, contacts, tab, externalError: error, profileSettingsRequest, pending: launch.contact },
   };
 }
 

@@ -1,6 +1,7 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { captureInvitationLink } from '@/account/invitation-link';
 import { requestTogetherChat } from '@/chat/chat-requests';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
@@ -9,6 +10,7 @@ import { accountChanged } from '@/model/contacts/account-changes';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
 import { pressBack } from '@/platform/back-request.memory';
+import { incomingLinks } from '@/platform/incoming-links.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
@@ -123,6 +125,16 @@ test('people who have just connected come to their chat', async () => {
   await storeContacts(me, [anna, person('c')]);
   act(() => screen.getByText('connect').click());
   await sees('chat with c');
+});
+
+test('a personal link leads to where people connect, and a damaged one says so', async () => {
+  captureInvitationLink();
+  await openApp();
+  const follow = (mark: string) => act(() => incomingLinks.open(`https://rivu.example/open.html#${mark}`));
+  follow('contact=half');
+  expect(shown()).toContain('Приглашение не прочитано.');
+  follow(`access=${encodeURIComponent('{"url":"https://rivu.example"}')}`);
+  expect(shown()).toBe('connect');
 });
 
 test('a wish for a chat waits until the contact is there; a removed contact closes the chat', async () => {

@@ -62,7 +62,16 @@ export function Content({ screens = builtScreens }: { screens?: Screens }) {
 
   const { HomeScreen, ConnectScreen } = screens;
   if (chat?.kind === 'connection' && ConnectScreen) {
-    return <ConnectScreen settings={settings} onBack={router.closeChat} onReady={router.connected} />;
+    const { initialAccess, invitation } = chat;
+    return (
+      <ConnectScreen
+        settings={settings}
+        initialAccess={initialAccess}
+        invitation={invitation}
+        onBack={router.closeChat}
+        onReady={router.connected}
+      />
+    );
   }
   const chatScreen = drawChat(router, screens);
   const emptyPane = home.tab === 'Общие чаты' ? <View style={looks.emptyPane} /> : <Invitation />;

@@ -1,7 +1,18 @@
+import { registerNativeReceptionTask } from '@/android/reception/headless-tasks';
+import { registerAndroidPushRegistrationTask } from '@/android/reception/registration-task';
 import { defineLocationTask } from '@/chat/location/live-position';
+import { previewFallbackCall } from '@/chat/personal/calls/call-preview';
+import { restoreMessengerFromPush } from '@/chat/personal/messenger/push-restore';
 import { provideServices } from './services';
 
+/** The phone may have started the process for one of these tasks alone. */
 export function provideProcessServices(): void {
   provideServices();
   defineLocationTask();
+  registerNativeReceptionTask({
+    // The messenger is loaded when a task needs it: whoever opens the app sees something first.
+    restoreMessenger: ticket => restoreMessengerFromPush(ticket),
+    previewCall: (...call) => previewFallbackCall(...call),
+  });
+  registerAndroidPushRegistrationTask();
 }

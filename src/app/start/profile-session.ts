@@ -3,6 +3,7 @@ import { prepareEmailOnlyRecovery } from '@/account/session/email-only-recovery'
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { trimTemporaryCache } from '@/core/storage/cache/temporary-cache';
+import { streamingVideoModule } from '@/native/streaming-video';
 import { canKeepProfile } from '@/platform/storage-access';
 import { failureText, useTask } from '@/screens/account/use-task';
 
@@ -91,7 +92,12 @@ export function useCacheUpkeep(): void {
       await trimTemporaryCache().catch(() => {});
       isRunning = false;
     };
-    const first = setTimeout(trim, FIRST_TRIM_MS);
+    const first = setTimeout(() => {
+      void trim();
+      void streamingVideoModule()
+        ?.mediaV2TidyUp?.()
+        .catch(() => {});
+    }, FIRST_TRIM_MS);
     const others = setInterval(trim, TRIM_EVERY_MS);
     return () => {
       clearTimeout(first);

@@ -1,10 +1,13 @@
 import { provideMessageAlerts } from '@/android/push/message-notices';
+import { createPushRegistration } from '@/android/push/registration';
+import { followAndroidBackground } from '@/android/reception/background-sync';
 import { provideCallAlerts } from '@/calls/state/system-call-host';
 import { provideCallSessions } from '@/chat/personal/calls/call-session';
 import { provideMessengerSounds } from '@/chat/personal/messenger/call-sounds';
 import { provideProfileServices } from '@/core/crypto/profile/native-profile';
 import { provideLocalChatMedia } from '@/core/storage/cache/media-resources';
 import { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
+import { clearStreamedVideoOwner } from '@/core/storage/media/streamed-video-marks';
 import { localChatMedia, provideStreamingVideos } from '@/model/messages/local/chat-loaders';
 import { provideChatRecovery } from '@/net/api/fence/unused-recovery';
 
@@ -22,6 +25,7 @@ const callQuality = () =>
   require('@/calls/quality/quality-settings') as typeof import('@/calls/quality/quality-settings');
 const callAlerts = () => (require('./call-alerts') as typeof import('./call-alerts')).callAlerts;
 const messageAlerts = () => require('./message-alert') as typeof import('./message-alert');
+const pushPolicy = () => (require('./push-policy') as typeof import('./push-policy')).androidPushPolicy();
 const videoRuntime = () =>
   (
     require('@/chat/media/runtime/native-runtime') as typeof import('@/chat/media/runtime/native-runtime')
@@ -37,7 +41,10 @@ export function provideServices(): void {
       beforeActivate: (...change) => secureProfile().beforeActivate(...change),
       beforeClose: identity => secureProfile().beforeClose(identity),
     },
-    clearPreparedMediaOwner,
+    async clearPreparedMediaOwner(publicKey) {
+      await clearStreamedVideoOwner(publicKey);
+      await clearPreparedMediaOwner(publicKey);
+    },
   });
   provideChatRecovery({
     allow: (...question) => ordinaryPermit().allowUnusedChatRecovery(...question),
@@ -59,4 +66,5 @@ export function provideServices(): void {
   });
   provideCallAlerts(callAlerts);
   provideMessageAlerts(notice => messageAlerts().messageAlert(notice));
+  followAndroidBackground(() => createPushRegistration(pushPolicy));
 }

@@ -3,6 +3,7 @@ import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { ContactAvatarMenu } from '@/screens/home/pictures/avatar-menu';
 import { changeContactPhoto } from '@/screens/home/pictures/contact-photo';
+import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
 import { g } from '@/ui/kit/pages/page-styles';
 import { provideContactPictures } from '@/ui/kit/people/contact-pictures';
 import { provideCallOverlay } from '@/ui/kit/windows/sequenced-modal';
@@ -41,7 +42,9 @@ export function WholeApp({ isLanguageReady }: { isLanguageReady: boolean }) {
           <MessengerRuntime>
             {isLanguageReady ? (
               <EntryGate>
-                <Content />
+                <AndroidSigningUpdateProvider>
+                  <Content />
+                </AndroidSigningUpdateProvider>
               </EntryGate>
             ) : (
               <Waiting>

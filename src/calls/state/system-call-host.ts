@@ -1,6 +1,6 @@
 import type { VideoStreams } from '../session/peer-session';
 import type { CallLogEntry } from './call-log-entry';
-import type { CallState } from './call-state';
+import type { CallEndReason, CallState } from './call-state';
 
 /** What the phone's call service is told of a chat, and may do with its call. */
 export type SystemCallDialog = {
@@ -15,7 +15,7 @@ export type SystemCallDialog = {
   readonly offer?: unknown;
   readonly initialized: boolean;
   readonly conversation: {
-    dismiss(reason: string): void;
+    dismiss(reason: string, endReason?: CallEndReason): void;
     mute(isMuted: boolean): void;
     setCameraEnabled(isEnabled: boolean): Promise<void>;
     videoStreams(): VideoStreams;
@@ -25,6 +25,9 @@ export type SystemCallDialog = {
 /** The messenger, as far as the service is concerned. */
 export type SystemCallHost = {
   readonly dialogs: ReadonlyMap<string, SystemCallDialog>;
+  /** The contact with whom there is a call; nobody once that has ended. */
+  readonly active?: string | undefined;
+  /** Another list after every change. */
   readonly logs: readonly CallLogEntry[];
   readonly api?: { nativeCallStatus(session: string, peer: string): Promise<unknown> } | undefined;
   wake(): void;

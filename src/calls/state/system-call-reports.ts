@@ -6,7 +6,7 @@ import { androidRuntime } from '@/native/android-runtime';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { callLabel, callRouteLabel } from './call-labels';
 import { isNewMissedCall } from './call-log-entry';
-import { type CallState, isCalling, liveCall } from './call-state';
+import { type CallState, isCalling, liveCall, remoteCallEnd } from './call-state';
 import { callAlerts, type SystemCallDialog, type SystemCallHost } from './system-call-host';
 import type { Runs } from './system-call-runs';
 
@@ -139,7 +139,9 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     if (!isCurrent(dialog, call) || !held.has(call.session) || status?.active !== false) return;
     await finish(call.session);
     if (!isCurrent(dialog, call)) return;
-    dialog.conversation.dismiss(status.reason === 'declined' ? 'Звонок отклонён' : 'Собеседник завершил звонок');
+    // As the contact's own signal would end it, which may still be on its way.
+    const end = remoteCallEnd(dialog.call, status.reason === 'declined' ? 'declined' : undefined);
+    dialog.conversation.dismiss(end.reason, end.endReason);
   }
 
   async function tell(dialog: SystemCallDialog): Promise<void> {

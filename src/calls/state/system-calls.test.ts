@@ -19,10 +19,14 @@ function newPhone() {
     told.push(`${name} ${typeof call === 'string' ? call : (call as { session: string }).session}`);
   };
   const reportIncomingCall = vi.fn(note('ring'));
+  const callVisibility = vi.fn(async () => ({ callScreen: false, appForeground: appState.current === 'active' }));
   provideNativeModule('RuzeZivuvorIzovera', {
-    addListener: () => ({ remove() {} }),
+    addListener: (event: string, listener: () => void) => {
+      if (event === 'callAction') phone.look = listener;
+      return { remove() {} };
+    },
     notificationStatus: async () => ({}),
-    callVisibility: async () => ({ callScreen: false, appForeground: appState.current === 'active' }),
+    callVisibility,
     consumeAction: async () => actions.shift(),
     stopBackground: async () => {},
     outgoingCall: note('hold'),
@@ -30,7 +34,8 @@ function newPhone() {
     connectedCall: note('connected'),
     finishCall: note('finish'),
   });
-  return { told, actions, reportIncomingCall };
+  const phone = { told, actions, reportIncomingCall, callVisibility, look() {} };
+  return phone;
 }
 
 function newHub(call: Partial<CallState>) {
@@ -54,6 +59,7 @@ function newHub(call: Partial<CallState>) {
   const hub = {
     dialogs: new Map<string, SystemCallDialog>([[PEER, dialog]]),
     logs: [],
+    active: PEER,
     api: { nativeCallStatus: vi.fn(async () => ({ active: true }) as object) },
     wake: vi.fn(),
     accept: vi.fn(async () => change({ phase: 'connecting' })),
@@ -69,7 +75,7 @@ const start = async (hub: ReturnType<typeof newHub>['hub']) => {
   await settle();
 };
 const settle = async () => {
-  calls.sync();
+  phone.look();
   await vi.advanceTimersByTimeAsync(1);
   await receptionWork.runPhases(['notification']);
 };
@@ -125,7 +131,24 @@ test('an own call that was declined at the server ends here', async () => {
   hub.api.nativeCallStatus.mockResolvedValue({ active: false, reason: 'declined' });
   await vi.advanceTimersByTimeAsync(3000);
   await settle();
-  expect(conversation.dismiss).toHaveBeenCalledWith('Звонок отклонён');
+  // As it does when the contact's own signal comes first: then it can be placed again.
+  expect(conversation.dismiss).toHaveBeenCalledWith('Звонок отклонён', 'declined');
+});
+
+test('the service is asked for nothing while only messages come', async () => {
+  const { hub, change } = newHub({ phase: 'active' });
+  await start(hub);
+  const { callVisibility } = phone;
+  const looksAfter = async (happen: () => void) => {
+    callVisibility.mockClear();
+    happen();
+    calls.sync();
+    await vi.advanceTimersByTimeAsync(1);
+    return callVisibility.mock.calls.length;
+  };
+  await looksAfter(() => {});
+  expect(await looksAfter(() => {})).toBe(0);
+  expect(await looksAfter(() => change({ phase: 'ended' }))).toBe(1);
 });
 
 test('a call that has ended before it was reported is let go of at once', async () => {

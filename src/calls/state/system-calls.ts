@@ -1,5 +1,6 @@
 import { syncAndroidBackground } from '@/android/reception/background-sync';
 import { registerNativeReceptionWork } from '@/android/reception/reception-work';
+import { hasSameMembers } from '@/basics/same-members';
 import { nativeCallOperation } from '@/native/android-audio';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
@@ -21,7 +22,7 @@ export type SystemCalls = {
   readonly reserveOnAnswer: boolean;
   /** Reports an own call, unless it has ended meanwhile. Fails with a text for the user. */
   begin(session: string, peer: string, name: string, video: boolean): Promise<void>;
-  /** Brings the service in line with the calls of the messenger. */
+  /** Brings the service in line with the calls of the messenger, if anything of them has changed. */
   sync(): void;
   close(): void;
 };
@@ -50,6 +51,17 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
   const sync = () => {
     compare();
     act();
+  };
+
+  let seen = {};
+  /** The messenger changes with every message and everybody who comes online, its calls hardly ever. */
+  const syncChanged = () => {
+    const { logs, active } = host;
+    const dialog = active === undefined ? undefined : host.dialogs.get(active);
+    const now = { logs, active, call: dialog?.call, offer: dialog?.offer };
+    if (hasSameMembers(now, seen)) return;
+    seen = now;
+    sync();
   };
 
   const subscriptions = [
@@ -84,7 +96,7 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
       await nativeCallOperation(() => runtime.outgoingCall({ session, peer, name, video, expiresAt }), NO_SERVICE);
       await reports.keep(session, peer, liveCall);
     },
-    sync,
+    sync: syncChanged,
     close() {
       if (end.signal.aborted) return;
       end.abort();

@@ -103,7 +103,7 @@ export function validContactPhone(value: unknown): boolean {
 
 /** The empty text, or a day from 1900 to today by the device's calendar. */
 export function validBirthday(value: unknown): boolean {
-  return value === '' || (isDate(value) && value <= today());
+  return value === '' || (isDate(value) && value <= localDateValue(new Date()));
 }
 
 /** The birthday in the language of the interface; the empty text when there is none. */
@@ -120,8 +120,8 @@ function isDate(value: unknown): value is string {
   return !Number.isNaN(time) && new Date(time).toISOString().startsWith(value);
 }
 
-function today(): string {
-  const now = new Date();
+/** The day by the device's calendar, as 1990-03-12. */
+export function localDateValue(date: Date): string {
   const twoDigits = (part: number) => String(part).padStart(2, '0');
-  return `${now.getFullYear()}-${twoDigits(now.getMonth() + 1)}-${twoDigits(now.getDate())}`;
+  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }

@@ -1,4 +1,5 @@
-import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isHex, isRecord } from '@/basics/record-checks';
+import { isOptional, isTime } from './envelope-checks';
 
 /** What the server knows of one supportive letter. */
 export type SupportControl = {
@@ -24,7 +25,7 @@ export function parseSupportControl(value: unknown): SupportControl {
       typeof revoked === 'boolean' &&
       typeof hidden === 'boolean' &&
       typeof missing === 'boolean' &&
-      (openedAt === undefined || isIntegerWithin(openedAt, 1))
+      isOptional(openedAt, isTime)
     ) {
       return { owner, peer, id, revoked, hidden, ...(missing && { missing }), ...(openedAt && { openedAt }) };
     }

@@ -1,3 +1,5 @@
+import { noteSuccessor } from './list-successors';
+
 /**
  * Merges lists of messages into one sorted list with one entry for each message, and remembers the lists that it gave
  * out: to merge a new message into such a list costs next to nothing, however long the list is. For this to hold, nobody
@@ -120,9 +122,12 @@ export function createHistoryLists<Message extends { id: string }>(
       const stays = from >= 0 && compare(result[from]!, added[next]!) > 0;
       result[to] = stays ? result[from--]! : added[next--]!;
     }
+    let start = added.length ? from + 1 : result.length;
     for (const [before, after] of replaced) {
+      start = Math.min(start, positionOf(list, before));
       if (!moved.has(before)) result[positionOf(result, before)] = after;
     }
+    noteSuccessor(list, result, start);
     return result;
   }
 

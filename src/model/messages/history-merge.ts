@@ -97,8 +97,26 @@ function isFlag(value: unknown): boolean {
   return value === undefined || typeof value === 'boolean';
 }
 
+/** What `isMessage` has checked. Most messages have nothing else. */
+const PLAIN_MEMBERS: ReadonlySet<string> = new Set<keyof ChatMessage>([
+  'id',
+  'from',
+  'text',
+  'status',
+  'time',
+  'receivedAt',
+  'readAt',
+  'readReceiptSent',
+]);
+
+function isPlain(message: ChatMessage): boolean {
+  for (const member in message) if (!PLAIN_MEMBERS.has(member)) return false;
+  return true;
+}
+
 /** Checks the parts of a message and puts their fresh copies in place. Members that are unknown here stay. */
 function parseStoredMessage(message: ChatMessage): ChatMessage {
+  if (isPlain(message)) return message;
   const stored: UnknownRecord = message;
   const copy: ChatMessage = { ...message, ...parseStoredOptions(stored) };
   if (stored.attachment !== undefined) copy.attachment = parseAttachment(stored.attachment);

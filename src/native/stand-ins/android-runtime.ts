@@ -24,7 +24,7 @@ function emit<Name extends keyof AndroidRuntimeEvents>(event: Name, record?: And
   listeners.get(event)?.notify(record as never);
 }
 
-const { clearAll, ...messageNotices } = createMessageNotices(
+const { clearAll, showRinging, endRinging, ...messageNotices } = createMessageNotices(
   () => emit('notificationOpen'),
   () => language,
 );
@@ -69,14 +69,20 @@ export const androidRuntimeStandIn: AndroidRuntime = {
     language = access.language;
     running = true;
   },
-  // No push wakes the app here, and what it hears of calls it hears by itself.
-  pushWakeAllowed: async () => false,
+  // The app's own process receives from its start, seen or not, and what it hears of calls it hears by itself.
+  pushWakeAllowed: async () => true,
   signalReceptionAllowed: async () => true,
 
   ...messageNotices,
 
-  ...createCallService(sounds.playAlert),
+  ...createCallService(sounds.playAlert, { showRinging, endRinging }),
   ...sounds,
+  async playMessageAlert(soundUri, kind) {
+    // A page out of sight may be heard, as other messengers are. The notice of a message is heard by itself.
+    const isAnnounced = kind === 'message' && running && appState.current !== 'active';
+    if (isAnnounced && (await notices.permission()) === 'granted') return true;
+    return sounds.playAlert(soundUri);
+  },
   async beginRecordingAudio(owner) {
     // What is heard would be recorded, too.
     silencePlayback();

@@ -1,7 +1,8 @@
 import { appState } from '@/platform/app-state';
 import { type Notice, type NoticeData, notices } from '@/platform/notices';
 import type { AndroidAction, AndroidRuntime, MessageNotification } from '../android-runtime';
-import { MISSED_CALL } from './missed-call.words';
+import { CALL_NOTICES } from './call-notices.words';
+import type { RingingCall } from './call-service';
 
 const MOST_ANNOUNCED = 1000;
 
@@ -18,6 +19,9 @@ type MessageNotices = Required<
     | 'setBadge'
   >
 > & {
+  /** A call that rings: it goes when the app is opened, or the call has ended. */
+  showRinging(call: RingingCall): Promise<void>;
+  endRinging(session: string): Promise<void>;
   /** Withdraws all of it, taps that nobody has dealt with included: the profile has been closed. */
   clearAll(): Promise<void>;
 };
@@ -46,6 +50,8 @@ export function createMessageNotices(opened: () => void, language: () => string)
       if (state === 'active') clearWhere(({ call }) => call !== undefined).catch(() => {});
     });
   }
+
+  const callTexts = () => CALL_NOTICES[language()] ?? CALL_NOTICES.en!;
 
   async function clearWhere(isGone: (data: NoticeData, id: string) => boolean): Promise<void> {
     const gone = (await notices.shown()).filter(({ id, data }) => isGone(data, id));
@@ -77,7 +83,8 @@ export function createMessageNotices(opened: () => void, language: () => string)
 
     async notifyMissedCall({ owner, session, peer, name, video }) {
       watch();
-      const texts = MISSED_CALL[language()] ?? MISSED_CALL.en!;
+      if (appState.current === 'active') return;
+      const texts = callTexts().missed;
       await show({
         id: `call:${session}`,
         title: name,
@@ -89,6 +96,24 @@ export function createMessageNotices(opened: () => void, language: () => string)
         data: { owner, peer, call: session },
       });
     },
+
+    async showRinging({ session, peer, name, video }) {
+      watch();
+      const texts = callTexts().incoming;
+      await show({
+        id: `ringing:${session}`,
+        title: name,
+        body: video ? texts.video : texts.voice,
+        kind: { id: 'ringing', name: texts.voice },
+        // The app itself rings.
+        sound: false,
+        soundUri: '',
+        vibration: false,
+        stays: true,
+        data: { peer, call: session },
+      });
+    },
+    endRinging: session => notices.withdraw([`ringing:${session}`]),
 
     clearMessage(id) {
       const group = /^group:(.*)$/.exec(id)?.[1];
@@ -113,7 +138,7 @@ export function createMessageNotices(opened: () => void, language: () => string)
     async clearAll() {
       closings++;
       announced = { owner: '', events: [] };
-      await clearWhere(({ owner }) => owner !== undefined);
+      await clearWhere(({ owner, call }) => owner !== undefined || call !== undefined);
       while (await notices.takeTap());
     },
   };

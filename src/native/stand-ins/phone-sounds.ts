@@ -13,15 +13,7 @@ const RECEIVER_VOLUME = 0.35;
 
 type PhoneSounds = Pick<
   AndroidRuntime,
-  | 'beginAudio'
-  | 'endAudio'
-  | 'outputs'
-  | 'select'
-  | 'ring'
-  | 'stopRinging'
-  | 'playAlert'
-  | 'playMessageAlert'
-  | 'stopAlert'
+  'beginAudio' | 'endAudio' | 'outputs' | 'select' | 'ring' | 'stopRinging' | 'playAlert' | 'stopAlert'
 >;
 
 /**
@@ -137,8 +129,6 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
     stopRinging: async () => silence(),
 
     playAlert,
-    // A page out of sight may be heard, as other messengers are.
-    playMessageAlert: playAlert,
     stopAlert: async () => endAlert(),
   };
 }

@@ -99,6 +99,7 @@ export const streamingVideoStandIn: StreamingVideoModule | null = {
     await (direction === 'send' ? removeSent : forgetReceived)(transferId);
     await files.remove(finishedFolder(direction, transferId));
   },
+  mediaV2TidyUp: tidyUp,
 
   mediaV2UploadBatch: (requestId, origin, path, headers, transferId, segments) =>
     uploadBatch(requestId, origin + path, headers, transferId, () =>

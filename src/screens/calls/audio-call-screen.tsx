@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { callLabel, callRouteLabel } from '@/calls/state/call-labels';
+import { callRouteLabel } from '@/calls/state/call-labels';
 import { busyCall, liveCall } from '@/calls/state/call-state';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -26,13 +26,13 @@ import {
 import { ChatLink } from './controls/chat-link';
 import { MinimizeButton } from './controls/round-button';
 import { CallVoiceQuality } from './quality/call-voice-quality';
-import type { CallScreenProps, ShownCall } from './shown-call';
+import { type CallScreenProps, callStatus, type ShownCall } from './shown-call';
 
 /** A call without pictures, over the whole window. */
 export function AudioCallScreen({ call, error, actions }: CallScreenProps) {
   useLanguage();
   const insets = useInsets();
-  const { phase, session, contact, audioBlocked, quality } = call;
+  const { phase, session, contact, quality } = call;
   const isOver = busyCall(call);
   const hints = hintsOf(call);
   // What has to be read is more than a face then.
@@ -51,7 +51,7 @@ export function AudioCallScreen({ call, error, actions }: CallScreenProps) {
         </SectionText>
         {phase === 'active' && <CallDurationText call={call} />}
         <SectionText accessibilityLiveRegion="polite" style={callTexts.status}>
-          {audioBlocked && !isOver ? t('Звук временно недоступен') : callLabel(call)}
+          {callStatus(call)}
         </SectionText>
         {liveCall(call) && <SectionText style={callTexts.small}>{callRouteLabel(call)}</SectionText>}
         {hints.map(hint => (

@@ -1,7 +1,9 @@
 import type { VideoStreams } from '@/calls/session/peer-session';
+import { callLabel } from '@/calls/state/call-labels';
 import { busyCall, type CallState } from '@/calls/state/call-state';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
 
 /** A call with all that its screens draw. */
@@ -11,6 +13,8 @@ export type ShownCall = CallState &
     readonly conversation: Conversation;
     /** The contact's voice can't be played now. */
     readonly audioBlocked: boolean;
+    /** The two can't hear each other until a new way is found. */
+    readonly isRecovering: boolean;
   };
 
 /** What the buttons of a call do. */
@@ -41,7 +45,14 @@ export function shownCall(hub: Messenger | undefined): ShownCall | undefined {
   if (!dialog) return undefined;
   const { call, contact, conversation, audioBlocked } = dialog;
   if (hub!.active === undefined && (call.session !== hub!.busyFeedback!.session || !busyCall(call))) return undefined;
-  return { ...call, ...conversation.videoStreams(), contact, conversation, audioBlocked };
+  const isRecovering = conversation.recoveringIce;
+  return { ...call, ...conversation.videoStreams(), contact, conversation, audioBlocked, isRecovering };
+}
+
+/** How a call stands, for those who look at it. */
+export function callStatus(call: ShownCall): string {
+  if (call.isRecovering) return t('Восстанавливаем соединение…');
+  return call.audioBlocked && !busyCall(call) ? t('Звук временно недоступен') : callLabel(call);
 }
 
 /** Whether the contact's picture can be seen. */

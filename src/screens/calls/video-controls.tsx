@@ -19,7 +19,7 @@ import {
 } from './controls/call-buttons';
 import { CallControl } from './controls/call-control';
 import { ChatLink } from './controls/chat-link';
-import type { CallScreenProps, ShownCall } from './shown-call';
+import { type CallScreenProps, callStatus, type ShownCall } from './shown-call';
 
 /** What can be done in a video call, and how it stands. */
 export function VideoControls({ call, error, actions }: CallScreenProps) {
@@ -45,10 +45,9 @@ export function VideoControls({ call, error, actions }: CallScreenProps) {
 
 /** Nothing where the picture says it all. */
 function statusOf(call: ShownCall): string {
-  const { phase, audioBlocked, camera = 'off', microphone, peerMicrophone } = call;
+  const { phase, audioBlocked, isRecovering, camera = 'off', microphone, peerMicrophone } = call;
   if (phase === 'incoming' || phase === 'ended') return '';
-  if (audioBlocked) return t('Звук временно недоступен');
-  if (phase !== 'active') return callLabel(call);
+  if (audioBlocked || isRecovering || phase !== 'active') return callStatus(call);
   if (camera === 'interrupted') return t('Камера приостановлена. Включите её, когда будете готовы.');
   if (camera === 'off') return t('Ваша камера выключена');
   const isHeard = [microphone, peerMicrophone].every(state => state !== 'interrupted' && state !== 'recovering');

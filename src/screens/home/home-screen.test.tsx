@@ -77,6 +77,7 @@ function Home({ source, ...more }: { source: MessengerSource } & Partial<HomeScr
           onOpen={nothing}
           onOpenGroup={nothing}
           onAdd={nothing}
+          onInvitation={nothing}
           onUpdate={nothing}
           onFavorite={nothing}
           onSound={nothing}

@@ -6,6 +6,7 @@ import { useInsets } from '@/platform/window-frame';
 import { useNotice } from '@/screens/account/use-task';
 import { placeCall } from '@/screens/calls/place-call';
 import { SettingsPanel } from '@/screens/settings/hub/settings-panel';
+import { AndroidSigningUpdateNotice } from '@/screens/settings/update/update-notice';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, HomeTab } from '@/screens/shell/screen-properties';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -15,9 +16,10 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import type { ContactListHandle } from './board/contact-list';
 import { FavoriteConfirmation } from './board/favorite-confirmation';
-import { ALL_CALLS, CallHistory } from './calls/call-history';
+import { CallHistory } from './calls/call-history';
 import { HomeHeader } from './home-header';
 import { HomeNotices } from './home-notices';
+import { homeViewOf } from './home-view';
 import { BoardTab } from './tabs/board-tab';
 import { CommonChats } from './tabs/common-chats';
 import { HomeTabBar } from './tabs/tab-bar';
@@ -33,8 +35,9 @@ export function HomeScreen(props: HomeScreenProps) {
   const messenger = useMessengerSource();
   const needsAccount = useHub(hub => ['unconfigured', 'profile-error', 'unauthorized'].includes(hub?.server ?? ''));
   const [width, setWidth] = useState(0);
-  const [query, setQuery] = useState('');
-  const [callFilter, setCallFilter] = useState(ALL_CALLS);
+  const [view] = useState(() => homeViewOf(messenger));
+  const [query, setQuery] = useState(view.query);
+  const [callFilter, setCallFilter] = useState(view.callFilter);
   const [settingsVisit, setSettingsVisit] = useState(0);
   const [error, say] = useNotice();
   const favorites = useFavorites(props.onFavorite);
@@ -43,7 +46,11 @@ export function HomeScreen(props: HomeScreenProps) {
   const isBoard = tab === 'Чаты';
   const canAdd = isBoard && !(needsAccount && contacts.length === 0);
 
+  useEffect(() => {
+    Object.assign(view, { query, callFilter });
+  }, [view, query, callFilter]);
   const toTop = useSteadyHandler(() => {
+    Object.assign(view, { offset: 0, callOffset: 0 });
     list.current?.scrollTo({ y: 0, animated: false });
     setSettingsVisit(settingsVisit + 1);
   });
@@ -76,6 +83,7 @@ export function HomeScreen(props: HomeScreenProps) {
     >
       <SectionTypography enabled={!isBoard} scale={tab === 'Настройки' ? 1.12 : 1.06}>
         <HomeHeader settings={settings} isBoard={isBoard} onHome={returnHome} onAdd={canAdd ? onAdd : undefined} />
+        <AndroidSigningUpdateNotice onOpen={() => changeTab('Настройки')} />
         {isBoard && (
           <BoardTab
             {...props}

@@ -3,6 +3,8 @@ import type { AccountSettings } from '@/core/formats/account-settings';
 import type { ContactChanges } from '@/model/contacts/contact-list';
 import type { ContactSection } from '@/model/contacts/contact-order';
 import type { Contact } from '@/model/contacts/contact-record';
+import type { ContactInvitation } from '@/net/api/access/invitation';
+import type { ServerAccess } from '@/net/api/access/server-access';
 
 /** The tabs of the home screen, which translates their names. */
 export const homeTabs = ['Чаты', 'Звонки', 'Общие чаты', 'Настройки'] as const;
@@ -25,6 +27,9 @@ export type HomeScreenProps = ContactActions & {
   onOpenGroup: (id: string) => void;
   /** Leads to the screen on which two people connect. */
   onAdd: () => void;
+  /** By the link that has opened the app, until it was followed. */
+  pending?: ContactInvitation | undefined;
+  onInvitation: () => void;
   onReorder: (section: ContactSection, keys: readonly string[]) => Promise<void>;
   onSaveProfile: (name: string) => Promise<void>;
   onHome: () => void;
@@ -41,6 +46,9 @@ export type ConnectScreenProps = {
   settings: AccountSettings;
   onBack: () => void;
   onReady: (contact: Contact) => void;
+  /** The link that led here, where one did. */
+  initialAccess?: ServerAccess | undefined;
+  invitation?: ContactInvitation | undefined;
 };
 
 /** The screens that the router shows. One that is missing can't be reached yet. */

@@ -39,6 +39,7 @@ function sample(state: Partial<CallState>): ShownCall {
     contact: { publicKey: 'a', name: 'Wilhelmina von Hohenberg-Sonnenfeld', mode: 'vps-relay', favorite: false },
     conversation: { audioOutputs: async () => outputs, mute: nothing } as unknown as Conversation,
     audioBlocked: false,
+    isRecovering: false,
     ...state,
   };
 }

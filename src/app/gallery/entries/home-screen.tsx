@@ -81,6 +81,7 @@ function Home() {
           onOpen={nothing}
           onOpenGroup={nothing}
           onAdd={nothing}
+          onInvitation={nothing}
           onUpdate={nothing}
           onFavorite={nothing}
           onSound={nothing}

@@ -3,6 +3,7 @@ import { device as phone, resetDevice } from '@/core/crypto/profile/device.fixtu
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
+import { ServerRequestError } from '@/net/api/client/request-errors';
 import { secureInitialPeerEpoch } from '@/secure/protocol/trust/chat-context';
 import { newFriend } from '../../personal/conversation/conversation.fixture';
 import { eventually } from '../file.fixture';
@@ -106,12 +107,28 @@ test.each([
   ['one refusal may pass', [503, 404, 503], undefined],
   ['a lasting one is the end', Array(9).fill(410), true],
 ] as const)('%s', async (_, refusals, isGone) => {
-  const { chat, server, header } = await start();
+  const { chat, server, device, header } = await start();
   server.refusals.push(...refusals);
   await chat.deliver(header);
   await eventually(() => expect(chat.messages[0]!.mediaDownload).toBe('failed'));
   expect(chat.messages[0]!.mediaV2Unavailable).toBe(isGone);
   await eventually(() => expect(recordsOf()).toHaveLength(isGone ? 0 : 1));
+  // Nobody will ever need its beginning.
+  await eventually(() => expect(device.removed.includes(ID)).toBe(isGone ?? false));
+});
+
+test('a video that is here is not called gone when the server forgets it before the last word', async () => {
+  const { chat, server, shown, device, header, upload, finish } = await start();
+  upload(0, 1);
+  finish();
+  server.ack = async () => {
+    server.refusals.push(410, 410, 410);
+    throw new ServerRequestError('Передача не найдена.', 410);
+  };
+  await chat.deliver(header);
+  await eventually(() => expect(recordsOf()).toEqual([]));
+  await eventually(() => expect(chat.mediaV2Receives.size).toBe(0));
+  expect([chat.messages[0]!.mediaV2?.state, shown.errors, device.removed]).toEqual(['final', [], []]);
 });
 
 test('a video that broke off goes on by itself', async () => {

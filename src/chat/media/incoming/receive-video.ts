@@ -59,9 +59,15 @@ export function startReceiving(
   journal: PairJournal,
 ): void {
   const { controller, close } = followSignals(chat.historySignal());
-  const work = receiveToEnd(chat, runtime, server, journal, controller.signal).catch(() => {});
-  void work.finally(close);
-  chat.mediaV2Receives.set(journal.id, { work, cancel: () => controller.abort() });
+  const { id } = journal;
+  const work = receiveToEnd(chat, runtime, server, journal, controller.signal)
+    .catch(() => {})
+    .finally(() => {
+      close();
+      // Not before its failure is noted: another attempt could have begun by then.
+      chat.mediaV2Receives.delete(id);
+    });
+  chat.mediaV2Receives.set(id, { work, cancel: () => controller.abort() });
 }
 
 async function receiveToEnd(
@@ -75,7 +81,7 @@ async function receiveToEnd(
   const reference = { id, from: 'peer' };
   const progress = beginMediaReceiveProgress(chat, reference, manifest.reservedBytes, manifest.maxSegments);
   try {
-    await receive(chat, runtime, journal, progress, signal).finally(() => chat.mediaV2Receives.delete(id));
+    await receive(chat, runtime, journal, progress, signal);
   } catch (error) {
     if (signal.aborted) {
       runtime.forgetPlayable(id);
@@ -174,8 +180,9 @@ async function noteFailure(
       isAwaited(current) && current.mediaDownload === 'pending' ? { ...current, mediaDownload: 'failed' } : undefined,
     );
   }
-  // Deleted since: nobody waits for it.
-  if (!incomingCard(chat, id)) return;
+  const left = incomingCard(chat, id);
+  // Deleted since: nobody waits for it. And where the whole video is here, only the server has forgotten it.
+  if (!left || (isGone && isComplete(left))) return;
   chat.hooks.error(isGone ? 'Медиа больше недоступно.' : textOf(error as Error));
 }
 

@@ -33,12 +33,15 @@ export function isJournalOf({ time, attachment, manifest, kind }: MediaV2Receive
   );
 }
 
-/** The server has confirmed that the video is gone: it will never be whole. */
+/** The server has confirmed that the video is gone: it will never be whole, and nobody needs its beginning. */
 export async function endIncoming(chat: Conversation, id: string): Promise<void> {
   await chat.changeMessage({ id, from: 'peer' }, card =>
     isAwaited(card) ? { ...card, mediaDownload: 'failed', mediaV2Unavailable: true } : undefined,
   );
   await chat.removeMediaV2ReceiveJournal(id);
+  if (!incomingCard(chat, id)?.mediaV2Unavailable) return;
+  chat.mediaV2Receives.get(id)?.cancel();
+  await chat.hooks.mediaV2()?.removeTransfer(id, 'receive');
 }
 
 /** For notices and the badge. */

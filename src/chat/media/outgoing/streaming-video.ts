@@ -1,5 +1,6 @@
 import { createSerialQueue } from '@/basics/serial-queue';
 import { attachmentLabel } from '@/core/formats/attachment';
+import type { AttachmentDelivery } from '@/core/formats/progressive-preview';
 import { markStreamedVideo, unmarkStreamedVideo } from '@/core/storage/media/streamed-video-marks';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
@@ -21,6 +22,8 @@ export type StreamingVideoRequest = {
   /** The best quality that there is. */
   readonly hd?: boolean;
   readonly caption?: string | undefined;
+  /** The little picture that the own message shows until the video is sent. It never leaves the device. */
+  readonly delivery?: AttachmentDelivery | Promise<AttachmentDelivery> | undefined;
   readonly options?: MessageOptions | undefined;
   readonly signal?: AbortSignal;
   /** The message is in the history. */
@@ -52,7 +55,8 @@ export const streamingVideoOperations = {
     const claim = this.claimOutgoing('media');
     const video = await storeVideo(this, runtime, { ...request, options, signal }, claim);
     request.saved?.(video.id);
-    if (replaces !== undefined) await dropReplaced(this, replaces);
+    // One that can't be deleted now stays, and the user can delete it.
+    if (replaces !== undefined) await this.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
     await this.createMediaV2Job(video).run();
   },
 };
@@ -72,7 +76,10 @@ async function storeVideo(
   try {
     const { producer, plan, caption } = await openSource(runtime, request, id, begun);
     const { name, reservedBytes, maxSegments, sourceBytes, durationMs, segmentDurationMs } = plan;
-    const attachment = mediaV2ProvisionalAttachment({ name, reservedBytes, ...(caption && { caption }) });
+    const attachment = {
+      ...mediaV2ProvisionalAttachment({ name, reservedBytes, ...(caption && { caption }) }),
+      delivery: (await request.delivery) ?? { v: 1 },
+    };
     const checkpoint = { protocol: 'pair-v2', epoch: chat.mediaV2PairEpoch() } as const;
     const video = { id, time, checkpoint, attachment, options };
     const { transport, authenticated } = await chat.mediaV2OutgoingBinding({ ...video, signal });
@@ -99,6 +106,12 @@ async function storeVideo(
     // The record first: without it the message could never be sent again.
     begun.push(() => chat.removeMediaV2Resume(id));
     await chat.saveMediaV2Resume({ v: 1, time, manifest, attachment, options, box });
+    const { replaces } = request;
+    if (replaces !== undefined) {
+      // From here on the film belongs to the new message, and the old one may go without it.
+      begun.push(() => markStreamedVideo(identity, peer, 'me', replaces));
+      await unmarkStreamedVideo(identity, peer, 'me', replaces);
+    }
     const message: ChatMessage = {
       id,
       from: 'me',
@@ -145,12 +158,4 @@ async function openSource(
   const plan = parseMediaV2Plan(await producer.inspect(signal));
   if (plan.sourceBytes !== source.size) throw new Error('Исходное видео изменилось во время подготовки.');
   return { producer, plan, caption: caption ?? source.caption };
-}
-
-/** The film lives on in the new message. One that can't be deleted now stays, and the user can delete it. */
-async function dropReplaced(chat: Conversation, id: string): Promise<void> {
-  try {
-    await unmarkStreamedVideo(chat.identity, chat.peer, 'me', id);
-    await chat.deleteMessages([{ id, from: 'me' }], 'all');
-  } catch {}
 }

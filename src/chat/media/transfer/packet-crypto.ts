@@ -45,7 +45,7 @@ export function mediaWireCrypto(identity: Identity, peer: string): MediaWireCryp
       if (packet.to !== peer || !hasMedia(packet)) throw new Error('Неверное содержимое конверта.');
       const sealed = await run('mediaSealBox', JSON.stringify(packet), signal);
       if (sealed.length > VOICE_MAX_CIPHER_HEX + BOX_FRAME) throw new Error(DAMAGED);
-      return JSON.parse(sealed);
+      return parseBox(JSON.parse(sealed));
     },
     async mediaOpen(envelope, signal) {
       const clear = await run('mediaOpenBox', JSON.stringify(parseBox(envelope)), signal);

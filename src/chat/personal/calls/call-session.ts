@@ -94,6 +94,7 @@ function callbacksOf(conversation: Conversation, epoch: number): PeerSessionCall
     refreshIce: () => conversation.server!.iceServers(),
     recovering: whileCurrent(isRecovering => {
       conversation.recoveringIce = isRecovering;
+      show({});
     }),
     status: whileCurrent(text => conversation.hooks.status(text)),
     audioBlocked: conversation.hooks.audioBlocked,

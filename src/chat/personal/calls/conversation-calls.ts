@@ -1,4 +1,4 @@
-import { isCalling, liveCall } from '@/calls/state/call-state';
+import { type CallEndReason, isCalling, liveCall } from '@/calls/state/call-state';
 import { hex } from '@/core/crypto/codecs';
 import type { SessionDescription } from '@/model/calls/session-description';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
@@ -94,8 +94,8 @@ export const conversationCallsOperations = {
   },
 
   /** Ends the call on this side alone. */
-  dismiss(this: Conversation, reason: string): void {
-    this.finish(reason);
+  dismiss(this: Conversation, reason: string, endReason?: CallEndReason): void {
+    this.finish(reason, endReason);
   },
 };
 

@@ -59,6 +59,8 @@ test.each([
   await end();
   await phasesBecome('ended', 'ended');
   expect([logged(anna), logged(boris)]).toEqual(['Собеседник завершил звонок', ofBoris]);
+  // Otherwise the call would just vanish.
+  if (ofBoris === LOST) expect(boris.hub.toast).toBe(LOST);
   for (const { sessions } of [anna, boris]) expect(sessions.at(-1)!.close).toHaveBeenCalled();
 });
 

@@ -1,4 +1,5 @@
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { noteSuccessor, sameUpTo } from '@/model/messages/list-successors';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { visibleMessages } from '@/model/messages/tombstones';
 import type { Conversation } from './conversation';
@@ -27,8 +28,11 @@ export const composerOverlayOperations = {
 
 /** What stands before the first change is taken over: a chat may be long, and most changes are at its end. */
 function visibleAfter({ source, rows }: VisibleMessages, messages: readonly ChatMessage[]): VisibleMessages {
-  let start = 0;
-  while (start < source.length && source[start] === messages[start]) start++;
+  const start = sameUpTo(source, messages);
   const kept = rows.length - visibleMessages(source.slice(start)).length;
-  return { source: messages, rows: rows.slice(0, kept).concat(visibleMessages(messages.slice(start))) };
+  const others = visibleMessages(messages.slice(start));
+  if (kept + others.length === messages.length) return { source: messages, rows: messages };
+  const next = (kept === rows.length ? rows : rows.slice(0, kept)).concat(others);
+  noteSuccessor(rows, next, kept);
+  return { source: messages, rows: next };
 }

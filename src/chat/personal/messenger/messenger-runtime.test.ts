@@ -115,6 +115,7 @@ test('two pushes share one hub, for the profile that the phone receives for', as
 
 test('a push that may no longer run, or whose profile was replaced meanwhile, brings up nothing', async () => {
   await signIn('anna');
+  phone.pushWakeAllowed = async () => false;
   expect(await restoreMessengerFromPush()).toBe(false);
   let asked = 0;
   phone.receptionWorkAllowed = async () => {

@@ -2,6 +2,7 @@ import { syncAndroidBackground } from '@/android/reception/background-sync';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { androidRuntime } from '@/native/android-runtime';
+import { serverTransportOrigin } from '@/net/route/server-route';
 import type { Messenger } from './messenger';
 import {
   currentOwner,
@@ -35,6 +36,7 @@ export async function restoreMessengerFromPush(ticket?: string): Promise<Restore
   const isSameProfile = rememberProfile();
   const wanted = await readPushScope();
   if (!wanted || !isSameProfile()) return false;
+  if (wanted.url !== undefined) findServer(wanted.url);
 
   const mayGoOn = async () => isSameProfile() && (await isAllowed()) && isSameProfile();
   const isCurrent = async () => {
@@ -69,7 +71,14 @@ async function restore(
   return (await isCurrent()) && isRunning(hub) && { hub, isCurrent: () => isRunning(hub) };
 }
 
-async function readPushScope(): Promise<MessengerScope | undefined> {
+/** The way to the server is found while the hub is still being made: a push has little time. */
+function findServer(url: string): void {
+  // The hub's own requests hear of a failure.
+  void Promise.resolve(serverTransportOrigin(url)).catch(() => {});
+}
+
+/** The open profile, when the phone's service receives for it. */
+export async function readPushScope(): Promise<MessengerScope | undefined> {
   const identity = await nativeProfile.inspectIdentity();
   const scope = identity && (await readScope(identity));
   return scope?.credentials?.owner === identity?.publicKey ? (scope ?? undefined) : undefined;

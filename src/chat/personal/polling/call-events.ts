@@ -39,7 +39,8 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
 function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallState): void {
   const { publicKey: peer, name } = dialog.contact;
   const { session, video = false, incoming = false, startedAt, reason = ENDED } = call;
-  if (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason)) hub.toast = reason;
+  const hasBrokenOff = startedAt !== undefined && /^Не удалось/.test(reason);
+  if (hasBrokenOff || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason))) hub.toast = reason;
   // The phone's call service tells the server of the calls that it ends.
   if (hub.endingNativeSession !== session) hub.api?.releaseCall(session, hub.instance).catch(() => {});
   if (before.voice) {

@@ -18,7 +18,8 @@ test('a poll in which nothing has changed reads nothing from the disk and draws 
   await vi.waitFor(() => expect(requests.mock.calls.map(([path]) => path)).toContain('/api/ack'), 5000);
   const presence = hub.presence.get(friends[0]!.key);
 
-  // What has happened until now is drawn first.
+  // What has happened until now is drawn first, by the poll that may still run, too.
+  await hub.poll();
   changed.mockClear();
   hub.emitSoon();
   await vi.waitFor(() => expect(changed).toHaveBeenCalled(), 5000);

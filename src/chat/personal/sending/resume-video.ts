@@ -63,8 +63,8 @@ async function resume(chat: Conversation, id: string): Promise<void> {
   const { mode, producer } = await runtime.resumeOutgoing({ transferId: id, signal });
   chat.assertOpen();
   if (mode === 'restart') {
-    const { caption } = attachment;
-    return chat.sendStreamingVideo({ source: producer, caption, options, replaces: id });
+    const { caption, delivery } = attachment;
+    return chat.sendStreamingVideo({ source: producer, caption, delivery, options, replaces: id });
   }
   const plan = parseMediaV2Plan(await producer.inspect(signal));
   if (!sameRecord(plan, planOf(record))) throw new Error('Нативная очередь видео изменилась после перезапуска.');

@@ -2,7 +2,8 @@ import { liveCall } from '@/calls/state/call-state';
 import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
-import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { assertLegacyWrite, LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
+import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket } from './packet-kinds';
 
@@ -36,7 +37,10 @@ export const deliverOperations = {
     const { epoch, server, foregroundDeliveryAcks } = this;
     const isReceivable = () => !this.closed && (!isMessage || this.hooks.canReceiveMessage());
     if (sender !== this.peer || !isReceivable() || foregroundDeliveryAcks.has(id)) return;
-    if (isMessage) await assertLegacyWrite(this.identity.publicKey, { kind: 'peer', peer: sender });
+    if (isMessage) {
+      const fence = assertLegacyWrite(this.identity.publicKey, { kind: 'peer', peer: sender });
+      await fence.catch(failure => keepForReview(this, envelope, failure));
+    }
     const packet = await openEnvelope(this, envelope);
     if (!isReceivable()) return;
     this.assertOpen();
@@ -45,7 +49,9 @@ export const deliverOperations = {
     }
 
     const isFast = fastAck && server && isShownAtOnce(packet) && foregroundDeliveryAcks.size < MOST_FAST_ACKS;
-    const isDone = await this.receive(packet, { skipChatReceipt: isFast, fencePassed: isMessage, envelope });
+    const isDone = await this.receive(packet, { skipChatReceipt: isFast, fencePassed: isMessage, envelope }).catch(
+      failure => keepForReview(this, envelope, failure),
+    );
     if (!isDone || !isReceivable()) return;
     const isCurrent = () => !this.closed && this.server === server;
     if (isFast) {
@@ -57,6 +63,20 @@ export const deliverOperations = {
     if (isReceivable()) await this.server?.ack(sender, id);
   },
 };
+
+/** What comes in the ordinary way for a chat that is a secure one by now is kept apart. The failure goes on. */
+async function keepForReview(conversation: Conversation, envelope: InboxEnvelope, failure: unknown): Promise<never> {
+  if (failure instanceof LegacyWriteBlockedError && envelope.kind === 'message') {
+    const { identity, peer, pairGeneration: epoch } = conversation;
+    await retainLegacySecureMessage(
+      identity.publicKey,
+      { kind: 'peer', peer, ...(epoch && { epoch }) },
+      'live',
+      envelope,
+    );
+  }
+  throw failure;
+}
 
 async function openEnvelope(conversation: Conversation, envelope: InboxEnvelope): Promise<PeerPacket> {
   const { hooks, identity, peer } = conversation;

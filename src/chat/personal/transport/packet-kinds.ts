@@ -1,4 +1,5 @@
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import { VOICE_INLINE_MAX_BYTES, type VoiceMessage } from '@/core/formats/voice-message';
 import type { EnvelopeOptions } from '@/net/api/operations/envelopes';
 
 const MESSAGE_TYPES = ['text', 'attachment', 'voice', 'social', 'location', 'receipt', 'reaction'];
@@ -37,6 +38,11 @@ export function contentTypeOf({ type, data }: PeerPacket): NonNullable<EnvelopeO
 
 export function hasRecording({ type, data }: Pick<PeerPacket, 'type' | 'data'>): boolean {
   return type === 'voice' || (type === 'social' && Boolean(data.voice));
+}
+
+/** Whether a voice message is too long to travel inside a secure message. */
+export function hasLongRecording({ type, data }: PeerPacket): boolean {
+  return type === 'voice' && (data.voice as VoiceMessage).bytes > VOICE_INLINE_MAX_BYTES;
 }
 
 /** How the server is to wake the peer's phone. */

@@ -1,5 +1,6 @@
 import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
+import { parseVoice } from '@/core/formats/voice-message';
 import { parseExperiment } from '@/model/activities/experiment/packet';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
 import { listSocialLettersFor } from '@/model/envelopes/letter-store';
@@ -9,10 +10,13 @@ import { authorizeLegacyRtc } from '@/net/api/fence/call-signal-permit';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
+import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
+import { uploadSecureVoice } from '@/secure/protocol/chat/media-upload';
 import { prepareSecureChat, sendSecureChat } from '@/secure/protocol/chat/sending';
 import type { Conversation } from '../conversation/conversation';
 import {
   contentTypeOf,
+  hasLongRecording,
   hasRecording,
   isMessagePacket,
   isNotable,
@@ -20,6 +24,8 @@ import {
   isStageableText,
   wakeOf,
 } from './packet-kinds';
+
+const OFFLINE = 'Сначала подключите VPS. Сообщение осталось на устройстве.';
 
 export const transmitOperations = {
   /**
@@ -34,7 +40,7 @@ export const transmitOperations = {
     }
     if (!isStrictRtcPacket(packet)) {
       if (!(await this.locationPacketAllowed(packet))) return;
-      const isSent = await sendInSecureChat(this, packet);
+      const isSent = await sendInSecureChat(this, packet, signal);
       this.assertSending(signal);
       if (isSent) return;
     }
@@ -66,22 +72,43 @@ export const transmitOperations = {
 };
 
 /** False when the chat isn't secure: then the packet may leave in the ordinary way. */
-async function sendInSecureChat(conversation: Conversation, packet: PeerPacket): Promise<boolean> {
+async function sendInSecureChat(
+  conversation: Conversation,
+  packet: PeerPacket,
+  signal: AbortSignal | undefined,
+): Promise<boolean> {
   const { identity, peer, secureTarget } = conversation;
   const { id, type, time, data } = packet;
-  const isSent = await sendSecureChat(
-    identity.publicKey,
-    secureTarget,
-    id,
-    { type, time, data },
-    isNotable(packet) && !conversation.quietActivity(packet),
-    await checkpointFor(conversation, packet),
-    isStageableText(packet) || isReadReceipt(packet),
-  );
+  const owner = identity.publicKey;
+  const isNews = isNotable(packet) && !conversation.quietActivity(packet);
+  const checkpoint = await checkpointFor(conversation, packet);
+  if (hasLongRecording(packet) && (await isSecureChatActive(owner, secureTarget))) {
+    const described = await uploadRecording(conversation, packet, checkpoint, signal);
+    const message = { type, time, data: { ...data, ...described } };
+    if (await sendSecureChat(owner, secureTarget, id, message, isNews, checkpoint)) return true;
+    throw new Error('Защита чата изменилась. Файл не отправлен.');
+  }
+  const isKeptHere = isStageableText(packet) || isReadReceipt(packet);
+  const isSent = await sendSecureChat(owner, secureTarget, id, { type, time, data }, isNews, checkpoint, isKeptHere);
   if (!isSent && type !== 'text' && !(type === 'receipt' && data.status === 'read')) {
     await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer });
   }
   return isSent;
+}
+
+async function uploadRecording(
+  conversation: Conversation,
+  { id, data }: PeerPacket,
+  checkpoint: SecureCheckpoint | undefined,
+  signal: AbortSignal | undefined,
+) {
+  const { identity, secureTarget, server } = conversation;
+  const present = checkpoint && (await prepareSecureChat(identity.publicKey, secureTarget));
+  if (!present) throw new Error('Старое ожидающее вложение нужно отправить заново после проверки защиты.');
+  if (!server) throw new Error(OFFLINE);
+  const described = await uploadSecureVoice(server, identity, id, parseVoice(data.voice), checkpoint, present, signal);
+  conversation.assertSending(signal);
+  return described;
 }
 
 /** The audience for which a message was written: it is sent to no other. */
@@ -109,7 +136,7 @@ async function checkpointFor(
 
 async function sendMessage(conversation: Conversation, packet: PeerPacket, signal?: AbortSignal): Promise<void> {
   const { server, peer } = conversation;
-  if (!server) throw new Error('Сначала подключите VPS. Сообщение осталось на устройстве.');
+  if (!server) throw new Error(OFFLINE);
   const sealed = await sealPacket(conversation, packet, signal);
   conversation.assertSending(signal);
   const box = packet.type === 'receipt' ? sealed : await conversation.stableEnvelope(packet, sealed);

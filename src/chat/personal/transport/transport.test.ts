@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PeerPacketType } from '@/core/crypto/sealed-packets';
 import { createSharedLocation } from '@/model/messages/live-location';
+import { provideNativeModule } from '@/native/find-module.memory';
 import { type FaultyServer, neverAnswers, replies, startFaultyServer } from '@/net/test-server/faulty-server';
 import { signInSomebodyNew } from '@/net/test-server/signed-in-client';
 import { keyValueStore } from '@/platform/key-value-store.memory';
+import { legacySecureRecoveryCount } from '@/secure/protocol/journals/legacy-inbox-review';
 import { idOf, newChat, newFriend, text } from '../conversation/conversation.fixture';
 import type { ConversationHooks } from '../conversation/hooks';
 
@@ -127,6 +129,28 @@ test('an envelope that is not for now, or not what it says, stays at the server'
   await expect(chat.deliver({ ...forged, sender: friend.key })).rejects.toThrow('Проверка подлинности');
   expect(shown.messages).toEqual([]);
   expect(sent('/api/ack')).toEqual([]);
+});
+
+test('what comes in the ordinary way for a chat that has become a secure one is kept apart', async () => {
+  const { chat, friend, identity, shown } = await connectedChat();
+  const status = {
+    instance: idOf(1),
+    revision: 1,
+    ready: true,
+    fences: [],
+    authorities: [],
+    upgradedPeers: [friend.key],
+  };
+  provideNativeModule('RivuSecureMessaging', {
+    status: async (owner: string) => JSON.stringify({ owner, ...status }),
+  });
+  const envelope = friend.envelope(friend.packet(identity.publicKey, 'text', { text: 'Late' }));
+  for (let time = 0; time < 2; time++) {
+    await expect(chat.deliver(envelope)).rejects.toThrow('Старый способ отправки отключён.');
+  }
+  provideNativeModule('RivuSecureMessaging', null);
+  expect(await legacySecureRecoveryCount(identity.publicKey)).toBe(1);
+  expect([shown.messages, sent('/api/ack')]).toEqual([[], []]);
 });
 
 test('texts that the user is waiting for do not wait for the server', async () => {

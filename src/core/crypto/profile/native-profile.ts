@@ -15,7 +15,7 @@ import { nativeSessionKeys } from './stored-keys';
 export type ProfileServices = {
   /** The life of the profile's secure device. */
   lifecycle: ProfileHooks;
-  /** Erases the files that were prepared from the media of a deleted profile. */
+  /** Erases the files that were prepared from the media of a deleted profile, and its streamed videos. */
   clearPreparedMediaOwner(publicKey: string): Promise<void>;
 };
 
@@ -86,8 +86,9 @@ export function createDeviceProfile(): ProfileStore {
     nativeRandom,
     async publicKey => {
       const { clearPreparedMediaOwner } = requireServices();
-      await clearLocalMediaOwner(publicKey);
+      // Marks among the stored media lead to some of the files.
       await clearPreparedMediaOwner(publicKey);
+      await clearLocalMediaOwner(publicKey);
     },
     {
       beforeActivate: async (...change) => requireServices().lifecycle.beforeActivate?.(...change),

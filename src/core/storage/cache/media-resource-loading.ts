@@ -117,8 +117,7 @@ export async function loadMediaResource(
     const known = wantsPreview && keepsPreview ? await loadLocalMediaPreview(resource.url) : undefined;
     resource.check();
     if (known) resource.show(known);
-    const isShownAlready = mediaV2 && message.from === 'me' && attachment?.delivery?.preview;
-    if (wantsPreview && !known && !isShownAlready) resource.renderPreview(keepsPreview, signal);
+    if (wantsPreview && !known) resource.renderPreview(keepsPreview, signal);
     check();
     resource.check();
     if (!resource.previewReady) reservation.commit(await temporaryDirectoryBytes(folder));

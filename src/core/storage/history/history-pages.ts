@@ -1,5 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
-import { keyValueStore } from '@/platform/key-value-store';
+import { type KeyValueChange, keyValueStore } from '@/platform/key-value-store';
 import {
   type HistoryPageManifest,
   historyPageIds,
@@ -135,10 +135,10 @@ export async function writePersonalHistoryValue(
       : await planPersonalHistory(key, next, manifest && pagesAtHand && { manifest, pages: pagesAtHand });
   const pages = plan?.pages ?? new Map<string, string>();
   const listed = listedPages(manifest);
-  const added = new Map([...pages].filter(([id]) => !listed.has(id)));
+  const added = [...pages].filter(([id]) => !listed.has(id));
   const gone = (await storedPageIds(key)).filter(id => !pages.has(id));
   const raw = plan ? plan.raw : next;
-  if (!(await replaceHistoryText(key, previousText, raw, added, gone))) return undefined;
+  if (!(await replaceHistoryText(key, previousText, raw, pageChanges(key, added, gone)))) return undefined;
   if (memory && (plan || memory.key === key)) Object.assign(memory, { key, pages });
   return raw;
 }
@@ -165,8 +165,20 @@ async function storedPageIds(key: string): Promise<string[]> {
   return (await keyValueStore.getKeys(start)).map(pageKey => pageKey.slice(start.length));
 }
 
+/** The pages of a history that come, by id, and the ids of those that go. */
+export function pageChanges(
+  key: string,
+  added: Iterable<readonly [id: string, text: string]>,
+  gone: readonly string[],
+): KeyValueChange[] {
+  return [
+    ...[...added].map(([id, text]) => [historyPageStorageKey(key, id), text] as const),
+    ...gone.map(id => [historyPageStorageKey(key, id), null] as const),
+  ];
+}
+
 /**
- * Puts `next` in the place of a history's stored text, with the pages that come and go with it. Pages come first and go
+ * Puts `next` in the place of a history's stored text, with the changes of what lies beside it. Texts come first and go
  * last, so that wherever it is cut, the stored manifest finds all of its own. False when another text than `previous` is
  * stored by now: then nothing was written.
  */
@@ -174,16 +186,15 @@ export async function replaceHistoryText(
   key: string,
   previous: string | null,
   next: string | null,
-  added: ReadonlyMap<string, string>,
-  gone: readonly string[],
+  beside: readonly KeyValueChange[],
 ): Promise<boolean> {
-  const pages = [...added].map(([id, text]) => [historyPageStorageKey(key, id), text] as const);
-  const unlisted = gone.map(id => [historyPageStorageKey(key, id), null] as const);
+  const added = beside.filter(([, text]) => text !== null);
+  const gone = beside.filter(([, text]) => text === null);
   try {
-    return await keyValueStore.write([...pages, [key, next], ...unlisted], [key, previous]);
+    return await keyValueStore.write([...added, [key, next], ...gone], [key, previous]);
   } catch (failure) {
     // A write may land and still report a failure: what is there now decides.
-    if ((await keyValueStore.getItem(key).catch(() => undefined)) !== next) {
+    if (next === previous || (await keyValueStore.getItem(key).catch(() => undefined)) !== next) {
       await removeUnlistedPages(key).catch(() => {});
       throw failure;
     }

@@ -28,16 +28,17 @@ export type ChangedPages = {
 
 /**
  * The pages for `messages`, which came of `stored` by these edits. What the edits don't touch stays as it is: a page is
- * split when it grows too large, and never joined with another.
+ * split when it grows too large, and never joined with another. `onPage` gives what a page has of a message.
  */
 export async function pagesAfter<Message>(
   stored: PagedMessages<Message>,
   messages: readonly Message[],
   edits: readonly MessageEdit<Message>[],
   compare: Compare<Message>,
+  onPage: (message: Message) => unknown = message => message,
 ): Promise<ChangedPages> {
   const added = new Map<string, string>();
-  if (stored.pages.length === 0) return { pages: await createPages(messages, added), added, gone: [] };
+  if (stored.pages.length === 0) return { pages: await createPages(messages.map(onPage), added), added, gone: [] };
   const growth = growthOfPages(stored, edits, compare);
   if (growth.size === 0) return { pages: stored.pages, added, gone: [] };
   const pages: MessagePage[] = [];
@@ -52,7 +53,7 @@ export async function pagesAfter<Message>(
       replaced.push(page.id);
       // The last page fills up. Where messages come late, more will follow, and each would push out a page of its own.
       const isEven = place < stored.pages.length - 1;
-      pages.push(...(await createPages(messages.slice(start, end), added, isEven)));
+      pages.push(...(await createPages(messages.slice(start, end).map(onPage), added, isEven)));
     }
     start = end;
   }

@@ -39,3 +39,8 @@ export async function removeMarkedVideos(keys: readonly string[]): Promise<void>
     if (id) await streamingVideoModule()?.mediaV2RemoveTransfer?.(id, from === 'me' ? 'send' : 'receive');
   }
 }
+
+/** Deletes all streamed videos of a deleted profile. Comes before its files are deleted, and with them the marks. */
+export async function clearStreamedVideoOwner(owner: string): Promise<void> {
+  await removeMarkedVideos(await attachmentBlobs.keys(`file:${owner}:`));
+}

@@ -1,3 +1,5 @@
+import { noteSuccessor } from '@/model/messages/list-successors';
+
 type Row = { id: string; from: 'me' | 'peer' };
 
 type Entry<Message> = {
@@ -28,8 +30,10 @@ export class PendingComposerText<Message extends Row> {
   rows(durable: readonly Message[]): readonly Message[] {
     if (!this.entries.size) return durable;
     if (this.shown?.durable !== durable) {
-      const rows = [...durable];
-      for (const { row } of this.entries.values()) if (!isHeld(durable, row)) this.insert(rows, row);
+      const rows = durable.slice();
+      let start = rows.length;
+      for (const { row } of this.entries.values()) start = Math.min(start, this.insert(rows, row));
+      noteSuccessor(durable, rows, start);
       this.shown = { durable, rows };
     }
     return this.shown.rows;
@@ -118,19 +122,19 @@ export class PendingComposerText<Message extends Row> {
     this.shown = undefined;
   }
 
-  /** From the end: what was just written is nearly always the newest, and the chat may be long. */
-  private insert(rows: Message[], row: Message): void {
+  /**
+   * Gives the row's place. From the end: what was just written is nearly always the newest, and the chat may be long. One
+   * that the history holds by now is there already.
+   */
+  private insert(rows: Message[], row: Message): number {
     let place = rows.length;
     while (place > 0 && this.compare(rows[place - 1]!, row) > 0) place--;
-    rows.splice(place, 0, row);
+    if (place === 0 || this.compare(rows[place - 1]!, row) !== 0) rows.splice(place, 0, row);
+    return place;
   }
 
   private refresh(): void {
     this.shown = undefined;
     this.changed();
   }
-}
-
-function isHeld(durable: readonly Row[], { id }: Row): boolean {
-  return durable.some(row => row.id === id && row.from === 'me');
 }

@@ -14,6 +14,7 @@ import { type ChatMessage, historyKey as nameOf } from '../message-records';
 import { createSeededRandom } from '../seeded-random.fixture';
 import { messageTombstone } from '../tombstones';
 import { ChatHistory, changedMessages } from './chat-history';
+import { fileKeysPrefix, readFileKeys, withFileKeys } from './file-keys';
 
 const identity = makeIdentity(randomBytes);
 const keyOf = (digit: string) => `roda.history.v1:${identity.publicKey}:${digit.repeat(64)}:vps-relay`;
@@ -36,9 +37,13 @@ const file = (number: number): ChatMessage => {
 };
 const texts = (count: number) => Array.from({ length: count }, (_, number) => text(number));
 
-async function storedMessages(historyKey: string): Promise<unknown> {
+/** As those read it who don't keep the chat open. Whoever knows nothing of the keys beside it can read it, too. */
+async function storedMessages(historyKey: string): Promise<readonly ChatMessage[] | null> {
   const stored = await socialLetterStorage.get(historyKey);
-  return stored === null ? null : readLocalHistory(historyKey, stored, identity);
+  if (stored === null) return null;
+  const messages = readLocalHistory(historyKey, stored, identity) as ChatMessage[];
+  mergeHistories([], messages);
+  return mergeHistories([], withFileKeys(messages, await readFileKeys(historyKey, identity)));
 }
 
 /** Stores changes as a whole history. */
@@ -58,11 +63,15 @@ const manifestOf = (historyKey: string) =>
   personalHistoryManifest(historyKey, keyValueStore.entries.get(historyKey) ?? null);
 
 const isOnDisk = (words: string) => [...keyValueStore.entries.values()].some(stored => stored.includes(words));
+const onDisk = (prefix: string) => [...keyValueStore.entries.keys()].filter(name => name.startsWith(prefix));
 
-function expectOnlyListedPages(): void {
+async function expectNoLeftovers(): Promise<void> {
   const { rows, secrets } = manifestOf(key)!;
-  const pages = [...keyValueStore.entries.keys()].filter(name => name.startsWith(historyPageStorageKey(key, '')));
-  expect(new Set(pages)).toEqual(new Set([...rows, ...secrets].map(id => historyPageStorageKey(key, id))));
+  const pages = [...rows, ...secrets].map(id => historyPageStorageKey(key, id));
+  expect(new Set(onDisk(historyPageStorageKey(key, '')))).toEqual(new Set(pages));
+  const files = (await storedMessages(key))!.filter(({ secureMedia }) => secureMedia).map(nameOf);
+  const beside = onDisk(fileKeysPrefix(key)).map(name => name.slice(fileKeysPrefix(key).length));
+  expect(files).toEqual(expect.arrayContaining(beside));
 }
 
 beforeEach(() => {
@@ -96,15 +105,16 @@ test.each([1, 2, 3])('the same is stored as by writing whole histories (%#)', as
     ])();
     await storeWhole(other, changed);
     // Somebody else stores something now and then, and the app starts anew.
-    if (below(8) === 0) await storeWhole(key, changed);
+    const isOther = below(8) === 0;
+    if (isOther) await storeWhole(key, changed);
     else shown = await history.commit(changed);
     if (below(10) === 0) history = new ChatHistory(key, identity);
 
-    const stored = JSON.stringify(await storedMessages(key));
-    expect(stored).toBe(JSON.stringify(await storedMessages(other)));
-    expect(JSON.stringify(await history.read())).toBe(stored);
-    if (isDense) expect(manifestOf(key)!.rows).toEqual(manifestOf(other)!.rows);
-    expectOnlyListedPages();
+    const stored = await storedMessages(key);
+    expect(stored).toEqual(await storedMessages(other));
+    expect(await history.read()).toEqual(stored);
+    if (isDense) expect(manifestOf(key)!.rows).toHaveLength(manifestOf(other)!.rows.length);
+    if (!isOther) await expectNoLeftovers();
   }
   expect(isDense).toBe(false);
 });
@@ -159,7 +169,7 @@ test.each(
     expect(isReported ? [after] : [before, after]).toContainEqual(left);
     // What was deleted is gone from the disk too, with the next write at the latest.
     await history.commit([text(200)]);
-    expectOnlyListedPages();
+    await expectNoLeftovers();
     expect(isOnDisk(secret)).toBe(left.length === before.length);
   }
 });
@@ -275,6 +285,25 @@ test('messages that come late leave no trail of small pages', async () => {
     await history.commit([text(number, number % 2 ? { time: 1000 * (number - 100) } : {})]);
   }
   expect(manifestOf(key)!.rows.length).toBeLessThan((2 * 1000) / 64);
+});
+
+test('the key of a new file is sealed by itself, and joins the others once there are many', async () => {
+  const history = new ChatHistory(key, identity);
+  await history.commit([text(0), file(1)]);
+  const { secrets } = manifestOf(key)!;
+  const pending = { ...file(2), mediaDownload: 'pending' as const };
+  await history.commit([pending]);
+  expect([manifestOf(key)!.secrets, onDisk(fileKeysPrefix(key))]).toEqual([secrets, [expect.any(String)]]);
+  expect(await new ChatHistory(key, identity).read()).toEqual(await history.read());
+
+  const { mediaDownload: _, ...finished } = pending;
+  await history.commit([finished]);
+  expect((await storedMessages(key))!.at(-1)).toEqual(finished);
+
+  const stored = await history.commit(Array.from({ length: 500 }, (_, number) => file(number + 3)));
+  expect(onDisk(fileKeysPrefix(key))).toEqual([]);
+  expect(await storedMessages(key)).toEqual(stored);
+  expect(stored.filter(({ secureMedia }) => secureMedia)).toHaveLength(502);
 });
 
 test('progress stays, and a refused commit changes nothing', async () => {

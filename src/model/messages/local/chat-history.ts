@@ -5,7 +5,7 @@ import {
   readLocalHistoryAsync,
   sealPersonalKeys,
 } from '@/core/storage/history/history-envelope';
-import { readPages, replaceHistoryText } from '@/core/storage/history/history-pages';
+import { pageChanges, readPages, replaceHistoryText } from '@/core/storage/history/history-pages';
 import { decryptLocalAsync, encryptLocalAsync } from '@/core/storage/history/large-history-crypto';
 import {
   haveSameKeys,
@@ -28,16 +28,20 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { sameRecord } from '../history-lists';
 import { compareChatMessages, findMessage, mergeHistories } from '../history-merge';
+import { sameUpTo } from '../list-successors';
 import { type ChatMessage, historyKey } from '../message-records';
 import { type ChatMarks, deletionMarks, KnownMarks } from './chat-marks';
+import { fileKeysAfter, fileKeysPrefix, readFileKeys, withFileKeys, withoutFileKey } from './file-keys';
 
 type Stored = PagedMessages<ChatMessage> & {
   /** What lies under the history's key. */
   text: string | null;
   /** The pages of the sealed side record. */
   secrets: string[];
-  /** Pages on the disk that go with the next write, unless that lists them. */
-  unlisted: readonly string[];
+  /** The files whose keys lie beside the history. */
+  fileKeys: ReadonlySet<string>;
+  /** The keys of records that an earlier run left beside it: they go with the next write, unless that makes them anew. */
+  leftovers: readonly string[];
 };
 
 type Merged = { messages: readonly ChatMessage[]; edits: readonly MessageEdit<ChatMessage>[] };
@@ -122,11 +126,12 @@ export class ChatHistory {
     const { key, identity, signal } = this;
     const [text, beside] = await Promise.all([keyValueStore.getItem(key), keyValueStore.getKeys(`${key}:`)]);
     this.marks.add(beside);
-    const pageStart = historyPageStorageKey(key, '');
-    const onDisk = beside.filter(name => name.startsWith(pageStart)).map(name => name.slice(pageStart.length));
+    const [pageStart, keyStart] = [historyPageStorageKey(key, ''), fileKeysPrefix(key)];
+    const keyRecords = beside.filter(name => name.startsWith(keyStart));
+    const onDisk = [...beside.filter(name => name.startsWith(pageStart)), ...keyRecords];
     // The next write makes all pages anew.
     const withoutPages = (messages: readonly ChatMessage[]): Stored => {
-      return { text, messages, pages: [], secrets: [], unlisted: onDisk };
+      return { text, messages, pages: [], secrets: [], fileKeys: new Set(), leftovers: onDisk };
     };
     const manifest = personalHistoryManifest(key, text);
     if (!manifest) {
@@ -135,7 +140,7 @@ export class ChatHistory {
     }
 
     const ids = [...manifest.rows, ...manifest.secrets];
-    const texts = await readPages(key, ids);
+    const [texts, fileKeys] = await Promise.all([readPages(key, ids), readFileKeys(key, identity, keyRecords)]);
     // Pages go with the manifest that lists them, when somebody else stores something.
     if (ids.some(id => !texts.has(id)) && (await keyValueStore.getItem(key)) !== text) return this.readAll();
     const find = (id: string) => {
@@ -147,12 +152,19 @@ export class ChatHistory {
     const list = lists.flat();
     const sealed = manifest.secrets.map(find).join('');
     const keys = await openPersonalMessages(key, list, sealed, identity, decryptLocalAsync, signal);
-    const messages = mergeHistories([], list);
+    const whole = withFileKeys(list, fileKeys);
+    const messages = mergeHistories([], whole);
     if (!isAsStored(list as ChatMessage[], messages)) return withoutPages(messages);
     const counts = lists.map(page => page.length);
     const pages = pagesWith(manifest.rows, counts, keys);
-    const unlisted = onDisk.filter(id => !texts.has(id));
-    return { text, messages, pages, secrets: manifest.secrets, unlisted };
+    const withKeys = fileKeys.size ? whole.filter((message, place) => message !== list[place]) : [];
+    const used = new Set((withKeys as ChatMessage[]).map(historyKey));
+    const needed = new Set([
+      ...ids.map(id => historyPageStorageKey(key, id)),
+      ...[...used].map(name => keyStart + name),
+    ]);
+    const leftovers = onDisk.filter(name => !needed.has(name));
+    return { text, messages, pages, secrets: manifest.secrets, fileKeys: used, leftovers };
   }
 
   private async merge(stored: Stored, changed: readonly ChatMessage[], news: ReadonlySet<string>): Promise<Merged> {
@@ -180,7 +192,18 @@ export class ChatHistory {
   /** Nothing when somebody else has stored something since `stored` was read. */
   private async store(stored: Stored, { messages, edits }: Merged): Promise<Stored | undefined> {
     const { key, identity, signal } = this;
-    const { pages, added, gone } = await pagesAfter(stored, messages, edits, compareChatMessages);
+    const fileKeys = fileKeysAfter(key, identity, stored, edits);
+    const isIn = (names: ReadonlySet<string>) => (message: ChatMessage) =>
+      message.secureMedia !== undefined && names.has(historyKey(message));
+    const isBeside = isIn(fileKeys.beside);
+    const joined = stored.fileKeys.size && !fileKeys.beside.size ? messages.filter(isIn(stored.fileKeys)) : [];
+    const { pages, added, gone } = await pagesAfter(
+      stored,
+      messages,
+      [...edits, ...joined.map(message => ({ before: message, after: { ...message } }))],
+      compareChatMessages,
+      message => (isBeside(message) ? withoutFileKey(message) : message),
+    );
     const written = new Map(added);
     const removed = [...gone];
     let { secrets } = stored;
@@ -195,14 +218,18 @@ export class ChatHistory {
     const rows = pages.map(({ id }) => id);
     // A chat in which nothing was ever said has no history.
     const text = stored.text === null && rows.length === 0 ? null : manifestText(rows, secrets);
-    const unlisted = stored.unlisted.filter(id => !written.has(id));
-    const next: Stored = { text, messages, pages, secrets, unlisted: [] };
+    const changes = new Map<string, string | null>([
+      ...stored.leftovers.map(name => [name, null] as const),
+      ...pageChanges(key, written, removed),
+      ...fileKeys.changes,
+    ]);
+    const next: Stored = { text, messages, pages, secrets, fileKeys: fileKeys.beside, leftovers: [] };
     // Until it is over nobody knows what is stored.
     this.stored = undefined;
     const isStored =
-      text === stored.text && unlisted.length === 0
+      text === stored.text && changes.size === 0
         ? (await keyValueStore.getItem(key)) === text
-        : await replaceHistoryText(key, stored.text, text, written, [...removed, ...unlisted]);
+        : await replaceHistoryText(key, stored.text, text, [...changes]);
     if (isStored) this.stored = next;
     return this.stored;
   }
@@ -211,8 +238,7 @@ export class ChatHistory {
 /** What `after` has that `before` has not, for those who made a new list of a chat's messages: new and changed ones. */
 export function changedMessages(before: readonly ChatMessage[], after: readonly ChatMessage[]): ChatMessage[] {
   const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start++;
+  const start = sameUpTo(before, after);
   let end = 0;
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
   const known = new Set(before.slice(start, before.length - end));

@@ -18,6 +18,7 @@ import { loadHistoryDeletions } from '../deletion-marks';
 import { mergeHistories } from '../history-merge';
 import { type ChatMessage, historyKey } from '../message-records';
 import { deleteLocalMessages, visibleMessages } from '../tombstones';
+import { readFileKeys, withFileKeys } from './file-keys';
 
 /** What the device knows of finished streaming videos. */
 export type StreamingVideos = {
@@ -83,7 +84,9 @@ export async function loadLocalChatMessages(peer: string, signal?: AbortSignal):
     check();
   });
   check();
-  return visibleMessages(deleteLocalMessages(mergeHistories(histories.slice(0, 2), histories[2]), deletions));
+  const latest = withFileKeys(histories[2] as unknown[], await readFileKeys(keys[2], identity));
+  check();
+  return visibleMessages(deleteLocalMessages(mergeHistories(histories.slice(0, 2), latest), deletions));
 }
 
 /** The context in which the media of a stored message is read while its chat isn't open. */

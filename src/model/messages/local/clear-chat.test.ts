@@ -19,6 +19,7 @@ import { socialLettersKey } from '../../envelopes/letter-store';
 import { letter } from '../../envelopes/letters.fixture';
 import { loadLocalChatMessages, personalHistoryKeys } from './chat-loaders';
 import { chatClearedAt, clearLocalChat } from './clear-chat';
+import { fileKeysPrefix } from './file-keys';
 import { messageOf, storeChat, storedHistories } from './stored-chat.fixture';
 
 emptyDeviceBeforeEach();
@@ -37,6 +38,8 @@ async function fillChat() {
   await saveVoice(device.identity, peer, 'me', recording.id, { ...voice, base64: encodeMediaBase64(bytes) });
   await voiceBlobs.set(outbox(recording.id), 'packet');
   for (const id of [file.id, 'f'.repeat(32)]) await keyValueStore.setItem(outbox(id), 'packet');
+  const relay = personalHistoryKeys(device.identity.publicKey, peer)[2];
+  await keyValueStore.setItem(`${fileKeysPrefix(relay)}me:${file.id}`, encryptLocal({}, device.identity, random));
 }
 
 async function expectNothingLeft() {
@@ -47,7 +50,7 @@ async function expectNothingLeft() {
   const prepared = await files.list(`${files.documents}rivu-local-media-v1/${device.identity.publicKey}`);
   const chats = await Promise.all(prepared.map(({ uri }) => files.list(uri)));
   expect([await attachmentBlobs.keys(), await voiceBlobs.keys(), chats.flat()]).toEqual([[], [], []]);
-  expect([...keyValueStore.entries.keys()].filter(key => key.includes(':outbox:'))).toEqual([]);
+  expect([...keyValueStore.entries.keys()].filter(key => /:(?:outbox|file-key):/.test(key))).toEqual([]);
   expect([...keyValueStore.entries.values()].filter(text => text.includes('Сообщение'))).toEqual([]);
 }
 

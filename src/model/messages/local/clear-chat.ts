@@ -14,6 +14,7 @@ import { mergeHistories } from '../history-merge';
 import { type ChatMessage, historyKey } from '../message-records';
 import { deleteLocalMessages } from '../tombstones';
 import { personalHistoryKeys } from './chat-loaders';
+import { removeFileKeys } from './file-keys';
 
 function clearTimeKey(owner: string, peer: string): string {
   return `roda.chat-cleared.v1:${owner}:${peer}`;
@@ -55,7 +56,10 @@ export async function clearLocalChat(peer: string, identity?: Identity): Promise
     });
   }
   // When an earlier clear was cut short, there was nothing more to write, and its old pages are still there.
-  await socialLetterStorage.inTurn(keys[2], () => removeUnlistedPages(keys[2]));
+  await socialLetterStorage.inTurn(keys[2], async () => {
+    await removeUnlistedPages(keys[2]);
+    await removeFileKeys(keys[2], messages);
+  });
   await keyValueStore.setItem(clearTimeKey(owner, peer), encryptLocal(clearedAt, own, random));
   return clearedAt;
 }

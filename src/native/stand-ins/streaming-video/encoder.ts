@@ -22,9 +22,12 @@ import { createSoftener } from './softener';
 import { SOURCE_GONE } from './source-folder';
 
 const FRAME_RATE = 24;
-const SEGMENT_SECONDS = 2;
+const SEGMENT_MS = 2000;
+/** A film that is encoded within seconds is also to be seen within them: more key frames cost it little. */
+const SHORT_FILM_MS = 40_000;
+const SHORT_SEGMENT_MS = 1000;
 /** A fragment begins with a key frame: asked for the full length, it would miss one that comes a moment early. */
-const SHORTEST_FRAGMENT_SECONDS = 1.9;
+const EARLY_SECONDS = 0.1;
 const LOWEST_VIDEO_RATE = 64_000;
 /** Until a noisy picture is softened, it takes more than its share. */
 const SPARE_BYTES = 4_194_304;
@@ -54,7 +57,8 @@ export async function openEncoder(url: string, options: ProducerOptions): Promis
     if (!(await canEncodeAudio('aac'))) registerAacEncoder();
     let take: Parameters<VideoEncoder['run']>[0];
     const cutter = createSegmentCutter(segment => take(segment));
-    const fragmentBytes = ((videoRate + options.audioBitrate) / 8) * SEGMENT_SECONDS;
+    const segmentSeconds = plan.segmentDurationMs / 1000;
+    const fragmentBytes = ((videoRate + options.audioBitrate) / 8) * segmentSeconds;
     const softener = createSoftener(plan.width, plan.height);
     if (plan.sourceBytes * 8000 > SUSPICIOUS * videoRate * plan.durationMs) {
       const times = await rehearse(track, plan, videoRate);
@@ -65,7 +69,7 @@ export async function openEncoder(url: string, options: ProducerOptions): Promis
       output: new Output({
         format: new Mp4OutputFormat({
           fastStart: 'fragmented',
-          minimumFragmentDuration: SHORTEST_FRAGMENT_SECONDS,
+          minimumFragmentDuration: segmentSeconds - EARLY_SECONDS,
           onMdat: ({ length }) => softener.watch(length / fragmentBytes),
         }),
         target: new AppendOnlyStreamTarget(new WritableStream({ write: cutter.write, close: cutter.end })),
@@ -81,7 +85,7 @@ export async function openEncoder(url: string, options: ProducerOptions): Promis
         height: plan.height,
         fit: 'fill',
         frameRate: FRAME_RATE,
-        keyFrameInterval: SEGMENT_SECONDS,
+        keyFrameInterval: segmentSeconds,
         quality: new Quality({ bitrate: videoRate }),
         allowTransformationMetadata: false,
         process: softener.soften,
@@ -142,6 +146,7 @@ async function planVideo(
 
   const expectedBytes = ((videoRate + options.audioBitrate) * durationMs) / 8000;
   const reservedBytes = Math.min(VIDEO_MAX_BYTES, Math.ceil(expectedBytes * 1.25) + SPARE_BYTES);
+  const segmentDurationMs = durationMs < SHORT_FILM_MS ? SHORT_SEGMENT_MS : SEGMENT_MS;
   const shown = { width: await track.getDisplayWidth(), height: await track.getDisplayHeight() };
   const plan: StreamedVideoPlan = {
     sourceBytes,
@@ -149,7 +154,7 @@ async function planVideo(
     // Besides the head and the fragments: the table at the end, a last sound, and the cuts through large fragments.
     maxSegments: Math.min(
       MAX_SEGMENTS,
-      3 + Math.ceil(durationMs / 1000 / SEGMENT_SECONDS) + Math.ceil(reservedBytes / CLEAR_SEGMENT_MAX_BYTES),
+      3 + Math.ceil(durationMs / segmentDurationMs) + Math.ceil(reservedBytes / CLEAR_SEGMENT_MAX_BYTES),
     ),
     name: options.name,
     mime: 'video/mp4',
@@ -159,7 +164,7 @@ async function planVideo(
     videoCodec: 'avc1',
     audioCodec: 'mp4a',
     frameRate: FRAME_RATE,
-    segmentDurationMs: SEGMENT_SECONDS * 1000,
+    segmentDurationMs,
   };
   return { plan, track, videoRate };
 }

@@ -7,7 +7,7 @@ import { SEAL_BYTES } from './limits';
 import { finishedCopy, finishedFolder, type SegmentStore } from './segment-store';
 import type { TransferKey } from './transfer-keys';
 
-type Reason = 'encode' | 'budget' | 'segment' | 'other';
+type Reason = 'encode' | 'budget' | 'segment';
 
 function terminalFailure(reason: Reason): Error {
   const failure = new Error(`RIVU_APP_MEDIA_V2_TERMINAL_V1:next:${reason}`);
@@ -34,6 +34,8 @@ export function createProducer(
   let isDropped = false;
   let refusal: Error | undefined;
   let failure: Error | undefined;
+  /** Why the next segment couldn't be stored. The encoder waits: once there is room, another transfer goes on with it. */
+  let fullDisk: Error | undefined;
   let count = 0;
   let bytes = 0;
   /** What the transfer under way has taken. A new transfer has a new one: calls of the old one take nothing any more. */
@@ -44,14 +46,23 @@ export function createProducer(
     if (bytes > plan.reservedBytes) refusal = terminalFailure('budget');
     else if (count >= plan.maxSegments) refusal = terminalFailure('segment');
     if (refusal) throw refusal;
-    try {
-      await store.add(count, clear);
-    } catch {
-      refusal = terminalFailure('other');
-      throw refusal;
+    while (!(await isStored(clear))) {
+      while (fullDisk) await change();
+      if (isDropped) throw abortError('The video was dropped');
     }
     count++;
     news.notify();
+  }
+
+  async function isStored(clear: Uint8Array): Promise<boolean> {
+    try {
+      await store.add(count, clear);
+      return true;
+    } catch (error) {
+      if (!isDropped) fullDisk = error as Error;
+      news.notify();
+      return false;
+    }
   }
 
   async function go(): Promise<void> {
@@ -93,6 +104,7 @@ export function createProducer(
     },
     start(key: TransferKey): void {
       transfer = { ...key, taken: 0 };
+      fullDisk = undefined;
       news.notify();
       void go();
     },
@@ -114,7 +126,7 @@ export function createProducer(
             sealedRef: refOf(segment.index),
           } satisfies { done: false } & ProducedSegment;
         }
-        if (failure) throw failure;
+        if (failure ?? fullDisk) throw failure ?? fullDisk;
         if (encoded) {
           // The disk has damaged one since it was encoded.
           if (own.taken < encoded.actualSegments) throw terminalFailure('segment');
@@ -141,6 +153,7 @@ export function createProducer(
     async drop(sent: boolean): Promise<void> {
       isWanted = false;
       isDropped = true;
+      fullDisk = undefined;
       news.notify();
       encoder?.close();
       await store.remove();

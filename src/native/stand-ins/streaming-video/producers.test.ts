@@ -24,7 +24,10 @@ async function reload() {
   return import('./producers');
 }
 
-test('a video that begins anew can be asked for by its old transfer until that is deleted, and outlives it', async () => {
+test.each([
+  ['goes with its old message while that alone can ask for it', false],
+  ['outlives its old message once the new one is sent', true],
+])('a video that begins anew %s', async (_, isSent) => {
   const first = await reload();
   const { producerRef } = await first.openProducer({ url: 'blob:', release() {} }, {} as ProducerOptions);
   first.beginProducer(producerRef);
@@ -41,9 +44,13 @@ test('a video that begins anew can be asked for by its old transfer until that i
   third.beginProducer(producerRef);
   await third.expectTransfer(NEXT);
 
+  if (isSent) {
+    const { holdSenderKey } = await import('./transfer-keys');
+    await third.startProducer(producerRef, NEXT, await holdSenderKey(NEXT, 'ab'.repeat(32)));
+  }
   await third.removeSent(OLD);
-  expect(await third.resumeProducer(NEXT)).toMatchObject({ producerRef });
-  expect(sources.size).toBe(1);
+  expect(sources.size).toBe(isSent ? 1 : 0);
+  if (isSent) expect(await third.resumeProducer(NEXT)).toMatchObject({ producerRef });
   await third.removeSent(NEXT);
   await expect(third.resumeProducer(NEXT)).rejects.toThrow('больше не хранится');
   expect(sources.size).toBe(0);

@@ -11,7 +11,7 @@ import { forgetSenderKey, keyOf, randomReference } from './transfer-keys';
 /** What a later run of the page must know of a video that this one didn't finish. `encoded` once all segments are there. */
 type SendRecord = {
   transferId: string;
-  /** The transfer that this one begins anew: until its message has gone, the video can still be asked for by it. */
+  /** The transfer that this one begins anew. Until the new one is sent there is only the old message to ask for the video. */
   replaces?: string;
   options: ProducerOptions;
   plan: StreamedVideoPlan;
@@ -122,7 +122,10 @@ export async function expectTransfer(transferId: string): Promise<void> {
 export async function startProducer(ref: string, transferId: string, keyHandle: string): Promise<void> {
   const key = keyOf(keyHandle);
   if (key.transferId !== transferId) throw new Error('The key belongs to another video');
-  producerOf(ref).start(key);
+  const found = heldOf(ref);
+  found.producer.start(key);
+  found.mode = 'resume';
+  delete found.record.replaces;
   await bind(ref, transferId);
 }
 
@@ -186,9 +189,10 @@ export async function sendRecords(): Promise<{ ref: string; folder: string; reco
 
 /** Deletes all that is left of a video that was sent, or would have been. */
 export async function removeSent(transferId: string): Promise<void> {
-  for (const [ref, { record }] of held) if (record.transferId === transferId) await dropProducer(ref, false);
+  const isOwn = (record?: Held['record']) => record?.transferId === transferId || record?.replaces === transferId;
+  for (const [ref, { record }] of held) if (isOwn(record)) await dropProducer(ref, false);
   for (const { ref, folder, record } of await sendRecords()) {
-    if (record?.transferId !== transferId) continue;
+    if (!isOwn(record)) continue;
     await files.remove(folder);
     await dropSource(ref);
   }

@@ -1,16 +1,26 @@
-import type { ContactInvitation } from './invitation';
-import type { ServerAccess } from './server-access';
+import { incomingLinks } from '@/platform/incoming-links';
+import { type ContactInvitation, parseInvitation } from './invitation';
+import { parseAccessLink, type ServerAccess, serverOrigin } from './server-access';
 
-/** The link that the app was started with: at most one of these. */
+/** What the link holds that has opened the app: at most one of these. */
 export type Launch = { contact?: ContactInvitation; access?: ServerAccess; error?: string };
 
-/** An app isn't started by a page's address: links are pasted into it. */
-export function readLaunch(): Launch {
-  return {};
+export function readLaunch(link: string | null): Launch {
+  if (link === null) return {};
+  try {
+    return link.includes('#contact=') ? { contact: parseInvitation(link) } : { access: parseAccessLink(link) };
+  } catch (failure) {
+    return { error: (failure as Error).message };
+  }
 }
 
-export function clearLaunch(): void {}
-
+/** Where links to the app begin, when it runs as a page. */
 export function webOrigin(): string | undefined {
-  return undefined;
+  try {
+    const origin = incomingLinks.origin();
+    return origin && serverOrigin(origin);
+  } catch {
+    // Links can't lead to a page without https.
+    return undefined;
+  }
 }

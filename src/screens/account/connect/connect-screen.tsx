@@ -1,8 +1,6 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { ContactInvitation } from '@/net/api/access/invitation';
-import type { ServerAccess } from '@/net/api/access/server-access';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -18,14 +16,8 @@ import { ConnectScreen as LinkInvitation } from './link-invitation';
 import { AccountRequired, OpenCodes } from './open-codes';
 import { useAccountConnect } from './use-account-connect';
 
-type Props = ConnectScreenProps & {
-  /** The link that led here, where one did. */
-  initialAccess?: ServerAccess;
-  invitation?: ContactInvitation;
-};
-
 /** Where two people find each other. */
-export function ConnectScreen(props: Props) {
+export function ConnectScreen(props: ConnectScreenProps) {
   const isByLink = props.initialAccess !== undefined || props.invitation !== undefined;
   return (
     <SectionTypography enabled={false}>

@@ -2,6 +2,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
 import { Page, Step } from '@/ui/kit/pages/page';
 import { g, modes } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
@@ -12,12 +13,12 @@ import { InvitationButton } from '../look/invitation-button';
 import { NoticeLine } from '../look/notices';
 import { WarmContactEntry } from '../look/warm-entry';
 import { ConnectHead } from './connect-head';
-import { type LinkInvitationProps, type LinkStep, useLinkInvitation } from './use-link-invitation';
+import { type LinkStep, useLinkInvitation } from './use-link-invitation';
 
 type Invitation = ReturnType<typeof useLinkInvitation>;
 
 /** Where somebody follows a personal link, or sends one. */
-export function ConnectScreen(props: LinkInvitationProps) {
+export function ConnectScreen(props: ConnectScreenProps) {
   const { settings, onBack } = props;
   useLanguage();
   useContactEntryTheme();

@@ -47,6 +47,8 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
 
   const pollError = visibleError(failure);
   const issuedItem = items.find(({ id }) => id === issued?.id);
+  // The server no longer lists a code whose time is over.
+  const isIssuedOver = !issuedItem && (issued?.expires ?? Number.POSITIVE_INFINITY) <= Date.now();
   const isIssuedAccepted = issuedItem?.state === 'accepted';
   useEffect(() => {
     if (!isIssuedAccepted) return;
@@ -85,7 +87,10 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
     screen,
     go,
     items,
-    issued: issued && { ...(issuedItem ?? issued), code: issued.code, setupToken: issued.setupToken },
+    issued:
+      issued && !isIssuedOver
+        ? { ...(issuedItem ?? issued), code: issued.code, setupToken: issued.setupToken }
+        : undefined,
     legacy,
     input,
     edit,

@@ -10,7 +10,7 @@ import type { PairingReceipt } from '@/account/invitations/pairing-receipt';
 import { t } from '@/core/i18n/language';
 import { saveContact } from '@/model/contacts/contact-list';
 import { loadAccess, prepareAccess } from '@/net/api/access/access-client';
-import { type ContactInvitation, parseInvitation } from '@/net/api/access/invitation';
+import { parseInvitation } from '@/net/api/access/invitation';
 import { parseAccessLink, type ServerAccess } from '@/net/api/access/server-access';
 import { clipboard } from '@/platform/clipboard';
 import { shareSheet } from '@/platform/share-sheet';
@@ -19,16 +19,10 @@ import { failureText, useNotice, useTask } from '../use-task';
 
 const NO_CONNECTION = 'Не удалось подключиться. Проверьте интернет и попробуйте снова.';
 
-export type LinkInvitationProps = ConnectScreenProps & {
-  /** The link that led here, where one did. */
-  initialAccess?: ServerAccess;
-  invitation?: ContactInvitation;
-};
-
 export type LinkStep = 'loading' | 'retry' | 'missing' | 'welcome' | 'share' | 'joined';
 
 /** Two people connect by a link: one sends it and says who has joined, the other follows it. */
-export function useLinkInvitation(props: LinkInvitationProps) {
+export function useLinkInvitation(props: ConnectScreenProps) {
   const { settings, initialAccess, onBack, onReady } = props;
   const { displayName, mode } = settings;
   const [step, setStep] = useState<LinkStep>('loading');

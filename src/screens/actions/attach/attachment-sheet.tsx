@@ -67,7 +67,6 @@ function AttachmentMenu({ attachments, hasContacts }: { attachments: Attachments
           </Pressable>
         </View>
         <MenuRow title={t('Галерея')} icon="photo" disabled={isBusy} onPress={() => void pick()} />
-        <MenuRow title={t('Файл')} icon="file" disabled={isBusy} onPress={() => void pick(true)} />
         {hasContacts && (
           <MenuRow title={t('Контакты')} icon="people" disabled={isBusy} onPress={() => show('contacts')} />
         )}

@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
 import { ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES } from '@/core/formats/attachment-limits';
+import { pickNativeFiles } from '@/features/envelopes/drafts/pickers';
 import type { Contact } from '@/model/contacts/contact-record';
 import { coveredPhoto, useCleanCopyAllowed } from '@/screens/actions/clean-copy/covered-photo';
 import type { CleanCopyResult } from '@/screens/actions/clean-copy/session';
 import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
-import { MOST_PICKED, pickNativeGallery } from '@/screens/media/prepare/gallery';
+import { MOST_PICKED } from '@/screens/media/prepare/gallery';
 import { discardPicked, type PickedFile, releasePicked } from '@/screens/media/prepare/picked-file';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { type PickedMediaSender, sendPicked } from './send-picked';
@@ -59,18 +60,16 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
     close() {
       if (!isBusy) onClose();
     },
-    /** From the gallery, or from all files of the device. */
-    pick: (anyFile = false) =>
+    pick: () =>
       run(async () => {
         const room = MOST_PICKED - items.length;
         if (room > 0) {
           const attached = items.reduce((sum, { size }) => sum + size, 0);
-          const picked = await pickNativeGallery({
-            limit: room,
-            anyFile,
+          const picked = await pickNativeFiles({
+            most: room,
             sources: true,
-            sourceBudget: ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES - attached,
-            requireLocalVideo: !sender.onSendVideo,
+            budget: ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES - attached,
+            owned: !sender.onSendVideo,
           });
           if (!held.current) {
             for (const { uri } of picked) await discardPicked(uri);

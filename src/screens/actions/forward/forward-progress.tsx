@@ -25,7 +25,8 @@ export function ForwardSendProgress({ run, isFailed, recipient }: ForwardSendPro
   const hasFailed = isFailed || transfer?.phase === 'failed';
   const color = hasFailed ? colors.red : colors.blue;
   const status = `${t(statusOf(run, hasFailed, transfer?.phase))}${hasPercent ? ` ${percent}%` : ''}`;
-  const counts = `${t('Сообщения')}: ${completed} / ${total}`;
+  // It always goes to one chat.
+  const counts = `${t('Сообщения')}: ${completed} / ${total} · ${t('Чаты')}: ${completed === total ? 1 : 0} / 1`;
   return (
     <View
       accessible

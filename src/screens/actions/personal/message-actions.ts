@@ -1,7 +1,8 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { Dialog } from '@/chat/personal/messenger/dialog';
 import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
+import { localChatMedia } from '@/model/messages/local/chat-loaders';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { copyMessageText } from '@/screens/actions/files/copy-files';
@@ -42,8 +43,12 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [notice, setNotice] = usePassingText(NOTICE_MS);
-  const replyDraft = useReplyDraft();
-  const systemShare = useMessageSystemShare(dialog?.conversation, menu?.message);
+  const replyDraft = useReplyDraft(dialog?.conversation);
+  const media = useMemo(
+    () => dialog?.conversation ?? localChatMedia(contact.publicKey),
+    [dialog?.conversation, contact.publicKey],
+  );
+  const systemShare = useMessageSystemShare(media, menu?.message);
   const messenger = useMessengerSource();
   const selected = selection ? (dialog?.messages ?? []).filter(message => selection.has(historyKey(message))) : [];
 

@@ -1,4 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { parsePhotoPointQuote } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ReplyReference } from '@/model/messages/message-records';
@@ -22,7 +23,7 @@ export function MessageReplyPreview({ reply, peerKey, peerName, onCancel }: Mess
           {`${t('Ответ ·')} ${reply.author === peerKey ? peerName : t('Вы')}`}
         </SectionText>
         <SectionText numberOfLines={2} style={[styles.text, { color: colors.text }]}>
-          {reply.text}
+          {parsePhotoPointQuote(reply.text) ? `📍 ${t('Покажи где')}` : reply.text}
         </SectionText>
       </View>
       <Pressable

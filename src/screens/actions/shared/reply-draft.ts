@@ -1,5 +1,9 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { followWithin, raceAbort } from '@/basics/abort';
 import { attachmentLabel } from '@/core/formats/attachment';
+import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
+import { acquireMediaResource } from '@/core/storage/cache/media-resources';
+import { createPosterThumbnail } from '@/features/stories/feed/publish/posters';
 import {
   type ChatMessage,
   type GroupMessage,
@@ -8,33 +12,95 @@ import {
 } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
+/** Nobody waits longer for the little picture of what is answered. */
+const LONGEST_MS = 8000;
+
 /** How a reply names what it answers. */
 export function replyReference(message: ChatMessage | GroupMessage, author: string): ReplyReference {
   const { id, text, attachment } = message;
   const quoted = text.trim() || (attachment ? attachmentLabel(attachment) : '…');
-  const mediaKind = attachment?.kind;
-  const thumbnail = attachment?.delivery?.preview;
   return {
     id,
     author,
     text: quoted.slice(0, REPLY_TEXT_LIMIT),
-    ...(thumbnail && (mediaKind === 'image' || mediaKind === 'video') && { thumbnail, mediaKind }),
+    ...pictured(message, attachment?.delivery?.preview),
   };
 }
 
-/** The message that the user is answering in an open chat. It isn't kept over a restart. */
-export function useReplyDraft() {
-  const [reply, setReply] = useState<ReplyReference>();
+function pictured({ attachment }: ChatMessage | GroupMessage, thumbnail: string | undefined): Partial<ReplyReference> {
+  const mediaKind = attachment?.kind;
+  return thumbnail && (mediaKind === 'image' || mediaKind === 'video') ? { thumbnail, mediaKind } : {};
+}
+
+/** A message that is being answered: as it was chosen, and with the picture that was made for it since. */
+type Choice = { plain: ReplyReference; full?: ReplyReference };
+
+/**
+ * The message that the user is answering in an open chat, whose media `source` has. It isn't kept over a restart.
+ */
+export function useReplyDraft(source: MediaSource | undefined) {
+  const [choice, setChoice] = useState<Choice>();
+  const picture = useRef<{ stop: () => void; ready?: Promise<ReplyReference> | undefined }>(undefined);
+  const drop = () => {
+    picture.current?.stop();
+    picture.current = undefined;
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another chat has none of this one's media
+  useEffect(() => drop, [source]);
+
+  const choose = (plain: ReplyReference | undefined) => {
+    drop();
+    setChoice(plain && { plain });
+  };
+  const fetchPicture = async (message: ChatMessage | GroupMessage, plain: ReplyReference, from: MediaSource) => {
+    const { controller, close } = followWithin(LONGEST_MS);
+    const { signal } = controller;
+    const ready = raceAbort(thumbnailOf(from, message, signal), signal, 'The picture came too late')
+      .then(thumbnail => ({ ...plain, ...pictured(message, thumbnail) }))
+      .catch(() => plain);
+    // A photo that was quoted just now doesn't hold up the answer; the still of a video is what names it.
+    picture.current = {
+      stop: () => controller.abort(),
+      ready: message.attachment?.kind === 'video' ? ready : undefined,
+    };
+    const full = await ready;
+    close();
+    setChoice(known => (known?.plain === plain ? { plain, full } : known));
+  };
+
   return {
-    reply,
-    setReply,
-    selectReply: useSteadyHandler((message: ChatMessage | GroupMessage, author: string) =>
-      setReply(replyReference(message, author)),
-    ),
-    replyForSend: useSteadyHandler(async () => reply),
+    reply: choice?.full ?? choice?.plain,
+    setReply: useSteadyHandler(choose),
+    selectReply: useSteadyHandler((message: ChatMessage | GroupMessage, author: string) => {
+      const plain = replyReference(message, author);
+      choose(plain);
+      const { attachment, deleted } = message;
+      const isMissing = !plain.thumbnail && (attachment?.kind === 'image' || attachment?.kind === 'video');
+      if (isMissing && source && !deleted) void fetchPicture(message, plain, source);
+    }),
+    replyForSend: useSteadyHandler(async () => choice && (picture.current?.ready ?? choice.full ?? choice.plain)),
     /** After a send: a reply chosen since stays. */
     clearSavedReply: useSteadyHandler((sent: ReplyReference | undefined) =>
-      setReply(current => (current === sent ? undefined : current)),
+      setChoice(known => (known && (sent === known.plain || sent === known.full) ? undefined : known)),
     ),
   };
+}
+
+async function thumbnailOf(
+  source: MediaSource,
+  message: ChatMessage | GroupMessage,
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  const { promise, release } = acquireMediaResource(source, message);
+  signal.addEventListener('abort', release);
+  try {
+    const resource = await promise;
+    const still = () => (message.attachment?.kind === 'video' ? resource.posterUrl : resource.previewUrl);
+    if (!still()) await resource.previewReady;
+    const uri = still() ?? (message.attachment?.kind === 'image' ? resource.url : undefined);
+    return uri && !resource.unavailable ? await createPosterThumbnail(uri, signal) : undefined;
+  } finally {
+    signal.removeEventListener('abort', release);
+    release();
+  }
 }

@@ -1,5 +1,4 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { callLabel } from '@/calls/state/call-labels';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -7,7 +6,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useCallDuration } from '../call-duration';
 import { callColors } from '../call-look';
-import type { ShownCall } from '../shown-call';
+import { callStatus, type ShownCall } from '../shown-call';
 
 type CallReturnBannerProps = { call: ShownCall; onReturn: () => void; onHangup: () => void };
 
@@ -16,7 +15,7 @@ export function CallReturnBanner({ call, onReturn, onHangup }: CallReturnBannerP
   useLanguage();
   const { contact, video, camera } = call;
   const time = useCallDuration(call);
-  const status = callLabel(call) + (video && camera === 'on' ? ` · ${t('Камера включена')}` : '');
+  const status = callStatus(call) + (video && camera === 'on' ? ` · ${t('Камера включена')}` : '');
   return (
     <View style={styles.banner}>
       <Pressable

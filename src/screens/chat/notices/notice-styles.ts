@@ -14,6 +14,7 @@ export const noticeStyles = StyleSheet.create({
     fontSize: chatUiSize(13),
     textAlign: 'center',
   },
+  event: { color: '#f4f8fc', backgroundColor: '#1b2c3cb3' },
   success: { color: '#17603f', backgroundColor: '#e3f6ea' },
   failure: { color: '#a3283a', backgroundColor: '#fdecee' },
 });

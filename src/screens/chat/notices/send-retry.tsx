@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -16,6 +16,7 @@ type MessageSendRetryProps = {
   /** An upload that was cut off can go on. */
   canResume?: boolean;
   filename?: string;
+  style?: StyleProp<ViewStyle>;
 };
 
 /** Under an own message that could not leave: why, and the way to try again. */
@@ -25,6 +26,7 @@ export function MessageSendRetry({
   sending = false,
   canResume = false,
   filename,
+  style,
 }: MessageSendRetryProps) {
   useLanguage();
   const [isBusy, setBusy] = useState(false);
@@ -49,7 +51,7 @@ export function MessageSendRetry({
   };
   const label = t(isBusy ? 'Отправляем…' : 'Повторить отправку');
   return (
-    <View style={styles.notice}>
+    <View style={[styles.notice, style]}>
       {filename !== undefined && (
         <SectionText numberOfLines={1} style={[styles.text, { color: colors.muted }]}>
           {filename}

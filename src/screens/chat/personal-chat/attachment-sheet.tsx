@@ -6,6 +6,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
 import { ReelSection } from '@/screens/actions/attach/reel-section';
 import type { MessageActions } from '@/screens/actions/personal/message-actions';
+import { attachmentPreview } from '@/screens/media/prepare/delivery-preview';
 import type { PickedFile } from '@/screens/media/prepare/picked-file';
 
 type ChatAttachmentSheetProps = {
@@ -40,8 +41,10 @@ export function ChatAttachmentSheet(props: ChatAttachmentSheetProps) {
         scope: conversation,
         onSend: (meta, bytes, saved, place) => conversation.sendAttachment(meta, bytes, options, saved, place),
         ...(mediaV2Runtime() && {
-          onSendVideo: (source: PickedFile, hd: boolean, saved: () => void) =>
-            conversation.sendStreamingVideo({ source, hd, options, saved }),
+          onSendVideo(source: PickedFile, hd: boolean, saved: () => void) {
+            const delivery = attachmentPreview(source.uri, 'video', new AbortController().signal);
+            return conversation.sendStreamingVideo({ source, hd, delivery, options, saved });
+          },
         }),
       }}
       onContact={contact.service === 'support' ? undefined : sendCard}

@@ -9,6 +9,7 @@ import { useHub } from '@/screens/shell/messenger-context';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
+import { CacheWarningAction } from '../notices/cache-warning-action';
 import { MessageSendRetry } from '../notices/send-retry';
 import { styles as dayStyles } from '../timeline/scroll-day';
 import { CallNotice } from './call-row';
@@ -34,36 +35,45 @@ function Message({ row }: { row: MessageRow }) {
   const own = from === 'me';
   const canAnswer = canMessage && !deleted && !secureFailure && !isSelecting;
   if (album) return <Album row={row} photos={album} />;
+  const bubble = (
+    <MessageBubble
+      message={message}
+      peerKey={contact.publicKey}
+      peerName={contact.name}
+      selected={isSelected}
+      showDeliveryStatus={contact.service !== 'support'}
+      onQuotePress={replyTo && (() => actions.openQuote(replyTo))}
+      onCleanCopy={canMessage && canMakeCleanCopies() ? () => actions.cleanCopy(message) : undefined}
+      onStopLocation={own ? () => actions.stopLocation(message) : undefined}
+    />
+  );
   return (
-    <View ref={actions.measure(row.key)} style={[styles.message, own && styles.own]}>
+    <>
       <MessageInteraction
         onOpen={preview => actions.open(message, preview)}
         selecting={isSelecting}
         selected={isSelected}
         onReply={canAnswer ? () => actions.answer(message) : undefined}
         onExit={actions.exit}
+        style={own ? styles.ownMessage : styles.message}
       >
-        <MessageBubble
-          message={message}
-          peerKey={contact.publicKey}
-          peerName={contact.name}
-          selected={isSelected}
-          showDeliveryStatus={contact.service !== 'support'}
-          onQuotePress={replyTo && (() => actions.openQuote(replyTo))}
-          onCleanCopy={canMessage && canMakeCleanCopies() ? () => actions.cleanCopy(message) : undefined}
-          onStopLocation={own ? () => actions.stopLocation(message) : undefined}
-        />
+        {/* Texts count as read with the chat. */}
+        {message.attachment || message.voice ? <View ref={actions.measure(row.key)}>{bubble}</View> : bubble}
+        {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
       </MessageInteraction>
-      {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
-      {own && status === 'pending' && canMessage && !isStopped && contact.testSlot === undefined && (
+      {contact.service === 'support' && !own && !deleted && !secureFailure && (
+        <CacheWarningAction peer={contact.publicKey} messageId={message.id} style={[styles.message, styles.below]} />
+      )}
+      {own && status === 'pending' && canMessage && !deleted && !isStopped && contact.testSlot === undefined && (
         <MessageSendRetry
           retry={() => actions.retry(message)}
           error={error}
           sending={isSending}
           canResume={mediaV2?.state === 'open'}
+          style={[styles.ownMessage, styles.below]}
         />
       )}
-    </View>
+    </>
   );
 }
 
@@ -73,7 +83,7 @@ function Album({ row, photos }: { row: MessageRow; photos: readonly ChatMessage[
   const { actions, contact, canMessage } = useContext(ChatRowContext);
   const { replyTo, from } = message;
   return (
-    <View style={[styles.message, from === 'me' && styles.own]}>
+    <View style={from === 'me' ? styles.ownMessage : styles.message}>
       <MessageBubble
         message={message}
         imageAlbum={photos}
@@ -124,8 +134,9 @@ const styles = StyleSheet.create({
     paddingTop: chatUiSize(8),
     paddingBottom: chatUiSize(4),
   },
-  message: { maxWidth: '86%', gap: chatUiSize(5), alignSelf: 'flex-start', alignItems: 'flex-start' },
-  own: { alignSelf: 'flex-end', alignItems: 'flex-end' },
+  message: { maxWidth: '86%', alignSelf: 'flex-start' },
+  ownMessage: { maxWidth: '86%', alignSelf: 'flex-end' },
+  below: { marginTop: -chatUiSize(7) },
   found: {
     position: 'absolute',
     inset: -2,

@@ -50,6 +50,7 @@ import { TimelineList, type TimelineListHandle } from '../timeline/timeline-list
 import { useChatDayLabels } from '../timeline/use-day-labels';
 import { useRowVisibility } from '../timeline/use-row-visibility';
 import { ChatAttachmentSheet } from './attachment-sheet';
+import { CallEndNotice } from './call-end-notice';
 import { ChatHeader } from './chat-header';
 import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-messages';
 import { ChatRow } from './chat-row';
@@ -57,6 +58,7 @@ import { ComposerRow } from './composer-row';
 import { EmptyChat } from './empty-chat';
 import { useReadMarking } from './read-marking';
 import { ChatRowContext, type ChatRows, type RowActions } from './row-context';
+import { failuresForgottenAt, shownCalls } from './shown-calls';
 import { createTimelineRows, rowKeyOf, type TimelineRow } from './timeline-rows';
 import { useChatVoice } from './use-chat-voice';
 
@@ -88,6 +90,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
       live: dialog?.initialized ? dialog.messages : undefined,
       error: dialog?.error ?? '',
       logs: hub?.logs ?? noCalls,
+      dismissedAt: hub?.dismissedCallFailures.get(peer) ?? 0,
       isBlocked: !!hub?.blocked.has(peer),
       typingApi: hub?.api,
     };
@@ -126,7 +129,12 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     if (!list.current?.showRow(rowKeyOf(rows, key))) setLocalError(t(GONE));
   });
   const search = useChatSearch({ messages, keyOf: historyKey, isEnabled: isVisible && !actions.selecting, jump });
-  const rows = useRows({ messages, conversation, search, actions, calls: chat.logs, peer, clearedAt });
+  const { logs, dismissedAt } = chat;
+  const calls = useMemo(
+    () => shownCalls({ logs: logs.filter(log => log.peer === peer), messages, clearedAt, dismissedAt }),
+    [logs, peer, messages, clearedAt, dismissedAt],
+  );
+  const rows = useRows({ messages, conversation, search, actions, calls });
 
   const { draft, text, error: draftError } = useComposerDraft(hub?.publicKey, `personal:${peer}`);
   const typing = useChatTyping(
@@ -142,10 +150,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   const visibility = useRowVisibility({
     isEnabled: isVisible && canMessage,
     viewport,
-    onVisible(shown) {
-      const media = shown.filter(row => row.media);
-      setSeen(media.length ? new Set(media.map(row => row.key)) : nobodySeen);
-    },
+    onVisible: shown => setSeen(shown.length ? new Set(shown.map(row => row.key)) : nobodySeen),
     top,
     bottom,
   });
@@ -293,12 +298,18 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
                       {t(error)}
                     </TransientNotice>
                   )}
+                  <CallEndNotice
+                    peer={peer}
+                    clearedAt={clearedAt}
+                    failuresSince={failuresForgottenAt({ messages, dismissedAt })}
+                    calls={calls}
+                  />
                   {conversation && <PendingAttachments scope={conversation} />}
                 </>
               }
               onRowsSeen={useSteadyHandler((shown: TimelineRow[]) => {
                 if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
-                visibility.candidates(shown.flatMap(visibilityCandidates));
+                visibility.candidates(shown.flatMap(mediaOf));
               })}
               onNewestSeen={setTailSeen}
               onScroll={useSteadyHandler((distance: number) => {
@@ -321,13 +332,15 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     <View
       ref={keyboardViewport.ref}
       onLayout={keyboardViewport.onLayout}
-      style={[styles.chat, { backgroundColor: colors.background }, keyboardViewport.style]}
+      // The app ends below the status bar; a chat shines through it.
+      style={[styles.chat, { marginTop: -insets.top, backgroundColor: colors.background }, keyboardViewport.style]}
     >
       <ChatWallpaperArea
         scope={`peer:${peer}`}
         backdrop={timeline}
         topCoverHeight={top}
         topCoverOpacity={headerOpacity}
+        blocked={chat.chatCovered || actions.covered || isCardOpen || isVoiceBusy || attaching !== undefined}
       >
         <View style={styles.overlay}>
           <Animated.View
@@ -463,7 +476,13 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
                 )}
               </>
             )}
-            <View style={{ height: isEmojiOpen ? 0 : insets.bottom + chatUiSize(10) }} />
+            <View
+              style={
+                isEmojiOpen || isSelecting
+                  ? { height: insets.bottom, backgroundColor: colors.surface }
+                  : { height: insets.bottom + chatUiSize(10) }
+              }
+            />
           </Animated.View>
         </View>
       </ChatWallpaperArea>
@@ -483,7 +502,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
             // What is shown of a chat that isn't live is read when it opens.
             if (!canMessage) onBack();
           }}
-          onFailure={setLocalError}
+          onCall={isVideo => void call(isVideo)}
           onClose={() => setCardOpen(false)}
         />
       )}
@@ -501,15 +520,12 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   );
 }
 
-/** The photos of an album are seen one by one. */
-function visibilityCandidates(row: TimelineRow, index: number): VisibilityCandidate[] {
+/** What counts as read only once it was seen; the photos of an album are seen one by one. */
+function mediaOf(row: TimelineRow, index: number): VisibilityCandidate[] {
   if (row.kind === 'call') return [];
-  return (row.album ?? [row.message]).map(message => ({
-    key: historyKey(message),
-    index,
-    time: message.time,
-    media: !!(message.attachment || message.voice),
-  }));
+  return (row.album ?? [row.message])
+    .filter(({ attachment, voice }) => attachment || voice)
+    .map(message => ({ key: historyKey(message), index, time: message.time, media: true }));
 }
 
 const keyOfRow = ({ key }: TimelineRow) => key;
@@ -521,11 +537,9 @@ type RowsProps = {
   search: { key: string | undefined };
   actions: MessageActions;
   calls: readonly CallLogEntry[];
-  peer: string;
-  clearedAt: number;
 };
 
-function useRows({ messages, conversation, search, actions, calls, peer, clearedAt }: RowsProps): TimelineRow[] {
+function useRows({ messages, conversation, search, actions, calls }: RowsProps): TimelineRow[] {
   const [build] = useState(createTimelineRows);
   // What the chat says of messages on their way can change without a change of the messages.
   const sending = messages
@@ -538,7 +552,7 @@ function useRows({ messages, conversation, search, actions, calls, peer, cleared
     () =>
       build({
         messages,
-        calls: calls.filter(log => log.peer === peer && log.time > clearedAt),
+        calls,
         selected: selectedKeys,
         isSelecting: selecting,
         found: search.key,
@@ -547,7 +561,7 @@ function useRows({ messages, conversation, search, actions, calls, peer, cleared
           error: conversation?.outgoingError(id),
         }),
       }),
-    [build, messages, calls, peer, clearedAt, selectedKeys, selecting, search.key, conversation, sending],
+    [build, messages, calls, selectedKeys, selecting, search.key, conversation, sending],
   );
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
+import { shownCalls } from './shown-calls';
 import { createTimelineRows, rowKeyOf, type TimelineParts } from './timeline-rows';
 
 const day = (date: number, hour = 12) => new Date(2026, 11, date, hour).getTime();
@@ -28,6 +29,18 @@ test('calls stand among the messages, and each day has a first row', () => {
     ['peer:b', false],
     ['peer:c', true],
   ]);
+});
+
+test('of calls that could not begin the last one is told, until something is written', () => {
+  const call = (id: string, time: number, reason = 'Не удалось начать звонок.') => ({ id, time, reason }) as never;
+  const logs = [call('c', day(3)), call('b', day(2)), call('a', day(1, 13), 'Пропущенный звонок')];
+  const shown = (dismissedAt: number, clearedAt: number, ...messages: ChatMessage[]) =>
+    shownCalls({ logs, messages, dismissedAt, clearedAt }).map(({ id }) => id);
+  expect(shown(0, 0, message('m', day(1)))).toEqual(['c', 'a']);
+  expect(shown(0, 0, message('m', day(3) + 1))).toEqual(['a']);
+  expect(shown(0, 0, message('m', day(3) + 1, { from: 'me', status: 'pending' }))).toEqual(['c', 'a']);
+  expect(shown(day(3), 0)).toEqual(['a']);
+  expect(shown(0, day(1, 14))).toEqual(['c']);
 });
 
 test('only what has changed is another row', () => {

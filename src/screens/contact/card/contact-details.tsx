@@ -39,6 +39,15 @@ type ContactCardActions = {
   onClearChat: () => Promise<void>;
 };
 
+/** Somebody in a group, who needn't be a contact. */
+type GroupMember = {
+  /** There is a personal chat with them. */
+  connected: boolean;
+  self: boolean;
+  onOpenChat?: () => void;
+  onCall: (isVideo: boolean) => void;
+};
+
 type ContactDetailsProps = {
   contact: Contact;
   /** Translated. */
@@ -46,15 +55,20 @@ type ContactDetailsProps = {
   blocked?: boolean;
   callDisabled?: boolean;
   favoriteBusy?: boolean;
-  /** Without them it is the own card, as others see it. */
+  /** Without them, and without `groupMember`, it is the own card as others see it. */
   actions?: ContactCardActions;
+  groupMember?: GroupMember;
+  /** Shows the person's stories in a way of the caller's. */
+  onStories?: () => void;
   files?: ChatFileHost;
   /** Stands in the place of the own card while the own photo is changed. */
   ownPhotoMenu?: ReactNode;
   onCloseOwnPhotoMenu?: () => void;
-  onEdit: () => void;
+  onEdit?: () => void;
   onClose: () => void;
 };
+
+const noFiles = { messages: [], removedFileKeys: new Set<string>() };
 
 /** The card of one person: who they are, what can be done with them, and the files of their chat. */
 export function ContactDetails(props: ContactDetailsProps) {
@@ -63,7 +77,11 @@ export function ContactDetails(props: ContactDetailsProps) {
   useThemePreference();
   const insets = useInsets();
   const [isPhotoOpen, setPhotoOpen] = useState(false);
-  const [file, setFile] = useState<ChatFileEntry>();
+  const files = useChatFiles(props.files ?? noFiles);
+  const [openKey, setOpenKey] = useState<string>();
+  // One that was deleted meanwhile isn't shown any longer.
+  const file = openKey === undefined ? undefined : files.find(({ key }) => key === openKey);
+  const closeFile = () => setOpenKey(undefined);
   const sheet = useRef<View>(null);
   const photo = isPhotoOpen ? contact.photo : undefined;
   const leave = () => {
@@ -75,16 +93,16 @@ export function ContactDetails(props: ContactDetailsProps) {
     <View ref={sheet} style={looks.sheet}>
       {/* It stays as it was left under a file. */}
       <View style={styles.body} {...(file && covered)}>
-        <Card {...props} onPhoto={() => setPhotoOpen(true)} onOpen={setFile} />
+        <Card {...props} entries={files} onPhoto={() => setPhotoOpen(true)} onOpen={({ key }) => setOpenKey(key)} />
       </View>
-      {file && <OpenFile file={file} contact={contact} onClose={() => setFile(undefined)} />}
+      {file && <OpenFile file={file} contact={contact} onClose={closeFile} />}
     </View>
   );
   return (
     <SequencedModal
       transparent
       animationType="fade"
-      onRequestClose={() => (file ? setFile(undefined) : leave())}
+      onRequestClose={() => (file ? closeFile() : leave())}
       onShow={() => focusInto(sheet.current)}
     >
       <SectionTypography enabled scale={1.12}>
@@ -101,10 +119,15 @@ export function ContactDetails(props: ContactDetailsProps) {
   );
 }
 
-type CardProps = ContactDetailsProps & { onPhoto: () => void; onOpen: (file: ChatFileEntry) => void };
+type CardProps = ContactDetailsProps & {
+  entries: readonly ChatFileEntry[];
+  onPhoto: () => void;
+  onOpen: (file: ChatFileEntry) => void;
+};
 
 function Card(props: CardProps) {
-  const { contact, presence, blocked = false, actions, files, onEdit, onClose, onPhoto, onOpen } = props;
+  const { contact, presence, blocked = false, actions, groupMember, files, onEdit, onClose, onPhoto } = props;
+  const onStories = props.onStories ?? (() => openStoriesOf(contact.publicKey));
   useLanguage();
   useThemePreference();
   const { isBusy, run } = useTask();
@@ -120,7 +143,7 @@ function Card(props: CardProps) {
   const bar = (
     <View style={styles.bar}>
       <FramedButton label={t('Закрыть профиль')} icon="close" onPress={onClose} />
-      {!isSupport && <FramedButton label={t('Изменить')} onPress={onEdit} />}
+      {!isSupport && onEdit && <FramedButton label={t('Изменить')} onPress={onEdit} />}
     </View>
   );
   return (
@@ -129,62 +152,88 @@ function Card(props: CardProps) {
         contact={contact}
         presence={presence}
         isBlocked={blocked}
-        hasMenu={!isSupport}
-        onPhoto={actions ? undefined : onPhoto}
+        hasMenu={!isSupport && groupMember?.connected !== false}
+        onPhoto={actions || groupMember ? undefined : onPhoto}
         onStories={() => {
           onClose();
-          openStoriesOf(contact.publicKey);
+          onStories();
         }}
         bar={bar}
       >
-        {actions && <ContactActions tiles={tiles} />}
+        {tiles.length > 0 && <ContactActions tiles={tiles} />}
       </ContactHero>
-      {actions && (
-        <View style={styles.sections}>
-          <Facts contact={contact} />
-          {blocked && (
-            <Button compact secondary disabled={isBusy} onPress={() => save(actions.onUnblock)}>
-              {t('Разблокировать контакт')}
-            </Button>
-          )}
-          {error !== '' && (
-            <TransientNotice accessibilityRole="alert" style={looks.error}>
-              {t(error)}
-            </TransientNotice>
-          )}
-          {files && <ChatFiles host={files} peer={contact.publicKey} onOpen={onOpen} />}
-          {!isSupport && (
-            <>
-              <Pressable accessibilityRole="button" onPress={actions.onManage} style={styles.manage}>
-                <Icon name="more" size={20} color={colors.muted} />
-                <SectionText style={looks.manageText}>{t('Управление контактом')}</SectionText>
-              </Pressable>
-              <Button
-                compact
-                danger
-                softDanger
-                disabled={isBusy || !files || files.filesLoading || files.filesError !== ''}
-                onPress={() => askToClear(() => save(actions.onClearChat))}
-              >
-                {t('Очистить чат')}
+      <View style={styles.sections}>
+        <Facts contact={contact} />
+        {actions && (
+          <>
+            {blocked && (
+              <Button compact secondary disabled={isBusy} onPress={() => save(actions.onUnblock)}>
+                {t('Разблокировать контакт')}
               </Button>
-            </>
-          )}
-        </View>
-      )}
+            )}
+            {error !== '' && (
+              <TransientNotice accessibilityRole="alert" style={looks.error}>
+                {t(error)}
+              </TransientNotice>
+            )}
+            {!isSupport && (
+              <>
+                {files && (
+                  <ChatFiles host={files} entries={props.entries} peer={contact.publicKey} onOpen={props.onOpen} />
+                )}
+                <Pressable accessibilityRole="button" onPress={actions.onManage} style={styles.manage}>
+                  <Icon name="more" size={20} color={colors.muted} />
+                  <SectionText style={looks.manageText}>{t('Управление контактом')}</SectionText>
+                </Pressable>
+                <Button
+                  compact
+                  danger
+                  softDanger
+                  disabled={isBusy || !files || files.filesLoading || files.filesError !== ''}
+                  onPress={() => askToClear(() => save(actions.onClearChat))}
+                >
+                  {t('Очистить чат')}
+                </Button>
+              </>
+            )}
+          </>
+        )}
+      </View>
     </ScrollView>
   );
 }
 
 function useTiles(
-  { contact, actions, callDisabled = false, favoriteBusy = false }: ContactDetailsProps,
+  { contact, actions, groupMember, callDisabled = false, favoriteBusy = false }: ContactDetailsProps,
   isBusy: boolean,
   save: (step: () => Promise<void>) => void,
 ): ContactTile[] {
   const isSoundOn = useSyncExternalStore(watchAlertPreferences, soundSetting, soundSetting);
-  if (!actions) return [];
   const { favorite = false, notificationSound = isSoundOn, service } = contact;
-  const call = { disabled: callDisabled };
+  const callTiles = (onCall: ContactCardActions['onCall']): ContactTile[] => [
+    {
+      icon: 'phone',
+      title: t('Звонок'),
+      label: t('Позвонить контакту'),
+      disabled: callDisabled,
+      onPress: () => onCall(false),
+    },
+    {
+      icon: 'video',
+      title: t('Видео'),
+      label: t('Видеозвонок контакту'),
+      disabled: callDisabled,
+      onPress: () => onCall(true),
+    },
+  ];
+  if (groupMember) {
+    const { self, onOpenChat, onCall } = groupMember;
+    if (self) return [];
+    const calls = service === 'support' ? [] : callTiles(onCall);
+    if (!onOpenChat) return calls;
+    return [{ icon: 'chat', title: t('Чат'), label: t('Открыть чат'), onPress: onOpenChat }, ...calls];
+  }
+  if (!actions) return [];
   const sound: ContactTile = {
     icon: notificationSound ? 'speaker' : 'speakerOff',
     title: t(notificationSound ? 'Звук' : 'Без звука'),
@@ -195,20 +244,7 @@ function useTiles(
   };
   if (service === 'support') return [sound];
   return [
-    {
-      icon: 'phone',
-      title: t('Звонок'),
-      label: t('Позвонить контакту'),
-      ...call,
-      onPress: () => actions.onCall(false),
-    },
-    {
-      icon: 'video',
-      title: t('Видео'),
-      label: t('Видеозвонок контакту'),
-      ...call,
-      onPress: () => actions.onCall(true),
-    },
+    ...callTiles(actions.onCall),
     sound,
     {
       icon: 'star',
@@ -246,10 +282,14 @@ function Facts({ contact: { phone, birthday, note } }: { contact: Contact }) {
   );
 }
 
-type ChatFilesProps = { host: ChatFileHost; peer: string; onOpen: (file: ChatFileEntry) => void };
+type ChatFilesProps = {
+  host: ChatFileHost;
+  entries: readonly ChatFileEntry[];
+  peer: string;
+  onOpen: (file: ChatFileEntry) => void;
+};
 
-function ChatFiles({ host, peer, onOpen }: ChatFilesProps) {
-  const files = useChatFiles(host);
+function ChatFiles({ host, entries: files, peer, onOpen }: ChatFilesProps) {
   const [isExpanded, setExpanded] = useState(false);
   return (
     <>

@@ -1,7 +1,8 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
+import { openedCalendars } from '@/platform/date-picker.memory';
 import { ContactEditor } from './contact-editor';
 
 beforeEach(() => applyLanguage('ru'));
@@ -24,7 +25,9 @@ test('only what was changed is stored, and only when it makes sense', async () =
   save();
   await screen.findByText('Укажите существующую дату рождения, не позднее сегодняшней.');
   expect(onSave).not.toHaveBeenCalled();
-  write('День рождения контакта', '12.03.1990');
+  fireEvent.click(screen.getByRole('button', { name: 'Открыть календарь' }));
+  act(() => openedCalendars.at(-1)!.onPick(new Date(1990, 2, 12, 12)));
+  expect(screen.getByDisplayValue('12.03.1990')).toBe(screen.getByLabelText('День рождения контакта'));
   save();
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
   expect(onSave).toHaveBeenCalledExactlyOnceWith({ phone: '+7 (912) 345-67-89', birthday: '1990-03-12' });

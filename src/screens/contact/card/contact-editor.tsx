@@ -17,7 +17,7 @@ import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import { dateInputText, dateInputValue, maskDateInput } from './date-text';
+import { ContactBirthdayInput } from './birthday-input';
 
 type ContactEditorProps = {
   contact: Contact;
@@ -111,16 +111,7 @@ export function ContactEditor({ contact, onSave, onClose }: ContactEditorProps) 
                 />
               </Field>
               <Field title={t('День рождения')}>
-                <SectionTextInput
-                  accessibilityLabel={t('День рождения контакта')}
-                  keyboardType="number-pad"
-                  placeholder={t('дд.мм.гггг')}
-                  placeholderTextColor={colors.muted}
-                  value={dateInputText(birthday)}
-                  maxLength={10}
-                  onChangeText={text => setBirthday(dateInputValue(maskDateInput(text)))}
-                  style={[g.input, styles.input]}
-                />
+                <ContactBirthdayInput value={birthday} onChange={setBirthday} />
               </Field>
               {birthday !== '' && (
                 <Button compact secondary onPress={() => setBirthday('')}>

@@ -13,6 +13,9 @@ import { SurfaceGradient } from '@/ui/theme/surface-gradient';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
+/** Around the picture of whoever has stories that weren't seen. */
+const UNSEEN = '#21aa88';
+
 type ContactHeroProps = {
   contact: Contact;
   /** Translated. */
@@ -71,7 +74,7 @@ type ContactAvatarProps = Pick<ContactHeroProps, 'contact' | 'hasMenu' | 'isBloc
 /** Without stories a tap opens the menu of the photo, as a long press always does. */
 function ContactAvatar({ contact, hasMenu, isBlocked, onStories }: ContactAvatarProps) {
   const { publicKey, name, photo, profilePhoto } = contact;
-  const { ready, hasStatus } = useStatuses();
+  const { ready, hasStatus, hasUnseenStatus } = useStatuses();
   const hasStories = ready && !isBlocked && hasStatus(publicKey);
   return (
     <Avatar
@@ -79,7 +82,7 @@ function ContactAvatar({ contact, hasMenu, isBlocked, onStories }: ContactAvatar
       photo={photo}
       profilePhoto={profilePhoto}
       size={uiSize(116)}
-      outlineColor={colors.surface}
+      outlineColor={hasStories && hasUnseenStatus?.(publicKey) ? UNSEEN : colors.surface}
       peer={hasMenu ? publicKey : undefined}
       onPress={hasStories ? onStories : undefined}
     />

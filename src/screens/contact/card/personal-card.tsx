@@ -6,7 +6,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { clearLocalChat } from '@/model/messages/local/clear-chat';
 import type { ChatMessage } from '@/model/messages/message-records';
-import { canCall, placeCall } from '@/screens/calls/place-call';
+import { canCall } from '@/screens/calls/place-call';
 import { ContactRemoval } from '@/screens/home/board/contact-removal';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { ContactActions } from '@/screens/shell/screen-properties';
@@ -26,14 +26,14 @@ type PersonalContactCardProps = ContactActions & {
   onForward: (messages: readonly ChatMessage[]) => void;
   /** The chat was cleared at this time. */
   onCleared: (time: number) => void;
-  /** A call didn't start, for this reason. */
-  onFailure: (text: string) => void;
+  /** Calls them; the chat says why that failed. */
+  onCall: (isVideo: boolean) => void;
   onClose: () => void;
 };
 
 /** The card of the person in a chat, with the windows that it leads to. */
 export function PersonalContactCard(props: PersonalContactCardProps) {
-  const { contact, messages, error, onLocate, onForward, onCleared, onFailure, onClose } = props;
+  const { contact, messages, error, onLocate, onForward, onCleared, onCall, onClose } = props;
   const { onUpdate, onFavorite, onSound, onDelete } = props;
   useLanguage();
   const [shown, setShown] = useState<'card' | 'editor' | 'removal'>('card');
@@ -69,10 +69,6 @@ export function PersonalContactCard(props: PersonalContactCardProps) {
     const list = await changeBlockedContact(peer, blocked);
     hub?.applyBlocklist(list.map(({ publicKey }) => publicKey));
   };
-  const call = async (isVideo: boolean) => {
-    const failure = await placeCall(messenger.current(), peer, isVideo);
-    if (failure) onFailure(t(failure));
-  };
 
   if (shown === 'editor') {
     return (
@@ -103,7 +99,7 @@ export function PersonalContactCard(props: PersonalContactCardProps) {
       onEdit={() => setShown('editor')}
       onClose={onClose}
       actions={{
-        onCall: leaveFor((isVideo: boolean) => void call(isVideo)),
+        onCall: leaveFor(onCall),
         onManage: () => setShown('removal'),
         onFavorite: () => onFavorite(contact, !contact.favorite),
         onSound: () => onSound(contact, !(contact.notificationSound ?? alertPreferences().sound)),

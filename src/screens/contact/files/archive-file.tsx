@@ -7,7 +7,7 @@ import { SwipeContactRow } from '@/screens/home/rows/swipe-contact-row';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { LocalPicture } from '@/screens/message/media/local-picture';
 import { useNativeMediaResource } from '@/screens/message/media/media-resource';
-import { useMediaSource } from '@/screens/message/media/media-source';
+import { type ChatMediaSource, useMediaSource } from '@/screens/message/media/media-source';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -24,6 +24,7 @@ type ArchiveFileProps = {
   file: ChatFileEntry;
   /** The contact whose chat it is. */
   peer: string;
+  mediaSource: ChatMediaSource | undefined;
   /** The day of the file. */
   day: string;
   isSelecting: boolean;
@@ -34,7 +35,7 @@ type ArchiveFileProps = {
 
 /** A photo or video as a tile, anything else as a line. It is drawn again only when something of its own has changed. */
 export const ArchiveFile = memo(function ArchiveFile(props: ArchiveFileProps) {
-  const { file, peer, day, isSelecting, isSelected, isRevealed, isBusy } = props;
+  const { file, peer, mediaSource, day, isSelecting, isSelected, isRevealed, isBusy } = props;
   const { open, openMenu, reveal, askToDelete } = props;
   useLanguage();
   useThemePreference();
@@ -73,7 +74,7 @@ export const ArchiveFile = memo(function ArchiveFile(props: ArchiveFileProps) {
       >
         {isTile ? (
           <>
-            <Thumbnail file={file} peer={peer} />
+            <Thumbnail file={file} peer={peer} mediaSource={mediaSource} />
             <SectionText style={styles.size}>{fileSize(bytes)}</SectionText>
           </>
         ) : (
@@ -110,10 +111,10 @@ export const ArchiveFile = memo(function ArchiveFile(props: ArchiveFileProps) {
   );
 });
 
-type ThumbnailProps = { file: ChatFileEntry; peer: string };
+type ThumbnailProps = Pick<ArchiveFileProps, 'file' | 'peer' | 'mediaSource'>;
 
-function Thumbnail({ file, peer }: ThumbnailProps) {
-  const { kind, message } = file;
+function Thumbnail(props: ThumbnailProps) {
+  const { kind, message } = props.file;
   const sent = message.attachment?.delivery?.preview;
   return (
     <View style={styles.thumbnail}>
@@ -121,7 +122,7 @@ function Thumbnail({ file, peer }: ThumbnailProps) {
       {sent ? (
         <Image source={{ uri: sent }} resizeMode="cover" style={StyleSheet.absoluteFill} />
       ) : (
-        <LoadedThumbnail file={file} peer={peer} />
+        <LoadedThumbnail {...props} />
       )}
       {kind === 'video' && (
         <View style={styles.play}>
@@ -133,8 +134,8 @@ function Thumbnail({ file, peer }: ThumbnailProps) {
 }
 
 /** Its file is held only while this is drawn, which the list does for what is near. */
-function LoadedThumbnail({ file: { kind, message }, peer }: ThumbnailProps) {
-  const source = useMediaSource(undefined, peer);
+function LoadedThumbnail({ file: { kind, message }, peer, mediaSource }: ThumbnailProps) {
+  const source = useMediaSource(mediaSource, peer);
   const { resource } = useNativeMediaResource(source, message, peer, 0);
   const picture = usePictureOf(resource, kind === 'video');
   const [broken, setBroken] = useState<string>();

@@ -1,7 +1,8 @@
 import { compareTexts } from '@/basics/text-order';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
 import { locale, t } from '@/core/i18n/language';
-import { type ChatMessage, type GroupMessage, groupMessageKey, historyKey } from '@/model/messages/message-records';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { contactFileKey } from '@/screens/actions/files/file-actions';
 import { isChatFile } from '@/screens/actions/files/removed-media';
 
 /** A file that was sent in a chat: a photo, a video, a document or a voice message. */
@@ -42,7 +43,7 @@ export function createChatFiles(): (messages: readonly (ChatMessage | GroupMessa
 function entryOf(message: ChatMessage | GroupMessage): ChatFileEntry | undefined {
   if (!isChatFile(message)) return undefined;
   const { attachment, voice } = message;
-  const key = 'author' in message ? groupMessageKey(message) : historyKey(message);
+  const key = contactFileKey(message);
   const time = receptionTime(message) ?? message.time;
   if (attachment) {
     const { kind, name, bytes } = attachment;

@@ -6,6 +6,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { ScrollDay, useScrollDay } from '@/screens/chat/timeline/scroll-day';
 import { useChatDayLabels } from '@/screens/chat/timeline/use-day-labels';
+import type { ChatMediaSource } from '@/screens/message/media/media-source';
 import { Icon } from '@/ui/kit/icons/icon';
 import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -109,7 +110,7 @@ export function ChatFileArchive({ files, peer, onOpen, ...host }: ChatFileArchiv
         </View>
       )}
       {shown.length ? (
-        <FileList key={filter} archive={archive} peer={peer} />
+        <FileList key={filter} archive={archive} peer={peer} mediaSource={host.mediaSource} />
       ) : (
         <SectionText style={looks.empty}>
           {t(
@@ -192,6 +193,9 @@ function SelectionTools({ archive }: { archive: FileArchive }) {
       <ArchiveButton icon="forward" disabled={isOff || !canRelay} onPress={() => perform('forward', picked)}>
         {t('Переслать')}
       </ArchiveButton>
+      <ArchiveButton icon="arrowUp" disabled={isOff || !canRelay} onPress={() => perform('share', picked)}>
+        {t('Поделиться')}
+      </ArchiveButton>
       <ArchiveButton icon="arrowDown" disabled={isOff} onPress={() => perform('save', picked)}>
         {t('Сохранить')}
       </ArchiveButton>
@@ -202,8 +206,10 @@ function SelectionTools({ archive }: { archive: FileArchive }) {
   );
 }
 
+type FileListProps = { archive: FileArchive; peer: string; mediaSource: ChatMediaSource | undefined };
+
 /** Photos and videos stand two by two. Only what is near is drawn and loaded, however many there are. */
-function FileList({ archive, peer }: { archive: FileArchive; peer: string }) {
+function FileList({ archive, peer, mediaSource }: FileListProps) {
   useLanguage();
   const { listed, shown, selected, isSelecting, revealed, isBusy, loadMore } = archive;
   const { open, openMenu, reveal, askToDelete } = archive;
@@ -216,6 +222,7 @@ function FileList({ archive, peer }: { archive: FileArchive; peer: string }) {
         <ArchiveFile
           file={item}
           peer={peer}
+          mediaSource={mediaSource}
           day={labels.label(item.message.time)}
           isSelecting={isSelecting}
           isSelected={selected.has(item.key)}
@@ -228,7 +235,7 @@ function FileList({ archive, peer }: { archive: FileArchive; peer: string }) {
         />
       </View>
     ),
-    [peer, labels, isSelecting, selected, revealed, isBusy, open, openMenu, reveal, askToDelete],
+    [peer, mediaSource, labels, isSelecting, selected, revealed, isBusy, open, openMenu, reveal, askToDelete],
   );
   return (
     <View

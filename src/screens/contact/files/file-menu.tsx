@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { ContactFileAction } from '@/screens/actions/files/contact-files';
+import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { SectionText } from '@/ui/kit/text/section-text';

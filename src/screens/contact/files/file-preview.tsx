@@ -10,7 +10,7 @@ import { useTask } from '@/screens/account/use-task';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { useNativeMediaResource } from '@/screens/message/media/media-resource';
-import { useMediaSource } from '@/screens/message/media/media-source';
+import { type ChatMediaSource, useMediaSource } from '@/screens/message/media/media-source';
 import { useWebShortcut } from '@/screens/message/media/web-shortcut';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
@@ -30,17 +30,19 @@ type ContactFilePreviewProps = {
   file: ChatFileEntry;
   /** The contact whose chat it is. */
   peer: string;
+  /** A group, which has the file itself. */
+  mediaSource?: ChatMediaSource;
   /** Who sent it. */
   author: string;
   onClose: () => void;
 };
 
 /** One file of a chat: a photo or video full screen, a voice message to be heard, a document to be opened elsewhere. */
-export function ContactFilePreview({ file, peer, author, onClose }: ContactFilePreviewProps) {
+export function ContactFilePreview({ file, peer, mediaSource, author, onClose }: ContactFilePreviewProps) {
   useLanguage();
   const { message, name, bytes, time, kind } = file;
   const { attachment } = message;
-  const source = useMediaSource(undefined, peer);
+  const source = useMediaSource(mediaSource, peer);
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const { resource, error: loadError } = useNativeMediaResource(source, message, peer, attempt);
   const uri = resource?.url;
@@ -93,7 +95,7 @@ export function ContactFilePreview({ file, peer, author, onClose }: ContactFileP
         </Button>
       )}
       {!uri && !loadError && <SectionText style={g.body}>{t('Открываем файл…')}</SectionText>}
-      {uri && kind === 'voice' && <VoiceMessagePlayer message={message} peerKey={peer} mediaSource={undefined} />}
+      {uri && kind === 'voice' && <VoiceMessagePlayer message={message} peerKey={peer} mediaSource={mediaSource} />}
       {uri && isDocument && (
         <Button disabled={isBusy || !isReady} onPress={open}>
           {t(link.url ? 'Открыть ссылку' : 'Открыть файл')}

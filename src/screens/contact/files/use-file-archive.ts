@@ -1,10 +1,11 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { useTask } from '@/screens/account/use-task';
-import type { ContactFileAction } from '@/screens/actions/files/contact-files';
+import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import { canRelayFiles } from '@/screens/actions/share/relay-limit';
+import type { ChatMediaSource } from '@/screens/message/media/media-source';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import {
   CHAT_FILE_PAGE_SIZE,
@@ -17,6 +18,8 @@ import {
 /** What a chat does for the list of its files. */
 export type ChatFileHost = {
   messages: readonly (ChatMessage | GroupMessage)[];
+  /** A group, which has the files itself. */
+  mediaSource?: ChatMediaSource;
   /** The keys of files that are no longer on this device. */
   removedFileKeys: ReadonlySet<string>;
   /** The saved messages are being read. */
@@ -28,6 +31,9 @@ export type ChatFileHost = {
   /** Both fail with a text for the user, still to be translated. */
   onFileAction: (action: ContactFileAction, files: readonly ChatFileEntry[]) => Promise<void>;
   onDeleteFiles: (files: readonly ChatFileEntry[]) => Promise<void>;
+  /** These could be shared soon: the one whose menu is open, or what is selected now. */
+  onPrepareFile: (file: ChatFileEntry) => void;
+  onPrepareFiles: (files: readonly ChatFileEntry[]) => void;
 };
 
 export type FileArchive = ReturnType<typeof useChatFileArchive>;
@@ -47,11 +53,13 @@ export function useChatFiles({
 }
 
 const nothingSelected: ReadonlySet<string> = new Set();
+/** Whoever selects several files taps them one after the other. */
+const PREPARE_AFTER_MS = 100;
 
 /** What people do with the files of a chat, one thing at a time. */
 export function useChatFileArchive(
   files: readonly ChatFileEntry[],
-  { onFileAction, onDeleteFiles }: Pick<ChatFileHost, 'onFileAction' | 'onDeleteFiles'>,
+  { onFileAction, onDeleteFiles, onPrepareFile, onPrepareFiles }: ChatFileHost,
   onOpen: (file: ChatFileEntry) => void,
 ) {
   const [filter, setFilter] = useState<ChatFileFilter>('all');
@@ -66,9 +74,14 @@ export function useChatFileArchive(
 
   const shown = useMemo(() => filterChatFiles(files, filter), [files, filter]);
   const listed = useMemo(() => shown.slice(0, limit), [shown, limit]);
-  const chosenFrom = (keys: ReadonlySet<string> | undefined) => (keys ? files.filter(({ key }) => keys.has(key)) : []);
-  const picked = chosenFrom(selection);
-  const toDelete = chosenFrom(deletion);
+  const picked = useMemo(() => chosenFrom(files, selection), [files, selection]);
+  const toDelete = chosenFrom(files, deletion);
+  const prepare = useSteadyHandler(onPrepareFiles);
+  useEffect(() => {
+    if (!picked.length) return prepare([]);
+    const timer = setTimeout(prepare, PREPARE_AFTER_MS, picked);
+    return () => clearTimeout(timer);
+  }, [picked, prepare]);
   const closeMenus = () => {
     setMenuKey(undefined);
     setRevealed(undefined);
@@ -121,6 +134,7 @@ export function useChatFileArchive(
       if (isBusy || selection) return;
       setRevealed(undefined);
       setMenuKey(file.key);
+      onPrepareFile(file);
     }),
     reveal: useSteadyHandler((file: ChatFileEntry, isOpen: boolean) =>
       setRevealed(known => (isOpen ? file.key : known === file.key ? undefined : known)),
@@ -148,3 +162,6 @@ export function useChatFileArchive(
     errorText: error && t(error),
   };
 }
+
+const chosenFrom = (files: readonly ChatFileEntry[], keys: ReadonlySet<string> | undefined) =>
+  keys ? files.filter(({ key }) => keys.has(key)) : [];

@@ -1,7 +1,8 @@
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import { t } from '@/core/i18n/language';
 import type { ChatMessage } from '@/model/messages/message-records';
-import { type ContactFileAction, useContactFileActions } from '@/screens/actions/files/contact-files';
+import { useContactFileActions } from '@/screens/actions/files/contact-files';
+import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { ChatFileEntry } from './chat-files';
@@ -46,6 +47,8 @@ export function usePersonalFiles(props: PersonalFilesProps): ChatFileHost {
       actions.act(action, messagesOf(files)),
     ),
     onDeleteFiles: useSteadyHandler((files: readonly ChatFileEntry[]) => actions.remove(messagesOf(files))),
+    onPrepareFile: useSteadyHandler((file: ChatFileEntry) => actions.onPrepare(file.message as ChatMessage)),
+    onPrepareFiles: useSteadyHandler((files: readonly ChatFileEntry[]) => actions.onPrepareFiles(messagesOf(files))),
   };
 }
 

@@ -24,7 +24,8 @@ const BRACKETS: { [closing: string]: string } = { ')': '(', ']': '[', '}': '{' }
 
 /** The web addresses in a text, in their order. One that may not be opened isn't among them. */
 export function webLinks(text: unknown): WebLinkMatch[] {
-  if (typeof text !== 'string' || text.length > LONGEST_TEXT) return [];
+  // Most texts hold none, and to find that out with the pattern takes long.
+  if (typeof text !== 'string' || text.length > LONGEST_TEXT || !/[.:]/.test(text)) return [];
   const links: WebLinkMatch[] = [];
   for (const { 0: found, index: start } of text.matchAll(LINK)) {
     if (GLUED_BEFORE.test(text.slice(Math.max(0, start - 2), start))) continue;

@@ -16,6 +16,7 @@ import { FavoriteSwipeHint } from '../rows/favorite-hint';
 import { ContactCard } from './contact-card';
 import { ContactFace } from './contact-face';
 import { ContactFlatList, type ContactListHandle } from './contact-list';
+import { ContactRecorderContext, useBoardRecorder } from './contact-recorder';
 import type { ContactRemovalRequest } from './contact-removal';
 import { FavoriteGrid } from './favorite-grid';
 import { gridSizes } from './grid-sizes';
@@ -54,6 +55,7 @@ export function CloseContacts(props: CloseContactsProps) {
   const blocked = useHub(hub => hub?.blocked) ?? NOBODY;
   const sections = useMemo(() => boardSections(contacts, blocked, searching), [contacts, blocked, searching]);
   const { arranged, revealed, isSaving, notice, finish, actions } = useBoard(props, sections);
+  const recorder = useBoardRecorder();
   const { favorites, contacts: rows } = sections;
   const sizes = useMemo(() => gridSizes(favorites.length, availableWidth), [favorites.length, availableWidth]);
 
@@ -142,16 +144,18 @@ export function CloseContacts(props: CloseContactsProps) {
     </View>
   );
   return (
-    <PresenceClock>
-      <ContactFlatList
-        ref={listScrollRef}
-        contacts={rows}
-        draw={drawRow}
-        drawLifted={drawLifted}
-        header={header}
-        footer={listFooter && <View style={styles.content}>{listFooter}</View>}
-      />
-    </PresenceClock>
+    <ContactRecorderContext.Provider value={recorder}>
+      <PresenceClock>
+        <ContactFlatList
+          ref={listScrollRef}
+          contacts={rows}
+          draw={drawRow}
+          drawLifted={drawLifted}
+          header={header}
+          footer={listFooter && <View style={styles.content}>{listFooter}</View>}
+        />
+      </PresenceClock>
+    </ContactRecorderContext.Provider>
   );
 }
 

@@ -8,11 +8,12 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import { ContactCallButton } from './contact-call-button';
+import { ContactStatus } from './contact-status';
+import { ContactVoiceButton } from './contact-voice-button';
 import { FavoriteCard } from './favorite-grid';
 import type { GridSizes } from './grid-sizes';
 import { MoveHandle } from './move-handle';
-import { PresenceDot, PresenceLine } from './presence';
+import { PresenceDot } from './presence';
 import { RemoveButton } from './remove-button';
 import { UnreadBadges } from './unread-badge';
 import type { BoardActions } from './use-board';
@@ -44,6 +45,9 @@ export function ContactFace({ contact, sizes, place, count = 0, canMove, isSavin
   const tap = () => actions.tap(contact);
   const remove = () => actions.remove(contact, isCard ? 'favorite' : 'contact');
 
+  const voiceButton = !isArranged && !contact.service && (
+    <ContactVoiceButton contact={contact} isCard={isCard} hasText={!!sizes?.hasCallText} />
+  );
   // It stays as it is while the section is arranged: a finger that holds it must not lose what it touches.
   const content = (
     <Pressable
@@ -70,10 +74,10 @@ export function ContactFace({ contact, sizes, place, count = 0, canMove, isSavin
         <SectionText numberOfLines={isCard ? 2 : 1} style={[looks.name, isCard && styles.cardName]}>
           {name}
         </SectionText>
-        <PresenceLine contact={contact} isCentred={isCard} />
+        <ContactStatus contact={contact} isCentred={isCard} />
       </Pressable>
       <UnreadBadges peer={publicKey} compact={isCard} isHidden={isArranged && !isCard} />
-      {!isArranged && !contact.service && <ContactCallButton contact={contact} isCard={isCard} />}
+      {!isCard && voiceButton}
     </Pressable>
   );
   const removal = isArranged && (
@@ -94,7 +98,12 @@ export function ContactFace({ contact, sizes, place, count = 0, canMove, isSavin
     />
   );
   return isCard ? (
-    <FavoriteCard style={[styles.card, { padding: sizes.cardInset, minHeight: sizes.cardHeight }]} content={content}>
+    <FavoriteCard
+      style={[styles.card, { padding: sizes.cardInset, minHeight: sizes.cardHeight }]}
+      content={content}
+      // Its room stays, or everything below would jump at a hold.
+      footer={<View style={styles.cardFooter}>{voiceButton}</View>}
+    >
       {removal}
       {handle}
     </FavoriteCard>
@@ -142,6 +151,7 @@ const styles = StyleSheet.create({
   rowWords: { flex: 1, justifyContent: 'center', minHeight: uiSize(48) },
   card: { flexGrow: 1, borderRadius: uiSize(18) },
   cardContent: { alignItems: 'stretch', gap: uiSize(4) },
+  cardFooter: { minHeight: uiSize(38), marginTop: uiSize(6) },
   cardName: { textAlign: 'center', fontSize: uiSize(15), lineHeight: uiSize(19) },
   cardRemoval: { position: 'absolute', top: 0, left: 0 },
   cardHandle: { position: 'absolute', top: 0, right: 0 },

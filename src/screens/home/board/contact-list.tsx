@@ -17,6 +17,7 @@ import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { ContactDragContext, createVirtualContactDrag, type VirtualContactDrag } from '../drag/contact-drag';
 import { useStillList } from '../drag/use-still-list';
+import { useListPlace } from '../home-view';
 
 // With the usual 250 a hard fling runs into blank space.
 const DRAWN_AHEAD = 600;
@@ -39,6 +40,7 @@ type ContactFlatListProps = {
 
 /** The board's list, in which contacts are dragged: those in the header as well as the rows. */
 export function ContactFlatList({ ref, contacts, draw, drawLifted, header, footer }: ContactFlatListProps) {
+  const place = useListPlace('offset');
   const viewport = useRef<View>(null);
   const list = useRef<LegendListRef>(null);
   const scroll = useRef<ScrollView>(null);
@@ -79,6 +81,7 @@ export function ContactFlatList({ ref, contacts, draw, drawLifted, header, foote
           recycleItems={false}
           // Else it would open below the favourites: they are measured after the rows.
           maintainVisibleContentPosition={false}
+          {...place}
           ListHeaderComponent={header}
           ListFooterComponent={footer}
           {...passingTaps}

@@ -35,22 +35,25 @@ export function FavoriteGrid({ children, gap, centerSingle = false }: FavoriteGr
 
 type FavoriteCardProps = {
   content: ReactNode;
+  /** Stands at the lower edge. */
+  footer: ReactNode;
   /** What lies over the content. */
   children: ReactNode;
   style?: StyleProp<ViewStyle>;
 };
 
 /** A card of the grid. What counts is the height of its content, not its own: else the grid could never shrink. */
-export function FavoriteCard({ content, children, style }: FavoriteCardProps) {
+export function FavoriteCard({ content, footer, children, style }: FavoriteCardProps) {
   const id = useId();
   const grid = useContext(FavoriteHeightContext);
   const measure = grid?.measure;
   useEffect(() => () => measure?.(id, undefined), [measure, id]);
   return (
     <View style={style}>
-      <View style={{ minHeight: grid?.height }}>
+      <View style={[styles.content, { minHeight: grid?.height }]}>
         <View onLayout={event => measure?.(id, event.nativeEvent.layout.height)}>{content}</View>
       </View>
+      {footer}
       {children}
     </View>
   );
@@ -59,4 +62,5 @@ export function FavoriteCard({ content, children, style }: FavoriteCardProps) {
 const styles = StyleSheet.create({
   grid: { marginHorizontal: -GRID_REACH, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'flex-start' },
   centred: { justifyContent: 'center' },
+  content: { flexGrow: 1 },
 });

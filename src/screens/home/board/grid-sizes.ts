@@ -4,8 +4,8 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 export const GRID_REACH = uiSize(8);
 
 const NARROWEST_CELL = uiSize(104);
-/** The cards' measures allow for a button below the words, which they don't have. */
-const BUTTON = uiSize(44);
+/** The call button of a narrower card has no room for a word. */
+const NARROWEST_WORD = uiSize(124);
 
 export type GridSizes = {
   readonly gap: number;
@@ -14,6 +14,8 @@ export type GridSizes = {
   readonly cardInset: number;
   readonly cardHeight: number;
   readonly avatar: number;
+  /** Whether the call button says what it does. */
+  readonly hasCallText: boolean;
 };
 
 /** The sizes of `count` favourites in a list whose content is `availableWidth` wide. The fewer they are, the larger. */
@@ -34,13 +36,15 @@ export function gridSizes(count: number, availableWidth: number): GridSizes {
     Math.round(Math.max(uiSize(60), uiSize(108) / Math.max(1, count) ** 0.38)),
   );
   const cardHeight = Math.max(uiSize(176), Math.round(0.85 * (picture + uiSize(127) + 2 * cardInset))) + uiSize(14);
+  const cardWidth = isSingle && width > 0 ? Math.floor(0.82 * width) : cell;
   const across = Math.max(0, inside(cell ?? NARROWEST_CELL));
   const upright = cardHeight - uiSize(86) - 2 * cardInset;
   return {
     gap,
-    cardWidth: isSingle && width > 0 ? Math.floor(0.82 * width) : cell,
+    cardWidth,
     cardInset,
-    cardHeight: cardHeight - BUTTON,
+    cardHeight,
     avatar: Math.round(Math.min(across, upright, Math.max(uiSize(70), 0.69 * across))),
+    hasCallText: cardWidth === undefined || cardWidth >= NARROWEST_WORD,
   };
 }

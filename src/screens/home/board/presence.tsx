@@ -43,15 +43,22 @@ function isThere(hub: Messenger | undefined, publicKey: string): boolean {
 }
 
 export function PresenceLine({ contact, isCentred }: { contact: Contact; isCentred: boolean }) {
+  return (
+    <StatusText testID="contact-presence" isCentred={isCentred}>
+      {usePresenceText(contact)}
+    </StatusText>
+  );
+}
+
+/** Below a name; of a card it may take two lines. */
+export function StatusText({ isCentred, ...text }: { isCentred: boolean; testID?: string; children: string }) {
   useThemePreference();
   return (
     <SectionText
-      testID="contact-presence"
+      {...text}
       numberOfLines={isCentred ? 2 : 1}
       style={[styles.line, isCentred && styles.centred, { color: colors.muted }]}
-    >
-      {usePresenceText(contact)}
-    </SectionText>
+    />
   );
 }
 

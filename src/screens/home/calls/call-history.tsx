@@ -16,15 +16,12 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackgroundDismiss } from '@/ui/kit/windows/background-tap';
 import { useThemePreference } from '@/ui/theme/theme-preference';
+import { useListPlace } from '../home-view';
 import { SearchField } from '../search-field';
+import type { CallFilter } from './call-filter';
 import { CallRow } from './call-row';
 import { CallHistoryToolbar } from './call-toolbar';
 import { CallHistoryClearConfirmation } from './clear-dialog';
-
-/** Which calls the user wants to see. */
-export type CallFilter = { readonly query: string; readonly missedOnly: boolean };
-
-export const ALL_CALLS: CallFilter = { query: '', missedOnly: false };
 
 type CallHistoryProps = {
   contacts: readonly Contact[];
@@ -56,6 +53,7 @@ export function CallHistory(props: CallHistoryProps) {
   const [revealed, setRevealed] = useState<string>();
   const [clearing, setClearing] = useState<{ hub: Messenger; calls: readonly CallLogEntry[] }>();
   const { isBusy, run } = useTask();
+  const place = useListPlace('callOffset');
   const closeRow = () => setRevealed(undefined);
   useBackgroundDismiss(revealed !== undefined, closeRow);
 
@@ -139,6 +137,7 @@ export function CallHistory(props: CallHistoryProps) {
         recycleItems={false}
         // Else it would open below its head, which is measured after the rows.
         maintainVisibleContentPosition={false}
+        {...place}
         ListHeaderComponent={header}
         {...passingTaps}
         tabIndex={-1}

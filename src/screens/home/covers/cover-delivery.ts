@@ -9,9 +9,9 @@ const REMOVED = 'Обложка профиля';
 
 /**
  * Hands the own cover to every chat that doesn't have this revision yet. `isDue` is asked after each wait; a newer cover
- * ends the pass, too. Whoever can't be reached gets it in a later one.
+ * ends the pass, too. Whoever can't be reached gets it in a later one. `isRunning`: nobody else delivers it by now.
  */
-export async function deliverCover(hub: Messenger, isDue: () => boolean): Promise<void> {
+export async function deliverCover(hub: Messenger, isDue: () => boolean, isRunning: () => boolean): Promise<void> {
   const { identity, cover } = await readCover();
   if (!cover || identity.publicKey !== hub.publicKey) return;
   const isWaiting = (peer: string) => {
@@ -38,7 +38,8 @@ export async function deliverCover(hub: Messenger, isDue: () => boolean): Promis
       ? conversation.sendAttachment(file.meta, file.bytes, options, stored)
       : conversation.sendText(REMOVED, stored, options)
     ).catch(() => {});
-    if (isStored && isDue()) await rememberSentCover(identity, peer, cover.revision, isDue);
+    // Also when a call has begun meanwhile: else they would get it twice.
+    if (isStored) await rememberSentCover(identity, peer, cover.revision, isRunning);
   }
 }
 

@@ -38,7 +38,7 @@ function startDelivery(hub: Messenger): { look: () => void; stop: () => void } {
     do {
       isWantedAgain = false;
       // What failed is tried again at the next look.
-      await deliverCover(hub, isDue).catch(() => {});
+      await deliverCover(hub, isDue, () => isRunning).catch(() => {});
     } while (isWantedAgain && isDue());
     isBusy = false;
   };

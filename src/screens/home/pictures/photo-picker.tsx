@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { IconName } from '@/ui/kit/icons/icon';
 import { Button } from '@/ui/kit/pages/button';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
@@ -24,6 +25,8 @@ type PhotoPickerProps = {
   /** Translated. */
   label?: string;
   link?: boolean;
+  /** Of the button. */
+  icon?: IconName;
   disabled?: boolean;
   variant?: PhotoVariant;
   /** The photo is taken now, not chosen. */
@@ -53,7 +56,7 @@ export function PhotoPicker(props: PhotoPickerProps) {
           {children ?? <SectionText style={[styles.link, { color: colors.blue }]}>{text}</SectionText>}
         </Pressable>
       ) : (
-        <Button secondary disabled={isOff} onPress={pick}>
+        <Button secondary disabled={isOff} onPress={pick} {...(props.icon && { icon: props.icon })}>
           {text}
         </Button>
       )}

@@ -16,10 +16,11 @@ import { ContactRemoval, type ContactRemovalRequest } from '../board/contact-rem
 import { SearchField } from '../search-field';
 import type { Favorites } from '../use-favorites';
 import { FirstContact } from './first-contact';
+import { PendingInvitation } from './pending-invitation';
 
 type BoardTabProps = Pick<
   HomeScreenProps,
-  'settings' | 'contacts' | 'onOpen' | 'onFavorite' | 'onDelete' | 'onReorder' | 'onSound'
+  'settings' | 'contacts' | 'onOpen' | 'onFavorite' | 'onDelete' | 'onReorder' | 'onSound' | 'pending' | 'onInvitation'
 > & {
   query: string;
   onQuery: (query: string) => void;
@@ -34,7 +35,7 @@ type BoardTabProps = Pick<
 
 /** The contacts, what looks for one of them, and what leads to the first. */
 export function BoardTab(props: BoardTabProps) {
-  const { settings, contacts, query, onQuery, needsAccount, favorites, notices } = props;
+  const { settings, contacts, query, onQuery, needsAccount, favorites, notices, pending } = props;
   const { onOpen, onFavorite, onDelete, onReorder, onSound } = props;
   useLanguage();
   const messenger = useMessengerSource();
@@ -61,7 +62,8 @@ export function BoardTab(props: BoardTabProps) {
   const header = (
     <View style={styles.head}>
       {notices}
-      {needsAccount && <AccountPanel mode={settings.mode} />}
+      {pending && <PendingInvitation name={pending.name} onOpen={props.onInvitation} />}
+      {needsAccount && !pending && <AccountPanel mode={settings.mode} />}
       {contacts.length > 0 && (
         <SearchField
           label={t('Поиск собеседника')}
@@ -73,7 +75,7 @@ export function BoardTab(props: BoardTabProps) {
       {contacts.length > 0 && shown.length === 0 && (
         <SectionText style={g.body}>{t('Никого не нашли. Попробуйте другое имя.')}</SectionText>
       )}
-      {contacts.length === 0 && !needsAccount && <FirstContact />}
+      {contacts.length === 0 && !needsAccount && !pending && <FirstContact />}
     </View>
   );
   return (

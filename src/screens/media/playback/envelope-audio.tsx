@@ -5,6 +5,7 @@ import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { createVoicePlayer, prepareVoicePlayback, type VoicePlayer, type VoiceStatus } from '@/platform/voice-player';
 import { useCallBusy } from '@/screens/message/media/media-source';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
 import { recordingIsActive, watchRecordingActivity } from '../recording/recording-activity';
 import { nextRate } from './conversation-playback';
@@ -42,8 +43,17 @@ export function EnvelopeAudio({ uri, duration = 0, waveform, suspended = false }
   }, [isBlocked, opened]);
 
   const total = status.duration || duration / 1000;
+  const isAskedAgain = useRef(false);
+  const openAgain = () => {
+    isAskedAgain.current = true;
+    setAttempt(attempt + 1);
+  };
   const play = () => {
     if (!opened) return;
+    if (status.hasFailed) {
+      openAgain();
+      return;
+    }
     const { player, playback } = opened;
     if (player.isPlaying || playback.pending()) {
       playback.stop();
@@ -53,6 +63,7 @@ export function EnvelopeAudio({ uri, duration = 0, waveform, suspended = false }
     const fail = () => setError(PLAYBACK_FAILED);
     const prepare = async () => {
       await prepareVoicePlayback();
+      player.setRate(rate);
       if (player.duration && player.position >= player.duration - 0.02) await player.seek(0);
     };
     playback
@@ -63,6 +74,13 @@ export function EnvelopeAudio({ uri, duration = 0, waveform, suspended = false }
       )
       .catch(fail);
   };
+  const playAgain = useSteadyHandler(() => {
+    if (isAskedAgain.current) play();
+    isAskedAgain.current = false;
+  });
+  useEffect(() => {
+    if (opened) playAgain();
+  }, [opened, playAgain]);
   return (
     <View onTouchStart={excludeSwipe} style={styles.player}>
       <AndroidVoiceMessageBody
@@ -85,7 +103,7 @@ export function EnvelopeAudio({ uri, duration = 0, waveform, suspended = false }
           setRate(nextRate(rate));
           opened?.player.setRate(nextRate(rate));
         }}
-        onRetry={() => setAttempt(attempt + 1)}
+        onRetry={openAgain}
       />
     </View>
   );

@@ -17,6 +17,8 @@ type MediaReceiveProgressProps = {
   message: MediaReceiveReference;
   /** For use over a picture. */
   light?: boolean;
+  /** A video that its sender may still be encoding. */
+  streaming?: boolean;
   /** Shows nothing unless the media is being fetched right now. */
   trackedOnly?: boolean;
 };
@@ -28,6 +30,7 @@ export function MediaReceiveProgress({
   source,
   message: { from, author, id },
   light = false,
+  streaming = false,
   trackedOnly = false,
 }: MediaReceiveProgressProps) {
   useLanguage();
@@ -41,7 +44,7 @@ export function MediaReceiveProgress({
   const isRunning = !!progress && progress.phase !== 'complete' && progress.phase !== 'failed';
   if (trackedOnly && !isRunning) return null;
 
-  const isWaiting = progress?.phase === 'waiting';
+  const isWaiting = progress ? progress.phase === 'waiting' : streaming;
   const percent = isWaiting || !progress?.total ? undefined : progress.percent;
   const label = t(isWaiting ? 'Ожидаем первые данные видео…' : 'Загрузка');
   const text = isWaiting ? label : percent === undefined ? `${label}…` : `${label} ${percent}%`;

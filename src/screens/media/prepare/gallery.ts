@@ -21,8 +21,6 @@ const BATCH_TOO_LARGE = 'Общий размер выбранных исходн
 export type GalleryChoice = {
   limit?: number;
   imagesOnly?: boolean;
-  /** Documents and all else, too. */
-  anyFile?: boolean;
   /** They are compressed before they are sent, so that videos may be large. */
   sources?: boolean;
   /** What is left for the sources that are picked for one message. */
@@ -69,11 +67,10 @@ export async function pickNativeGallery(choice: GalleryChoice = {}): Promise<Pic
   }
 }
 
-async function choose(limit: number, { sources, imagesOnly, anyFile }: GalleryChoice): Promise<GalleryItem[]> {
-  const found =
-    sources && !imagesOnly && !anyFile ? await androidRuntime().pickChatGallery?.(limit, galleryLooks()) : undefined;
+async function choose(limit: number, { sources, imagesOnly }: GalleryChoice): Promise<GalleryItem[]> {
+  const found = sources && !imagesOnly ? await androidRuntime().pickChatGallery?.(limit, galleryLooks()) : undefined;
   if (found) return found;
-  const types = anyFile ? ['*/*'] : imagesOnly ? ['image/*'] : ['image/*', 'video/*'];
+  const types = imagesOnly ? ['image/*'] : ['image/*', 'video/*'];
   return mediaPicker.pickFiles({ types, several: limit > 1, copied: false });
 }
 

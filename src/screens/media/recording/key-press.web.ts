@@ -1,20 +1,26 @@
 import type { KeyboardEvent, MouseEvent } from 'react';
 import type { ViewProps } from 'react-native';
 
+/** As with every button, what lies around the control isn't pressed along with it. */
 export function keyPress(press: () => void): ViewProps {
   return {
     tabIndex: 0,
     onKeyDown(event: KeyboardEvent) {
       if (event.key !== 'Enter' && event.key !== ' ') return;
+      event.stopPropagation();
       // Else the browser presses, too, and again and again while the key is down.
       event.preventDefault();
       if (!event.repeat) press();
     },
-    onClick({ detail }: MouseEvent) {
+    onClick(event: MouseEvent) {
+      event.stopPropagation();
       // That of a finger or a mouse has a number; a screen reader's has none.
-      if (detail === 0) press();
+      if (event.detail === 0) press();
     },
-    // A finger that stays on the button asks for no menu.
-    onContextMenu: (event: MouseEvent) => event.preventDefault(),
+    onContextMenu(event: MouseEvent) {
+      event.stopPropagation();
+      // A finger that stays on the button asks for no menu.
+      event.preventDefault();
+    },
   } as ViewProps;
 }

@@ -44,6 +44,8 @@ type NativeVideoProps = {
   /** Width by height. */
   onAspectRatio?: (ratio: number) => void;
   onPlayingChange?: (isPlaying: boolean) => void;
+  /** It can't be played, and says so itself. */
+  onFailure?: () => void;
   onLongPress?: (() => void) | undefined;
   /** Takes the taps of a round one. */
   onPressOverride?: (() => void) | undefined;
@@ -85,6 +87,10 @@ function Video(props: NativeVideoProps) {
   const duration = status.duration || facts?.duration || 0;
   useReport(props.onDuration, duration);
   useReport(props.onAspectRatio, status.ratio ?? (facts && facts.width / facts.height));
+  const tellFailure = useSteadyHandler(() => props.onFailure?.());
+  useEffect(() => {
+    if (status.hasFailed) tellFailure();
+  }, [status.hasFailed, tellFailure]);
   useToggle(props.toggleRef, video);
   useViewerPlayback(props.viewerPlayback, video, status, duration);
 

@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from 'react';
-import { StyleSheet, View, type ViewStyle } from 'react-native';
+import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { agreementMessage } from '@/model/activities/agreement';
@@ -10,6 +10,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { ChatAuraStyle } from '@/ui/theme/chat-auras';
+import { sharedStyle } from '@/ui/theme/shared-style';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
 import { colors } from '@/ui/theme/themed-styles';
 import { AgreementMessage } from '../cards/agreement-card';
@@ -38,24 +39,23 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
   const corners = isFramed ? frameCorners(kind, aura) : bubbleCorners(kind, hasAura ? aura : undefined, props.compact);
   const [ratio, onRatio] = useMediaRatio(message);
   const frame = kind.visualMedia ? mediaFrame(message.attachment!, ratio) : undefined;
+  const look = {
+    ...containerStyle(kind, aura, hasAura, props, kind.album ? ALBUM_WIDTH : frame?.width),
+    ...corners,
+  };
   const hasStatus = kind.own && showDeliveryStatus;
-  const meta = (
+  const metaLine = (box?: ViewProps) => (
     <MetaLine
       message={message}
       album={kind.album ? props.imageAlbum : undefined}
       hasStatus={hasStatus && !(kind.hasWords && message.attachment?.kind === 'image')}
       isOnPicture={kind.mediaOverlay || kind.singleEmoji}
       size={chatUiSize}
+      box={box}
     />
   );
   return (
-    <View
-      style={[
-        containerStyle(kind, aura, hasAura, props, kind.album ? ALBUM_WIDTH : frame?.width),
-        corners,
-        selected && styles.selected,
-      ]}
-    >
+    <View style={[kind.visualMedia ? look : sharedStyle(look), selected && styles.selected]}>
       {hasAura && !message.attachment && <ChatAuraSurface aura={aura} corners={corners} />}
       {selected && (
         <View style={[styles.badge, { backgroundColor: colors.blue }]}>
@@ -75,11 +75,17 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
           corners={corners}
           ratio={frame ? frame.width / frame.height : 1}
           onRatio={onRatio}
-          meta={meta}
+          meta={metaLine()}
           status={hasStatus && <MessageState message={message} album={undefined} size={chatUiSize} />}
         />
       ) : (
-        <Body {...props} kind={kind} meta={meta} outset={Math.max(0, kind.sideInset - 4)} />
+        <Body
+          {...props}
+          kind={kind}
+          metaLine={metaLine}
+          hasStatus={hasStatus}
+          outset={Math.max(0, kind.sideInset - 4)}
+        />
       )}
       {groupReactions?.length ? (
         <GroupReactions reactions={groupReactions} onPress={props.onReactionPress} />
@@ -130,33 +136,40 @@ function Quote({
   );
 }
 
-type BodyProps = MessageBubbleProps & { kind: BubbleKind; meta: ReactNode; outset: number };
+type BodyProps = MessageBubbleProps & {
+  kind: BubbleKind;
+  metaLine: (box?: ViewProps) => ReactNode;
+  hasStatus: boolean;
+  outset: number;
+};
 
-function Body({ message, previewContent, kind, compact, meta, outset, peerKey, mediaSource }: BodyProps): ReactNode {
+function Body(props: BodyProps): ReactNode {
+  const { message, previewContent, kind, compact, metaLine, hasStatus, outset, peerKey, mediaSource } = props;
   const card = previewContent ?? packetCard(message, peerKey !== undefined && !mediaSource);
   if (card) {
     return (
       <>
         {card}
-        <View style={styles.untouchable}>{meta}</View>
+        <View style={styles.untouchable}>{metaLine()}</View>
       </>
     );
   }
   if (message.voice && !message.deleted) {
-    return <VoiceMessagePlayer message={message} peerKey={peerKey} mediaSource={mediaSource} footer={meta} />;
+    return <VoiceMessagePlayer message={message} peerKey={peerKey} mediaSource={mediaSource} footer={metaLine()} />;
   }
-  if (kind.singleEmoji) return <SingleEmoji emoji={message.text.trim()} meta={meta} />;
+  if (kind.singleEmoji) return <SingleEmoji emoji={message.text.trim()} meta={metaLine()} />;
   const [fontSize, lineHeight] = compact ? [20, 26] : [22, 30];
   return (
     <TextMessageContent
       text={message.text}
-      meta={meta}
+      meta={metaLine}
+      metaKey={`${hasStatus} ${message.status} ${message.readAt !== undefined} ${message.secureFailure}`}
       outset={chatUiSize(outset)}
-      style={{
+      style={sharedStyle({
         color: colors.ink,
         fontSize: chatUiSize(fontSize * kind.emojiScale),
         lineHeight: chatUiSize(lineHeight * kind.emojiScale),
-      }}
+      })}
     />
   );
 }

@@ -1,18 +1,22 @@
 import { memo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, View, type ViewProps } from 'react-native';
 import { albumMessageStatus } from '@/core/formats/image-album';
-import { locale, t } from '@/core/i18n/language';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { sharedStyle } from '@/ui/theme/shared-style';
 import { colors } from '@/ui/theme/themed-styles';
 import type { BubbleMessage } from './bubble-kind';
 import { MessageReceipt } from './receipt';
 
 type SizeFunction = (size: number) => number;
 
-/** When a message was sent, in the interface's own way. */
+const twoDigits = (number: number) => String(number).padStart(2, '0');
+
+/** When a message was sent. All our languages write it so, and asking the system for it would take longer than drawing. */
 export function clockTime(time: number): string {
-  return new Date(time).toLocaleTimeString(locale(), { hour: '2-digit', minute: '2-digit' });
+  const date = new Date(time);
+  return `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
 }
 
 type MetaLineProps = {
@@ -22,14 +26,24 @@ type MetaLineProps = {
   /** It lies on a picture, or on one large emoji. */
   isOnPicture: boolean;
   size: SizeFunction;
+  /** Puts it somewhere. */
+  box?: ViewProps | undefined;
 };
 
 /** The time and what became of the message. */
-export const MetaLine = memo(function MetaLine({ message, album, hasStatus, isOnPicture, size }: MetaLineProps) {
+export const MetaLine = memo(function MetaLine({ message, album, hasStatus, isOnPicture, size, box }: MetaLineProps) {
   const fontSize = size(message.location ? 13 : 11);
   return (
-    <View style={[styles.row, { gap: size(4) }, isOnPicture && [styles.plate, { paddingHorizontal: size(6) }]]}>
-      <SectionText style={{ fontSize, color: isOnPicture ? '#ffffff' : colors.muted }}>
+    <View
+      {...box}
+      style={[
+        styles.row,
+        sharedStyle({ gap: size(4) }),
+        isOnPicture && [styles.plate, { paddingHorizontal: size(6) }],
+        box?.style,
+      ]}
+    >
+      <SectionText style={sharedStyle({ fontSize, color: isOnPicture ? '#ffffff' : colors.muted })}>
         {clockTime(message.time)}
       </SectionText>
       {hasStatus && <MessageState message={message} album={album} size={size} />}

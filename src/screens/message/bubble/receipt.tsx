@@ -3,6 +3,7 @@ import { Circle, G, Path, Svg } from 'react-native-svg';
 import type { MessageStatus } from '@/core/formats/message-status';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { Ticks } from './ticks';
 
 type MessageReceiptProps = {
   status: MessageStatus;
@@ -31,28 +32,8 @@ export const MessageReceipt = memo(function MessageReceipt({
     : status === 'delivered'
       ? [t('Доставлено, не прочитано'), '#9ce5ac']
       : [t('Получено сервером, не доставлено'), '#f5c542'];
-  return (
-    <Svg
-      role="img"
-      aria-label={label}
-      width={isRead ? 1.2 * height : height}
-      height={height}
-      viewBox={isRead ? '0 0 24 20' : '0 0 20 20'}
-      style={{ flexShrink: 0 }}
-    >
-      {(isRead ? TWO_TICKS : ONE_TICK).map(path => (
-        <Path
-          key={path}
-          d={path}
-          fill="none"
-          stroke={color}
-          strokeWidth={2.2}
-          strokeLinecap="round"
-          strokeLinejoin="round"
-        />
-      ))}
-    </Svg>
-  );
+  const paths = isRead ? TWO_TICKS : ONE_TICK;
+  return <Ticks label={label} color={color} paths={paths} width={isRead ? 1.2 * height : height} height={height} />;
 });
 
 function Clock({ size }: { size: number }) {

@@ -12,9 +12,10 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 import { useInnerPress, useMediaOpener } from '../press/inner-press';
+import { InlineVideo } from './inline-video';
 import { LateSpinner } from './late-spinner';
 import { LocalPicture } from './local-picture';
-import { useNativeMediaResource } from './media-resource';
+import { MEDIA_GONE, useNativeMediaResource } from './media-resource';
 import type { LearnRatio } from './media-shape';
 import type { ChatMediaSource } from './media-source';
 import { RoundMessage } from './round-message';
@@ -34,8 +35,14 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
   const { name, kind } = message.attachment!;
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const show = useContext(ChatMediaGalleryContext);
-  const { resource, error } = useNativeMediaResource(source, message, peerKey, attempt);
-  const picture = usePictureOf(resource, kind === 'video');
+  const { resource, error: reason } = useNativeMediaResource(source, message, peerKey, attempt);
+  const video = 'mediaV2' in message ? message.mediaV2 : undefined;
+  // Of a video that has just come whole the growing file goes first, and then the message hears of the other one.
+  const error = video?.state === 'open' && reason === MEDIA_GONE ? undefined : reason;
+  const drawn = usePictureOf(resource, kind === 'video');
+  const [last, keep] = useState(drawn);
+  if (drawn && drawn !== last) keep(drawn);
+  const picture = drawn ?? (video && !error ? last : undefined);
   const [broken, setBroken] = useState<string>();
   const isBroken = !!picture && picture === broken;
 
@@ -66,13 +73,6 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
             onFailure={() => setBroken(picture)}
           />
         )}
-        {kind === 'video' && resource && (
-          <View style={styles.centre}>
-            <View style={styles.play}>
-              <Icon name="play" size={26} color="#ffffff" />
-            </View>
-          </View>
-        )}
         {!resource && !failure && (
           <View style={styles.centre}>
             <LateSpinner />
@@ -80,6 +80,7 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
           </View>
         )}
       </Pressable>
+      {kind === 'video' && !failure && <InlineVideo uri={resource?.url} onRatio={onRatio} />}
       {resource && message.mediaDownload === 'pending' && (
         <View style={styles.corner}>
           <MediaReceiveProgress source={source} message={message} light trackedOnly />
@@ -152,14 +153,6 @@ const styles = StyleSheet.create({
     pointerEvents: 'box-none',
   },
   corner: { position: 'absolute', top: chatUiSize(8), left: chatUiSize(8), pointerEvents: 'none' },
-  play: {
-    width: chatUiSize(52),
-    height: chatUiSize(52),
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: chatUiSize(26),
-    backgroundColor: '#00000073',
-  },
   failure: { padding: chatUiSize(8), backgroundColor: '#00000059' },
   reason: { fontSize: chatUiSize(12), textAlign: 'center', color: '#ffffff' },
   retry: {

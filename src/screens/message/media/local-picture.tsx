@@ -39,7 +39,12 @@ export const LocalPicture = memo(function LocalPicture({
         tellRatio(picture.ratio);
         setUrl(picture.url);
       },
-      () => isShown && fail(),
+      () => {
+        if (!isShown) return;
+        // The one before it is another picture.
+        setUrl(undefined);
+        fail();
+      },
     );
     return () => {
       isShown = false;

@@ -4,6 +4,9 @@ import type { MediaResource, MediaSource } from '@/core/storage/cache/media-reso
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
+/** Its file went while it was shown. */
+export const MEDIA_GONE = 'Медиа удалено.';
+
 type ShownMedia = {
   resource?: MediaResource | undefined;
   /** Why there is none, in Russian. */
@@ -67,7 +70,7 @@ function createMediaLoader(): { load: LoadMedia; close: () => void } {
           if (!isWanted) return;
           isWanted = false;
           letGo();
-          const tell = () => (resource.unavailable ? fail('Медиа удалено.') : show(resource));
+          const tell = () => (resource.unavailable ? fail(MEDIA_GONE) : show(resource));
           tell();
           const unwatch = resource.watch(tell);
           letGo = () => {

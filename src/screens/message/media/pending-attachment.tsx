@@ -55,7 +55,7 @@ export function PendingMedia({ message, source, isTile }: PendingProps & { isTil
         video !== 'leaving' && (
           <>
             {!video && <ActivityIndicator color="#ffffff" />}
-            <MediaReceiveProgress source={source} message={message} light />
+            <MediaReceiveProgress source={source} message={message} light streaming={video === 'arriving'} />
           </>
         )
       )}

@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo, useRef } from 'react';
-import { Pressable } from 'react-native';
+import { Pressable, type StyleProp, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -17,6 +17,7 @@ type MessageInteractionProps = {
   onShortPress?: (() => void) | undefined;
   onReply?: (() => void) | undefined;
   onExit?: (() => void) | undefined;
+  style?: StyleProp<ViewStyle>;
 };
 
 /** The row of a message as something to press, hold and swipe. */
@@ -28,6 +29,7 @@ export function MessageInteraction({
   onShortPress,
   onReply,
   onExit,
+  style,
 }: MessageInteractionProps) {
   useLanguage();
   const cancelHold = useCancelBackgroundHold();
@@ -53,6 +55,7 @@ export function MessageInteraction({
   // Also while messages are being selected: else the whole row would be made anew.
   return (
     <SwipeReply
+      style={style}
       onReply={selecting ? undefined : onReply}
       onExit={selecting ? undefined : onExit}
       allowSwipe={() => !isHeld.current}

@@ -1,5 +1,12 @@
 import { type ReactNode, type RefObject, useContext, useLayoutEffect, useState } from 'react';
-import { Animated, PanResponder, type PanResponderGestureState, StyleSheet } from 'react-native';
+import {
+  Animated,
+  PanResponder,
+  type PanResponderGestureState,
+  type StyleProp,
+  StyleSheet,
+  type ViewStyle,
+} from 'react-native';
 import { type BackGesture, ChatBackGesture } from '@/screens/chat/glass/scene-contexts';
 import { ignoreClickOfDrag } from '@/ui/kit/windows/stray-clicks';
 
@@ -18,12 +25,14 @@ type SwipeReplyProps = {
   /** True while the touch belongs to a gesture inside. */
   gestureExclusion?: RefObject<boolean>;
   allowSwipe?: () => boolean;
+  style?: StyleProp<ViewStyle>;
 };
 
 /** A row that is pulled to the left to answer it, and to the right to leave the chat. */
-export function SwipeReply({ children, fill = false, ...actions }: SwipeReplyProps) {
+export function SwipeReply({ children, fill = false, style, ...actions }: SwipeReplyProps) {
   const scene = useContext(ChatBackGesture);
-  const [swipe] = useState(createSwipe);
+  const [isMoving, setMoving] = useState(false);
+  const [swipe] = useState(() => createSwipe(setMoving));
   useLayoutEffect(() => {
     swipe.latest = { ...actions, fill, scene };
   });
@@ -32,7 +41,8 @@ export function SwipeReply({ children, fill = false, ...actions }: SwipeReplyPro
   return (
     <Animated.View
       {...swipe.handlers}
-      style={[styles.row, fill && styles.fill, { transform: [{ translateX: swipe.offset }] }]}
+      // At rest it carries none: hundreds of shifted rows would be slow to scroll.
+      style={[styles.row, fill && styles.fill, style, isMoving && { transform: [{ translateX: swipe.offset }] }]}
     >
       {children}
     </Animated.View>
@@ -40,10 +50,10 @@ export function SwipeReply({ children, fill = false, ...actions }: SwipeReplyPro
 }
 
 type Direction = 'reply' | 'exit';
-type Latest = Omit<SwipeReplyProps, 'children'> & { scene: { begin: () => BackGesture } | null };
+type Latest = Omit<SwipeReplyProps, 'children' | 'style'> & { scene: { begin: () => BackGesture } | null };
 
 /** The gesture of one row; it reads `latest` at every event. */
-function createSwipe() {
+function createSwipe(setMoving: (isMoving: boolean) => void) {
   const offset = new Animated.Value(0);
   let isVertical = false;
   let candidate: Direction | undefined;
@@ -62,6 +72,7 @@ function createSwipe() {
     candidate = undefined;
     leaveScene();
     offset.setValue(0);
+    setMoving(false);
   };
 
   const claims = ({ dx, dy, numberActiveTouches }: PanResponderGestureState): boolean => {
@@ -103,6 +114,7 @@ function createSwipe() {
       candidate = undefined;
       if (active === 'exit') back = swipe.latest.scene?.begin();
       offset.setValue(0);
+      setMoving(!back);
       follow(taken.dx);
     },
     onPanResponderReject() {
@@ -131,7 +143,9 @@ function createSwipe() {
         back = undefined;
         return;
       }
-      Animated.spring(offset, { toValue: 0, useNativeDriver: true }).start();
+      Animated.spring(offset, { toValue: 0, useNativeDriver: true }).start(
+        ({ finished }) => finished && setMoving(false),
+      );
       if (isComplete) act();
     },
     onPanResponderTerminate: cancel,

@@ -4,19 +4,14 @@ import { useMessenger } from '@/screens/shell/messenger-context';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import { firstPreviewUrl, type LinkPreview } from './link-preview';
+import type { LinkPreview } from './link-preview';
 import { useLinkPress } from './link-text';
 import { createPreviewCache } from './preview-cache';
 
 const previews = createPreviewCache();
 
-/** What stands behind the first address of a text, as soon as the server has told it. */
-export function MessageLinkPreview({ text }: { text: string }) {
-  const url = firstPreviewUrl(text);
-  return url ? <Preview key={url} url={url} /> : null;
-}
-
-function Preview({ url }: { url: string }) {
+/** What stands behind an address, as soon as the server has told it. Another address needs another React key. */
+export function MessageLinkPreview({ url }: { url: string }) {
   const { hub, isOnline } = useMessenger(({ hub }) => ({ hub, isOnline: hub?.server === 'online' }));
   const owner = hub?.publicKey ?? '';
   const [found, setFound] = useState<{ owner: string; preview: LinkPreview | null }>();

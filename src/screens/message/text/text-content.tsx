@@ -1,54 +1,58 @@
 import { type ReactNode, useMemo } from 'react';
-import { type StyleProp, StyleSheet, type TextStyle, useWindowDimensions, View } from 'react-native';
+import { type StyleProp, StyleSheet, type TextStyle, View, type ViewProps } from 'react-native';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText, useSectionFontScale } from '@/ui/kit/text/section-text';
+import { sharedStyle } from '@/ui/theme/shared-style';
+import { firstPreviewUrl } from './link-preview';
 import { MessageLinkText } from './link-text';
 import { MessageLinkPreview } from './preview-card';
-import { messageTailTrim, needsSeparateMessageTail } from './text-tail';
+import { needsSeparateMessageTail } from './text-tail';
 import { useTextLayout } from './use-text-layout';
 
 const FIRST_META = { width: chatUiSize(80), height: chatUiSize(14) };
+const GAP = chatUiSize(2);
 
 type TextMessageContentProps = {
   text: string;
   style: StyleProp<TextStyle>;
-  /** The time and what became of the message. */
-  meta: ReactNode;
+  /** Draws the time and what became of the message. */
+  meta: (box: ViewProps) => ReactNode;
+  /** All that changes how wide `meta` is, but for the digits of the time. */
+  metaKey: string;
   /** How far `meta` may reach into the margin of the bubble. */
   outset: number;
 };
 
 /** A text with the time at the end of its last line, and what stands behind its first address. */
-export function TextMessageContent({ text, style, meta, outset }: TextMessageContentProps) {
-  const { fontScale: textScale } = useWindowDimensions();
-  const sectionScale = useSectionFontScale();
+export function TextMessageContent({ text, style, meta, metaKey, outset }: TextMessageContentProps) {
+  const scale = useSectionFontScale();
   const isApart = useMemo(() => needsSeparateMessageTail(text), [text]);
-  const measured = useTextLayout(JSON.stringify([text, style, textScale, sectionScale]));
-  const { width, height } = measured.meta ?? FIRST_META;
-  const trim = isApart ? 0 : messageTailTrim(measured.layout, height, chatUiSize(2));
+  const url = useMemo(() => firstPreviewUrl(text), [text]);
+  const { textProps, roomProps, metaProps, textScale, ...measured } = useTextLayout({
+    key: JSON.stringify([text, style, scale]),
+    metaKey,
+    firstMeta: FIRST_META,
+    gap: GAP,
+  });
+  const { width } = measured.meta;
+  const trim = isApart ? 0 : measured.trim;
   // The system enlarges what stands inside a text together with it, but never makes it smaller.
   const shrunk = Math.min(1, Math.max(0.1, textScale));
+  const room = { width: Math.max(1, width + chatUiSize(6) - outset) / shrunk, height: 1 / shrunk };
+  const words = (
+    <View style={[styles.column, sharedStyle({ minWidth: Math.max(0, width - outset) })]}>
+      <SectionText {...textProps} style={[style, styles.text, trim > 0 && { marginBottom: -trim }]}>
+        <MessageLinkText text={text} />
+        {!isApart && <View {...roomProps} aria-hidden style={sharedStyle(room)} />}
+      </SectionText>
+      {meta({ ...metaProps, style: [isApart ? styles.below : styles.corner, sharedStyle({ right: -outset })] })}
+    </View>
+  );
+  if (!url) return words;
   return (
-    <View style={[styles.column, { minWidth: Math.max(0, width - outset) }]}>
-      <View>
-        <SectionText {...measured.textProps} style={[style, styles.text, { marginBottom: -trim }]}>
-          <MessageLinkText text={text} />
-          {!isApart && (
-            <View
-              {...measured.roomProps}
-              aria-hidden
-              style={{ width: Math.max(1, width + chatUiSize(6) - outset) / shrunk, height: 1 / shrunk }}
-            />
-          )}
-        </SectionText>
-        <View
-          {...measured.metaProps}
-          style={isApart ? [styles.below, { right: -outset }] : [styles.corner, { right: -outset }]}
-        >
-          {meta}
-        </View>
-      </View>
-      <MessageLinkPreview text={text} />
+    <View style={styles.column}>
+      {words}
+      <MessageLinkPreview key={url} url={url} />
     </View>
   );
 }

@@ -4,13 +4,16 @@ import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { ProfileCoverEditor } from '@/screens/home/covers/cover-editor';
+import { DefaultChatWallpaper } from '@/screens/settings/look/wallpaper-editor';
 import { OwnProfileEntry } from '@/screens/settings/own-card/own-profile';
+import { AndroidSigningUpdatePanel } from '@/screens/settings/update/update-panel';
 import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
 import { Page } from '@/ui/kit/pages/page';
 import { chatAuraPreference, saveChatAuraPreference, watchChatAuraPreference } from '@/ui/theme/chat-aura-preference';
 import { chatAuras } from '@/ui/theme/chat-auras';
 import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
 import { themes } from '@/ui/theme/themes';
+import { CallQuality } from './call-quality';
 import { Choices } from './choices';
 
 type SettingsPanelProps = {
@@ -30,6 +33,7 @@ export function SettingsPanel({ mode, visit, notices }: SettingsPanelProps) {
   return (
     <Page screen={`settings-${visit}`}>
       {notices}
+      <AndroidSigningUpdatePanel />
       <OwnProfileEntry />
       <ProfileCoverEditor />
       <AccountPanel mode={mode} />
@@ -54,6 +58,8 @@ export function SettingsPanel({ mode, visit, notices }: SettingsPanelProps) {
         chosen={aura}
         save={saveChatAuraPreference}
       />
+      <DefaultChatWallpaper />
+      <CallQuality />
       <EntryProtectionPreference />
     </Page>
   );

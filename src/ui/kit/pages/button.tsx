@@ -66,7 +66,7 @@ const DrawnButton = memo(function DrawnButton(props: ButtonProps) {
       style={[
         g.buttonText,
         secondary && looks.secondaryText,
-        danger && looks.dangerText,
+        (danger || softDanger) && looks.dangerText,
         registration && registrationLooks.buttonText,
         registration && secondary && looks.registrationSecondaryText,
         icon && styles.besideIcon,

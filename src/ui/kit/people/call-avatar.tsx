@@ -1,14 +1,11 @@
 import { memo, useId } from 'react';
-import { Animated, Easing, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Circle, Defs, RadialGradient, Stop, Svg } from 'react-native-svg';
 import { useReducedMotion } from '../../theme/reduced-motion';
-import { useSwing } from '../../theme/use-swing';
 import { uiSize } from '../text/ui-scale';
 import { useAppVisible } from '../windows/chat-cover';
 import { AvatarPicture } from './avatar-picture';
-
-const BREATH_MS = 1800;
-const easing = Easing.inOut(Easing.sin);
+import { Breathing } from './breathing';
 
 type CallAvatarProps = {
   name: string;
@@ -22,19 +19,17 @@ type CallAvatarProps = {
 export const CallAvatar = memo(function CallAvatar({ name, photo, size = 220, halo = 260 }: CallAvatarProps) {
   const isStill = useReducedMotion();
   const isInFront = useAppVisible();
-  const breath = useSwing(isInFront && !isStill, BREATH_MS, easing);
   // A reference inside a drawing may hold no colon.
   const id = `halo-${useId().replace(/\W/g, '')}`;
   const disc = size + 3 * (halo - size);
   const rim = size / disc;
   const side = uiSize(disc);
   const shift = uiSize((halo - disc) / 2);
-  const opacity = breath.interpolate({ inputRange: [0, 1], outputRange: [0.55, 0.95] });
-  const scale = breath.interpolate({ inputRange: [0, 1], outputRange: [1, 1.035] });
   return (
     <View style={[styles.box, { width: uiSize(halo), height: uiSize(halo) }]}>
-      <Animated.View
-        style={[styles.glow, { top: shift, left: shift, width: side, height: side, opacity, transform: [{ scale }] }]}
+      <Breathing
+        isMoving={isInFront && !isStill}
+        style={[styles.glow, { top: shift, left: shift, width: side, height: side }]}
       >
         <Svg width={side} height={side} viewBox="0 0 100 100" aria-hidden>
           <Defs>
@@ -47,7 +42,7 @@ export const CallAvatar = memo(function CallAvatar({ name, photo, size = 220, ha
           </Defs>
           <Circle cx={50} cy={50} r={50} fill={`url(#${id})`} />
         </Svg>
-      </Animated.View>
+      </Breathing>
       <AvatarPicture name={name} photo={photo} large size={uiSize(size)} outlineColor="#a9b6dc" />
     </View>
   );

@@ -29,7 +29,11 @@ export type ContactPictures = {
    */
   changeContactPhoto: (peer: string, photo: string, owner: string | undefined) => Promise<string>;
   /** Without these two nobody has stories. */
-  useStatuses?: () => { ready: boolean; hasStatus: (peer: string) => boolean };
+  useStatuses?: () => {
+    ready: boolean;
+    hasStatus: (peer: string) => boolean;
+    hasUnseenStatus?: (peer: string) => boolean;
+  };
   openContactStories?: (peer: string) => void;
 };
 

@@ -7,6 +7,7 @@ import {
   useContext,
 } from 'react';
 import { type StyleProp, StyleSheet, type TextStyle } from 'react-native';
+import { sharedStyle } from '../../theme/shared-style';
 import { AppText, AppTextInput } from './app-text';
 import { uiSize } from './ui-scale';
 
@@ -69,9 +70,9 @@ function sectionStyle(
   }
   return [
     style,
-    {
+    sharedStyle({
       ...(size !== undefined && { fontSize: size * scale }),
       ...(typeof lineHeight === 'number' && { lineHeight: lineHeight * scale }),
-    },
+    }),
   ];
 }

@@ -64,19 +64,19 @@ const sized = { fontSize: 16, lineHeight: 24 };
 const base = uiSize(14);
 const inText = (text: ReactNode) => <SectionText>{text}</SectionText>;
 
-test.each<[string, ReactNode, number?, number?, number?]>([
+test.each<[string, ReactNode, number, number?, number?]>([
   ['a text with its sizes', <SectionText key="" style={sized} />, 16 * 1.2, 24 * 1.2],
   ['a text without', <SectionText key="" />, base * 1.2],
   ['a field', <SectionTextInput key="" />, base * 1.2],
-  ['a text inside a text', inText(<SectionText />)],
+  ['a text inside a text', inText(<SectionText />), base * 1.2],
   ['a sized text inside a text', inText(<SectionText style={{ fontSize: 16 }} />), 16 * 1.2],
   ['a pinned text', <SectionText key="" matchIos />, base],
   ['a pinned text with its sizes', <SectionText key="" matchIos style={sized} />, 16, 24],
-  ['a pinned text inside a text', inText(<SectionText matchIos />)],
+  ['a pinned text inside a text', inText(<SectionText matchIos />), base * 1.2],
   ['a text outside of sections', <SectionText key="" style={sized} />, 16, 24, 1],
 ])('%s', (_, element, fontSize, lineHeight, scale = 1.2) => {
   const { container } = render(inSections([{ enabled: true, scale }], element));
-  const { style } = [...container.querySelectorAll<HTMLElement>('*')].at(-1)!;
-  expect(Number.parseFloat(style.fontSize || '0')).toBeCloseTo(fontSize ?? 0);
-  expect(Number.parseFloat(style.lineHeight || '0')).toBeCloseTo(lineHeight ?? 0);
+  const style = getComputedStyle([...container.querySelectorAll('*')].at(-1)!);
+  expect(Number.parseFloat(style.fontSize)).toBeCloseTo(fontSize);
+  expect(Number.parseFloat(style.lineHeight) || 0).toBeCloseTo(lineHeight ?? 0);
 });

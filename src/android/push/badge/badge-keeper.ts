@@ -1,0 +1,122 @@
+import { createSerialQueue } from '@/basics/serial-queue';
+import type { Identity } from '@/core/crypto/identity';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { appState } from '@/platform/app-state';
+import { steadyTimers } from '@/platform/steady-timers';
+import { createChatNews, isEventRead } from './chat-news';
+import { watchBadgeDeliveries } from './delivered-list';
+import { clearReadNotifications, setAppBadge } from './native-badge';
+import { reportBadge } from './server-pass';
+import { type UnreadHub, unreadCount } from './unread-sources';
+
+export type BadgeHub = UnreadHub & {
+  readonly identity?: Identity;
+  readonly api?: ServerClient | undefined;
+  readonly server: string;
+  readonly closed: boolean;
+};
+
+const SOON_MS = 350;
+const USUAL_MS = 30_000;
+
+/** Two hubs can follow each other quickly: the server hears of one at a time. */
+const passes = createSerialQueue();
+const ignore = () => {};
+
+/**
+ * Keeps the number on the app's icon in line with what waits in the chats, withdraws the notices of what was read, and
+ * tells the server, which goes on counting while the app is closed. `update` is to be called after every change of the hub.
+ */
+export function keepBadge(hub: BadgeHub): { update(): void; close(): void } {
+  const unannounced = createChatNews(hub);
+  const unreported = createChatNews(hub);
+  let count = -1;
+  /** How much more the server counts than this device; nothing before it has said so. */
+  let surplus: number | undefined;
+  let shown: number | undefined;
+  let endTimer = ignore;
+  let hasEnded = false;
+  const isOpen = () => !hasEnded && !hub.closed;
+
+  async function show(number: number): Promise<void> {
+    // A phone that is told 0 once more withdraws what it has announced since.
+    if (number === shown) return;
+    shown = number;
+    await setAppBadge(number);
+  }
+
+  function plan(delay: number): void {
+    endTimer();
+    endTimer = steadyTimers.after(delay, () => {
+      // What fails now is told by the next one.
+      passes.run('', pass).catch(ignore);
+      plan(USUAL_MS);
+    });
+  }
+
+  async function pass(): Promise<void> {
+    const { identity, api } = hub;
+    const isCurrent = () => isOpen() && hub.server === 'online';
+    if (!identity || !api || !isCurrent()) return;
+    let settle = ignore;
+    const reply = await reportBadge({
+      identity,
+      api,
+      isCurrent,
+      count: () => unreadCount(hub),
+      isRead: event => isEventRead(hub, event),
+      events(isNew) {
+        if (isNew) unreported.forget();
+        const news = unreported.read();
+        settle = news.settle;
+        return news.events.map(({ id }) => id);
+      },
+    });
+    if (!reply) return;
+    settle();
+    // What has changed meanwhile has planned the next one.
+    if (reply.told !== unreadCount(hub)) return;
+    surplus = Math.max(0, reply.count - reply.told);
+    await show(reply.count);
+  }
+
+  function clearRead(): boolean {
+    const { events, settle } = unannounced.read();
+    settle();
+    const read = events.filter(({ isRead }) => isRead).map(({ id }) => id);
+    if (read.length > 0) clearReadNotifications(hub.identity!.publicKey, read).catch(ignore);
+    return events.length > 0;
+  }
+
+  const ends = [
+    watchBadgeDeliveries(() => plan(SOON_MS)),
+    appState.watch(state => {
+      // The phone's service may have announced what had been read by then.
+      if (state === 'active') unannounced.forget();
+      update();
+      plan(0);
+    }),
+  ];
+
+  function update(): void {
+    if (!isOpen() || !hub.identity) return;
+    const hasNews = clearRead();
+    const now = unreadCount(hub);
+    if (now === count && !hasNews) return;
+    if (now !== count && surplus !== undefined) show(now + surplus).catch(ignore);
+    count = now;
+    plan(SOON_MS);
+  }
+
+  update();
+  return {
+    update,
+    close() {
+      hasEnded = true;
+      endTimer();
+      for (const end of ends) end();
+      // Nobody is signed in any more, or somebody else.
+      if (hub.closed) show(0).catch(ignore);
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import { cleanup, render, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { clearAndroidActions, pendingAndroidActions } from '@/android/reception/notification-actions';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import type { AndroidAction } from '@/native/android-runtime';
+import { provideNativeModule } from '@/native/find-module.memory';
+import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
+import { useNativeNotificationOpen } from './notification-open';
+
+/** What the phone holds, and what was done about it, in order. */
+let taps: AndroidAction[];
+let log: string[];
+let tapped: () => void;
+let source: MessengerSource;
+const dialogs = new Map<string, { initialized: boolean }>();
+
+function Router() {
+  useNativeNotificationOpen(true);
+  return null;
+}
+
+beforeEach(() => {
+  clearAndroidActions();
+  taps = [];
+  log = [];
+  dialogs.clear();
+  provideNativeModule('RuzeZivuvorIzovera', {
+    addListener: (_event: string, listener: () => void) => {
+      tapped = listener;
+      return { remove: () => log.push('left') };
+    },
+    consumeAction: async () => taps.shift(),
+  });
+  const hub = {
+    ...{ server: 'online', blocked: new Set(['blocked']), dialogs, visiblePeer: 'shown' },
+    prioritizeChatHistory(peer: string) {
+      log.push(`load ${peer}`);
+      return () => log.push(`loaded ${peer}`);
+    },
+    refreshOpenedNativeChat: (peer: string) => log.push(`refresh ${peer}`),
+  };
+  const open = (peer?: string) => void log.push(`open ${peer}`);
+  source = createMessengerSource({ hub: hub as unknown as Messenger, open });
+});
+afterEach(cleanup);
+
+async function tap(...actions: Omit<AndroidAction, 'id' | 'kind'>[]): Promise<void> {
+  taps = actions.map((action, place) => ({ id: String(place), kind: 'open', ...action }));
+  tapped();
+  await waitFor(() => expect(taps).toEqual([]));
+}
+
+test('a tapped chat opens once its history is there, which is loaded first', async () => {
+  const { unmount } = render(
+    <MessengerProvider value={source}>
+      <Router />
+    </MessengerProvider>,
+  );
+  dialogs.set('shown', { initialized: true });
+  await tap({ peer: 'anna' }, { peer: 'blocked' }, { peer: 'shown' }, { groupId: 'group' });
+  await waitFor(() => expect(log).toEqual(['refresh shown', 'open shown', 'load anna']));
+  dialogs.set('anna', { initialized: true });
+  source.change();
+  expect(log.splice(0).slice(3)).toEqual(['open anna', 'loaded anna']);
+  expect(pendingAndroidActions('open')).toMatchObject([{ groupId: 'group' }]);
+  unmount();
+  expect(log).toEqual(['left']);
+});

@@ -1,0 +1,87 @@
+import { useEffect } from 'react';
+import { clearNativePeerNotifications } from '@/android/push/message-notices';
+import {
+  acknowledgeAndroidAction,
+  drainAndroidActions,
+  pendingAndroidActions,
+} from '@/android/reception/notification-actions';
+import { createSerialQueue } from '@/basics/serial-queue';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { androidRuntime } from '@/native/android-runtime';
+import { appState } from '@/platform/app-state';
+import { type MessengerSource, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+
+/** Opens the chats whose notices were tapped, and withdraws those of the chat that is on screen when the app comes back. */
+export function useNativeNotificationOpen(isReady: boolean): void {
+  const messenger = useMessengerSource();
+  const hub = useHub(hub => hub);
+  useEffect(() => (isReady && hub ? openTappedChats(hub, messenger) : undefined), [isReady, hub, messenger]);
+}
+
+function openTappedChats(hub: Messenger, messenger: MessengerSource): () => void {
+  const taps = createSerialQueue();
+  let hasEnded = false;
+  let awaited: { peer: string; release: () => void } | undefined;
+
+  /** The history of a chat that is to be opened is loaded before all others. */
+  const prioritize = (peer: string | undefined) => {
+    if (peer === awaited?.peer) return;
+    awaited?.release();
+    awaited = undefined;
+    if (peer === undefined) return;
+    const wait = { peer, release: () => {} };
+    // First: the hub can change while it is being asked.
+    awaited = wait;
+    wait.release = hub.prioritizeChatHistory(peer);
+  };
+  const openPending = () => {
+    if (hasEnded || appState.current !== 'active') return;
+    let next: string | undefined;
+    for (const { id, peer, groupId, envelopeId } of pendingAndroidActions('open')) {
+      // Groups and envelopes wait for those who can open them.
+      if (groupId || envelopeId) continue;
+      if (peer && isLoading(hub, peer)) {
+        next ??= peer;
+        continue;
+      }
+      acknowledgeAndroidAction(id);
+      if (!peer || hub.blocked.has(peer)) continue;
+      if (hub.visiblePeer === peer) hub.refreshOpenedNativeChat(peer);
+      messenger.current().open(peer);
+    }
+    prioritize(next);
+  };
+  const takeTaps = () => {
+    const work = taps.run('', async () => {
+      await drainAndroidActions();
+      openPending();
+    });
+    // The next tap, or the next look at the app, tries again.
+    work.catch(() => {});
+  };
+
+  const tapped = androidRuntime().addListener('notificationOpen', takeTaps);
+  const ends = [
+    () => tapped.remove(),
+    appState.watch(state => {
+      if (state !== 'active') return;
+      takeTaps();
+      if (hub.visiblePeer) clearNativePeerNotifications(hub.visiblePeer);
+    }),
+    messenger.watch(() => {
+      if (pendingAndroidActions('open').length > 0) openPending();
+    }),
+  ];
+  takeTaps();
+  return () => {
+    hasEnded = true;
+    for (const end of ends) end();
+    prioritize(undefined);
+  };
+}
+
+/** Without a server no history is waited for: the chat shows what it can. */
+function isLoading({ blocked, dialogs, server }: Messenger, peer: string): boolean {
+  const isReachable = server === 'online' || server === 'checking';
+  return isReachable && !blocked.has(peer) && !dialogs.get(peer)?.initialized;
+}

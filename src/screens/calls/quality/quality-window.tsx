@@ -1,0 +1,65 @@
+import type { ReactNode } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { callColors } from '../call-look';
+
+type QualityWindowProps = {
+  isOpen: boolean;
+  onClose: () => void;
+  /** Translated. */
+  title: string;
+  /** Beside the title. */
+  corner?: ReactNode;
+  children: ReactNode;
+};
+
+/** A card over the app or a call, for what has to do with the connection. */
+export function QualityWindow({ isOpen, onClose, title, corner, children }: QualityWindowProps) {
+  useThemePreference();
+  return (
+    <SequencedModal visible={isOpen} transparent animationType="fade" onRequestClose={onClose}>
+      <View style={styles.veil}>
+        <View aria-modal style={looks.card}>
+          <View style={g.row}>
+            <SectionText accessibilityRole="header" style={[g.heading, g.flex]}>
+              {title}
+            </SectionText>
+            {corner}
+          </View>
+          <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
+            {children}
+          </ScrollView>
+        </View>
+      </View>
+    </SequencedModal>
+  );
+}
+
+const looks = themedStyles(() => ({
+  card: {
+    width: '100%',
+    maxWidth: uiSize(420),
+    maxHeight: '90%',
+    padding: uiSize(20),
+    gap: uiSize(10),
+    borderRadius: uiSize(24),
+    backgroundColor: colors.surface,
+  },
+}));
+
+const styles = StyleSheet.create({
+  veil: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    padding: uiSize(16),
+    backgroundColor: callColors.veil,
+  },
+  scroll: { flexGrow: 0 },
+  content: { gap: uiSize(12) },
+});

@@ -1,0 +1,28 @@
+import { Path, Svg } from 'react-native-svg';
+
+export type TicksProps = { label: string; color: string; paths: readonly string[]; width: number; height: number };
+
+export function Ticks({ label, color, paths, width, height }: TicksProps) {
+  return (
+    <Svg
+      role="img"
+      aria-label={label}
+      width={width}
+      height={height}
+      viewBox={`0 0 ${paths.length > 1 ? 24 : 20} 20`}
+      style={{ flexShrink: 0 }}
+    >
+      {paths.map(path => (
+        <Path
+          key={path}
+          d={path}
+          fill="none"
+          stroke={color}
+          strokeWidth={2.2}
+          strokeLinecap="round"
+          strokeLinejoin="round"
+        />
+      ))}
+    </Svg>
+  );
+}

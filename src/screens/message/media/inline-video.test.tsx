@@ -1,0 +1,51 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
+import { claimVoicePlayback } from '@/basics/playback-claim';
+import { applyLanguage } from '@/core/i18n/language';
+import { syncMediaResources } from '@/core/storage/cache/media-resources';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { mediaV2FinalCard, mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
+import { videos } from '@/platform/video-player.memory';
+import { MessageBubble } from '../bubble/message-bubble';
+import { heldMedia } from './held-media.fixture';
+
+applyLanguage('ru');
+afterEach(cleanup);
+
+const times = { sourceBytes: 9, durationMs: 8000, segmentDurationMs: 1000 };
+const attachment = mediaV2ProvisionalAttachment({ name: 'lake.mp4', reservedBytes: 9 });
+const arriving: ChatMessage = {
+  id: 'a'.repeat(32),
+  from: 'peer',
+  text: '',
+  time: 1,
+  status: 'delivered',
+  mediaDownload: 'pending',
+  attachment,
+  mediaV2: { v: 2, state: 'open', reservedBytes: 9, maxSegments: 5, ...times },
+};
+const { mediaDownload: _, ...rest } = arriving;
+const whole: ChatMessage = {
+  ...rest,
+  ...mediaV2FinalCard(attachment, { ...times, actualBytes: 8, actualSegments: 4, digest: 'd'.repeat(64) }),
+};
+
+test('a video plays on in its message when the rest of it has come, until something else is heard', async () => {
+  const { source } = heldMedia();
+  source.mediaV2Resource = async ({ mediaV2 }) => ({ uri: `file:///${mediaV2!.state}.mp4`, bytes: 9 });
+  const { rerender } = render(<MessageBubble message={arriving} mediaSource={source} />);
+  fireEvent.click(await screen.findByRole('button', { name: 'Воспроизвести видео' }));
+  const [video] = videos;
+  act(() => video!.tell({ isReady: true }));
+
+  // Its file is another one now, and the old one is given up before the row hears of it.
+  await act(async () => syncMediaResources(source, [{ source, messages: [whole] }]));
+  expect(screen.queryByText('Медиа удалено.')).toBeNull();
+  rerender(<MessageBubble message={whole} mediaSource={source} />);
+  await screen.findByRole('button', { name: 'Приостановить видео' });
+  expect([videos.length, screen.queryAllByTestId('video').length]).toEqual([1, 1]);
+
+  act(() => void claimVoicePlayback(() => {}));
+  await screen.findByRole('button', { name: 'Воспроизвести видео' });
+  expect(screen.queryByTestId('video')).toBeNull();
+});

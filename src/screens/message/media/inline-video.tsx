@@ -1,0 +1,89 @@
+import { useContext, useEffect, useRef, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { claimVoicePlayback, type PlaybackClaim } from '@/basics/playback-claim';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { NativeVideo } from '@/screens/media/video/native-video';
+import { Icon } from '@/ui/kit/icons/icon';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
+import { useInnerPress } from '../press/inner-press';
+import { MessageMediaActionContext } from '../press/media-actions';
+import type { LearnRatio } from './media-shape';
+import { useCallBusy } from './media-source';
+
+type InlineVideoProps = { uri: string | undefined; onRatio: LearnRatio };
+
+/** Lies over the still of a video. Its button plays it right there; whatever covers the chat or is heard next ends that. */
+export function InlineVideo({ uri, onRatio }: InlineVideoProps) {
+  useLanguage();
+  // One that still arrives gets another address once it is whole. Until that is loaded, and after it, the old one plays on.
+  const [played, setPlayed] = useState<{ uri: string; owner: PlaybackClaim }>();
+  const [state, setState] = useState<'still' | 'playing' | 'failed'>('still');
+  const toggle = useRef<(() => void) | null>(null);
+  const isCovered = useMediaViewerVisible();
+  const isCallBusy = useCallBusy();
+  const isSelecting = useContext(MessageMediaActionContext)?.selecting ?? false;
+  const isHeld = isCovered || isCallBusy || isSelecting;
+
+  const end = () => {
+    setPlayed(undefined);
+    setState('still');
+  };
+  useEffect(() => {
+    if (isHeld) setPlayed(undefined);
+  }, [isHeld]);
+  useEffect(() => played?.owner.release, [played]);
+  const press = useInnerPress(() => {
+    if (played) toggle.current?.();
+    else if (uri && !isHeld) setPlayed({ uri, owner: claimVoicePlayback(end) });
+  });
+  if (isSelecting || !(uri || played)) return null;
+  const isPlaying = played !== undefined && state === 'playing';
+  return (
+    <>
+      {played && !isHeld && (
+        <NativeVideo
+          uri={played.uri}
+          inline
+          autoPlay
+          pendingOwner={played.owner}
+          toggleRef={toggle}
+          onPlayingChange={plays => setState(plays ? 'playing' : 'still')}
+          onFailure={() => setState('failed')}
+          onDeactivate={end}
+          onAspectRatio={ratio => onRatio(ratio, false)}
+        />
+      )}
+      {!(played && state === 'failed') && (
+        <View style={styles.centre}>
+          <Pressable
+            {...press}
+            accessibilityRole="button"
+            accessibilityLabel={t(isPlaying ? 'Приостановить видео' : 'Воспроизвести видео')}
+            style={styles.button}
+          >
+            <Icon name={isPlaying ? 'pause' : 'play'} size={26} color="#ffffff" />
+          </Pressable>
+        </View>
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  centre: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    pointerEvents: 'box-none',
+  },
+  button: {
+    width: chatUiSize(52),
+    height: chatUiSize(52),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: chatUiSize(26),
+    backgroundColor: '#00000073',
+  },
+});

@@ -1,0 +1,112 @@
+import { throwIfAborted } from '@/basics/abort';
+import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { decodeBase64, digestFile } from '@/core/crypto/codecs';
+import { secureMediaCipher } from '@/core/crypto/group-media-cipher';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { supportsFilePartBinary } from '@/core/formats/file-part-batch';
+import { uploadMediaParts } from '@/core/formats/part-pipelines';
+import { parseSecureChatCheckpoint, type SecureCheckpoint } from '@/core/formats/secure-checkpoint';
+import {
+  createSecureMedia,
+  parseSecureMedia,
+  SECURE_MEDIA_PART_BYTES,
+  type SecureMedia,
+  sealSecureMediaPart,
+} from '@/core/formats/secure-media';
+import { parseVoiceMetadata, type VoiceMessage, type VoiceMetadata } from '@/core/formats/voice-message';
+import { attachmentBlobs } from '@/core/storage/media/blob-store';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { randomBytes } from '@/platform/random';
+import { chatFailure } from './target';
+
+/** What a file was begun with: a later attempt goes on with the same key, for the same audience. */
+type MediaDraft = { media: SecureMedia; checkpoint: SecureCheckpoint };
+
+const CANCELLED = 'Загрузка отменена.';
+const FILES = '/api/secure-messaging/v3/files/';
+
+/**
+ * Uploads a recording that is too long to travel inside its message. Gives what the message has in its place. `present` is the
+ * audience of the chat by now, `pinned` the one for which the message was written.
+ */
+export async function uploadSecureVoice(
+  relay: ServerClient,
+  identity: Identity,
+  id: string,
+  voice: VoiceMessage,
+  pinned: SecureCheckpoint,
+  present: SecureCheckpoint,
+  signal?: AbortSignal,
+): Promise<{ voice: VoiceMetadata; secureMedia: SecureMedia }> {
+  const { room, device, policyDigest } = present;
+  if (pinned.room !== room || pinned.device !== device || pinned.policyDigest !== policyDigest) {
+    throw new Error('Состав получателей черновика изменился. Проверьте участников и отправьте файл заново.');
+  }
+  const bytes = decodeBase64(voice.base64);
+  try {
+    const { media, checkpoint } = await beginDraft(identity, id, bytes, present);
+    if (checkpoint.device !== device || checkpoint.policyDigest !== policyDigest) {
+      throw new Error('Состав чата изменился. Отправьте файл заново после проверки участников.');
+    }
+    await upload(relay, media, checkpoint, bytes, signal);
+    return { voice: parseVoiceMetadata(voice), secureMedia: media };
+  } finally {
+    bytes.fill(0);
+  }
+}
+
+async function beginDraft(
+  identity: Identity,
+  id: string,
+  bytes: Uint8Array,
+  checkpoint: SecureCheckpoint,
+): Promise<MediaDraft> {
+  const { room, device: senderDevice } = checkpoint;
+  const digest = await digestFile(bytes);
+  const media = createSecureMedia({ id, room, senderDevice, bytes: bytes.length, digest }, randomBytes);
+  const key = `roda.secure-media-draft.v3:${identity.publicKey}:${room}:${id}`;
+  const stored = await attachmentBlobs.getOrSet(key, encryptLocal({ media, checkpoint }, identity, randomBytes));
+  const draft = decryptLocal(stored, identity);
+  if (!isRecord(draft)) throw chatFailure();
+  const begun = { media: parseSecureMedia(draft.media), checkpoint: parseSecureChatCheckpoint(draft.checkpoint) };
+  if (begun.media.id !== id || begun.media.room !== room || begun.media.digest !== digest) {
+    throw new Error('Сохранённая отправка относится к другому файлу.');
+  }
+  return begun;
+}
+
+/** Sends what the server lacks of a file. */
+async function upload(
+  relay: ServerClient,
+  media: SecureMedia,
+  { epoch, policyDigest }: SecureCheckpoint,
+  bytes: Uint8Array,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  const { id, room, parts, senderDevice: device } = media;
+  const file = { room, device, id };
+  const post = (step: string, body: object, stepSignal = signal) => {
+    throwIfAborted(stepSignal, CANCELLED);
+    return relay.secureMessagingRequest(FILES + step, { ...file, ...body }, stepSignal);
+  };
+  const started = await post('start', { epoch, policyDigest, bytes: bytes.length, parts });
+  const uploaded: unknown = isRecord(started) && started.uploaded;
+  if (!isRecord(started) || !Array.isArray(uploaded) || !uploaded.every(part => isIntegerWithin(part, 0, parts - 1))) {
+    throw chatFailure();
+  }
+  const missing = Array.from({ length: parts }, (_, part) => part).filter(part => !uploaded.includes(part));
+  const isBinary = supportsFilePartBinary(started.filePartBinary);
+  if (started.committed !== true) {
+    await uploadMediaParts(missing.length, signal, async (at, runSignal) => {
+      const index = missing[at]!;
+      const start = index * SECURE_MEDIA_PART_BYTES;
+      const clear = bytes.subarray(start, start + SECURE_MEDIA_PART_BYTES);
+      const box = await sealSecureMediaPart(media, index, clear, randomBytes, secureMediaCipher);
+      throwIfAborted(runSignal, CANCELLED);
+      if (isBinary) await relay.secureFilePartBinary(room, device, id, index, box, runSignal);
+      else await post('part', { index, ...box }, runSignal);
+    });
+  }
+  await post('commit', {});
+}

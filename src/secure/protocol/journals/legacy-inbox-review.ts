@@ -1,0 +1,296 @@
+import { isExactRecord, isHex, isIntegerWithin, isOneOf, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { digestFile, encodeUtf8 } from '@/core/crypto/codecs';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { attachmentBlobs, type LocalBlobStore } from '@/core/storage/media/blob-store';
+import type { RandomSource } from '@/platform/random';
+import { secureCanonical } from '../records/canonical-json';
+
+/** The chat that an item was meant for. */
+export type LegacyRecoveryScope =
+  | { readonly kind: 'peer'; readonly peer: string; readonly epoch?: string }
+  | { readonly kind: 'group'; readonly groupId: string; readonly epoch: string };
+
+/** A sealed part of an item's file, as it came. */
+export type LegacyRecoveryPart = { readonly index: number; readonly nonce: string; readonly ciphertext: string };
+
+export type LegacyRecoveryBody = {
+  readonly v: 3;
+  readonly owner: string;
+  readonly scope: LegacyRecoveryScope;
+  readonly lane: Lane;
+  /** The item as it arrived. */
+  readonly raw: UnknownRecord;
+  readonly parts: number;
+  readonly partDigests: readonly { readonly index: number; readonly digest: string }[];
+  /** Nothing of the item is missing. */
+  readonly complete: boolean;
+};
+
+export type LegacyRecoveryRow = {
+  readonly token: string;
+  readonly digest: string;
+  readonly bytes: number;
+  readonly parts: number;
+  readonly complete: boolean;
+  /** False while the item is being written. */
+  readonly ready: boolean;
+};
+
+export type LegacyRecoveryIndex = { readonly v: 3; readonly rows: readonly LegacyRecoveryRow[] };
+
+/** What the caller holds of an item's file. */
+export type LegacyRecoveryFile = {
+  readonly parts: number;
+  readonly complete: boolean;
+  readonly boxes: readonly LegacyRecoveryPart[];
+};
+
+export type LegacySecureRecovery = {
+  /** Keeps an item; a repeat finishes what was interrupted. A failure means: it isn't safe here, so leave it where it is. */
+  retain(
+    owner: string,
+    scope: LegacyRecoveryScope,
+    lane: Lane,
+    raw: object,
+    file?: LegacyRecoveryFile,
+  ): Promise<{ complete: boolean }>;
+  /** How many items are kept whole. */
+  count(owner: string): Promise<number>;
+};
+
+type Lane = (typeof LANES)[number];
+
+type Sources = {
+  ledger: Pick<typeof socialLetterStorage, 'get' | 'change'>;
+  blobs: Pick<LocalBlobStore, 'getOrSet'>;
+  /** The open profile, which must be the owner's. */
+  identity(owner: string): Promise<Identity>;
+  random: RandomSource;
+  /** SHA-256 in hex. */
+  digest(bytes: Uint8Array): Promise<string>;
+};
+
+const LANES = ['live', 'archive'] as const;
+const MOST_PARTS = 80;
+const MOST_ROWS = 1000;
+const MOST_BYTES = 33_554_432;
+const LONGEST_RAW = 8_388_608;
+const LONGEST_PART = 1_500_000;
+const TOKEN_DOMAIN = 'Rivu untrusted legacy inbox v3\0';
+const FULL = 'Архив проверки старых сообщений заполнен. Исходная очередь не подтверждена.';
+
+export const legacyRecoveryPrefix = (owner: string) => `roda.legacy-inbox-review.v3:${owner}`;
+
+/**
+ * What still comes in the ordinary way for a chat that has become a secure one. It must not get into the chat, nor be
+ * lost: each item is kept as it came, until somebody can examine it.
+ */
+export function createLegacySecureRecovery({ ledger, blobs, identity, random, digest }: Sources): LegacySecureRecovery {
+  const digestOf = async (value: unknown) => digest(encodeUtf8(secureCanonical(value)));
+  const indexKey = (owner: string) => `${legacyRecoveryPrefix(owner)}:index`;
+  const openIndex = (text: string | null, own: Identity): LegacyRecoveryIndex =>
+    text === null ? { v: 3, rows: [] } : parseLegacyRecoveryIndex(decryptLocal(text, own));
+
+  /** Gives the profile's keys, and what fails once they are others. */
+  async function hold(owner: string): Promise<{ own: Identity; check(): Promise<void> }> {
+    const own = { ...(await identity(owner)) };
+    if (!isHex(owner, 64) || own.publicKey !== owner) throw refused();
+    const check = async () => {
+      if (!sameKeys(await identity(owner), own)) throw refused();
+    };
+    return { own, check };
+  }
+
+  return {
+    async retain(owner, scope, lane, raw, file) {
+      const { own, check } = await hold(owner);
+      const boxes = parseFile(file);
+      checkFileOf(raw as UnknownRecord, file);
+      const partDigests = await Promise.all(
+        boxes.map(async box => ({ index: box.index, digest: await digestOf(box) })),
+      );
+      const complete = isWhole(raw as UnknownRecord, file);
+      const parts = file?.parts ?? 0;
+      const body = parseLegacyRecoveryBody({ v: 3, owner, scope, lane, raw, parts, partDigests, complete }, owner);
+      const token = await digest(
+        encodeUtf8(TOKEN_DOMAIN + secureCanonical([body.scope, lane, raw, parts, partDigests, complete])),
+      );
+      const prefix = legacyRecoveryPrefix(owner);
+      const records = [
+        { key: `${prefix}:payload:${token}`, value: body },
+        ...boxes.map(box => ({ key: `${prefix}:part:${token}:${box.index}`, value: box })),
+      ].map(record => ({ ...record, sealed: encryptLocal(record.value, own, random) }));
+      const row = {
+        token,
+        digest: await digestOf(body),
+        bytes: records.reduce((sum, { sealed }) => sum + sealed.length, 0),
+        parts,
+        complete,
+      };
+
+      /** The row comes first and is ready last: what it promises is there. */
+      const note = async (ready: boolean) => {
+        await check();
+        await ledger.change(indexKey(owner), text => {
+          const index = openIndex(text, own);
+          const next = withRow(index, { ...row, ready });
+          return next === index ? text : encryptLocal(next, own, random);
+        });
+      };
+      await note(false);
+      for (const { key, value, sealed } of records) {
+        await check();
+        const stored = decryptLocal(await blobs.getOrSet(key, sealed), own);
+        if (secureCanonical(stored) !== secureCanonical(value)) throw refused();
+      }
+      await note(true);
+      await check();
+      return { complete };
+    },
+
+    async count(owner) {
+      const { own, check } = await hold(owner);
+      const { rows } = openIndex(await ledger.get(indexKey(owner)), own);
+      await check();
+      return rows.filter(({ ready }) => ready).length;
+    },
+  };
+}
+
+/** The same index when it says so already. */
+function withRow(index: LegacyRecoveryIndex, row: LegacyRecoveryRow): LegacyRecoveryIndex {
+  const { rows } = index;
+  const known = rows.find(({ token }) => token === row.token);
+  if (!known) {
+    const bytes = rows.reduce((sum, each) => sum + each.bytes, row.bytes);
+    if (row.ready) throw refused();
+    if (rows.length >= MOST_ROWS || bytes > MOST_BYTES) throw new Error(FULL);
+    return { v: 3, rows: [...rows, row] };
+  }
+  const isSame =
+    known.digest === row.digest &&
+    known.bytes === row.bytes &&
+    known.parts === row.parts &&
+    known.complete === row.complete;
+  if (!isSame) throw refused();
+  if (known.ready || !row.ready) return index;
+  return { v: 3, rows: rows.map(each => (each === known ? row : each)) };
+}
+
+function parseFile(file: LegacyRecoveryFile | undefined): LegacyRecoveryPart[] {
+  if (!file) return [];
+  const { parts, complete, boxes } = file;
+  if (
+    !isIntegerWithin(parts, 0, MOST_PARTS) ||
+    typeof complete !== 'boolean' ||
+    boxes.length > parts ||
+    !isDistinct(boxes.map(({ index }) => index)) ||
+    boxes.some(({ index }) => index >= parts)
+  ) {
+    throw refused();
+  }
+  return boxes.map(box => parseLegacyRecoveryPart(box, box.index));
+}
+
+function checkFileOf({ file }: UnknownRecord, held: LegacyRecoveryFile | undefined): void {
+  if (!file) return;
+  const parts = isRecord(file) ? file.parts : undefined;
+  if (!isIntegerWithin(parts, 1, MOST_PARTS) || (held && held.parts !== parts)) throw refused();
+}
+
+function isWhole({ file, kind }: UnknownRecord, held: LegacyRecoveryFile | undefined): boolean {
+  if (!held?.complete || held.boxes.length !== held.parts) return false;
+  const isPending = isRecord(file) && file.pending === true;
+  return !isPending && (held.parts > 0 || kind !== 'attachment');
+}
+
+export function parseLegacyRecoveryScope(value: unknown): LegacyRecoveryScope {
+  if (isExactRecord(value, ['kind', 'peer'], ['epoch']) && value.kind === 'peer' && isHex(value.peer, 64)) {
+    const { peer, epoch } = value;
+    if (epoch === undefined) return { kind: 'peer', peer };
+    if (isHex(epoch, 32)) return { kind: 'peer', peer, epoch };
+  }
+  if (isExactRecord(value, ['kind', 'groupId', 'epoch']) && value.kind === 'group') {
+    const { groupId, epoch } = value;
+    if (isHex(groupId, 32) && isHex(epoch, 32)) return { kind: 'group', groupId, epoch };
+  }
+  throw refused();
+}
+
+export function parseLegacyRecoveryPart(value: unknown, index: number): LegacyRecoveryPart {
+  if (!isExactRecord(value, ['index', 'nonce', 'ciphertext']) || value.index !== index) throw refused();
+  const { nonce, ciphertext } = value;
+  const length = typeof ciphertext === 'string' ? ciphertext.length : 0;
+  if (!isHex(nonce, 48) || !isIntegerWithin(length, 32, LONGEST_PART) || length % 2 || !isHex(ciphertext, length)) {
+    throw refused();
+  }
+  return { index, nonce, ciphertext };
+}
+
+export function parseLegacyRecoveryBody(value: unknown, owner: string): LegacyRecoveryBody {
+  const members = ['v', 'owner', 'scope', 'lane', 'raw', 'parts', 'partDigests', 'complete'];
+  if (!isExactRecord(value, members)) throw refused();
+  const { v, scope, lane, raw, parts, partDigests, complete } = value;
+  if (
+    v !== 3 ||
+    value.owner !== owner ||
+    !isOneOf(lane, LANES) ||
+    !isRecord(raw) ||
+    secureCanonical(raw).length > LONGEST_RAW ||
+    !isIntegerWithin(parts, 0, MOST_PARTS) ||
+    typeof complete !== 'boolean' ||
+    !Array.isArray(partDigests) ||
+    partDigests.length > parts ||
+    (complete && partDigests.length !== parts) ||
+    !partDigests.every(
+      part =>
+        isExactRecord(part, ['index', 'digest']) && isIntegerWithin(part.index, 0, parts - 1) && isHex(part.digest, 64),
+    ) ||
+    !isDistinct(partDigests.map(({ index }) => index))
+  ) {
+    throw refused();
+  }
+  return { v, owner, scope: parseLegacyRecoveryScope(scope), lane, raw, parts, partDigests, complete };
+}
+
+export function parseLegacyRecoveryIndex(value: unknown): LegacyRecoveryIndex {
+  const rows = isExactRecord(value, ['v', 'rows']) && value.v === 3 ? value.rows : undefined;
+  if (!Array.isArray(rows) || rows.length > MOST_ROWS || !rows.every(isRow)) throw refused();
+  const bytes = rows.reduce((sum, row) => sum + row.bytes, 0);
+  if (bytes > MOST_BYTES || !isDistinct(rows.map(({ token }) => token))) throw refused();
+  return { v: 3, rows };
+}
+
+function isRow(value: unknown): value is LegacyRecoveryRow {
+  return (
+    isExactRecord(value, ['token', 'digest', 'bytes', 'parts', 'complete', 'ready']) &&
+    isHex(value.token, 64) &&
+    isHex(value.digest, 64) &&
+    isIntegerWithin(value.bytes, 1) &&
+    isIntegerWithin(value.parts, 0, MOST_PARTS) &&
+    typeof value.complete === 'boolean' &&
+    typeof value.ready === 'boolean'
+  );
+}
+
+const isDistinct = (values: readonly unknown[]) => new Set(values).size === values.length;
+
+function refused(): Error {
+  return new Error('Не удалось сохранить старое входящее сообщение. Исходная очередь не подтверждена.');
+}
+
+/** Those of the app, for whatever profile is open. */
+export const { retain: retainLegacySecureMessage, count: legacySecureRecoveryCount } = createLegacySecureRecovery({
+  ledger: socialLetterStorage,
+  blobs: attachmentBlobs,
+  async identity(owner) {
+    const own = await getIdentity();
+    if (own.publicKey !== owner) throw refused();
+    return own;
+  },
+  random,
+  digest: digestFile,
+});
