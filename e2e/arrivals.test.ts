@@ -34,9 +34,16 @@ browserTest('what another app shares waits until the app takes it', async ({ ope
   await anna.goto(BARE_PAGE.path);
   await load(anna);
   const { texts, files, contents, next } = await anna.evaluate(async () => {
-    const { texts, files } = (await device.shares.take())!;
+    type Content = import('@/platform/shared-content').SharedContent;
+    const taken: Content[] = [];
+    // Whoever can't keep it now gets it again.
+    const fail = () => Promise.reject(new Error('full'));
+    await device.shares.take(fail).catch(() => {});
+    const keep = async (content: Content) => void taken.push(content);
+    await device.shares.take(keep);
+    const { texts, files } = taken[0]!;
     const contents = await Promise.all(files.map(({ uri }) => device.files.readText(uri)));
-    return { texts, files, contents, next: await device.shares.take() };
+    return { texts, files, contents, next: await device.shares.take(keep) };
   });
   expect(texts).toEqual(['Смотри: https://example.org/a']);
   expect(files).toMatchObject([
@@ -44,7 +51,7 @@ browserTest('what another app shares waits until the app takes it', async ({ ope
     { name: 'отчёт', mime: 'application/octet-stream', size: 6 },
   ]);
   expect(contents).toEqual(['picture', 'report']);
-  expect(next).toBeNull();
+  expect(next).toBe(false);
   // Everything else goes to the server without the worker.
   expect(
     await anna.evaluate(

@@ -16,6 +16,8 @@ export type Visit = Phone & {
   contacts?: readonly string[];
   /** What was said earlier. */
   histories?: Histories;
+  /** The hints for beginners show. Else they would lie over what a test presses. */
+  hints?: boolean;
 };
 
 export type Stage = {
@@ -63,11 +65,12 @@ export function browserTest(
         async dedicate(person) {
           dedicated.push(await people.loginOf(person));
         },
-        async open(person, { path = '/', account = false, contacts = [], histories, ...phone } = {}) {
+        async open(person, { path = '/', account = false, contacts = [], histories, hints = false, ...phone } = {}) {
           const [page, content] = await Promise.all([
             browser.then(browser => openPhone(browser, server.url, phone)),
             account ? people.phoneOf(person, contacts, histories) : undefined,
           ]);
+          if (!hints) content?.disk.set('roda.tutorial.v1', JSON.stringify({ launches: 3, enabled: false }));
           phones.set(person, page);
           const note = (text: string) => void (expected.test(text) || errors.push(`${person}: ${text}`));
           page.on('pageerror', error => note(error.stack ?? error.message));

@@ -2,6 +2,7 @@ import { accounts } from './areas/accounts';
 import { badge } from './areas/badge';
 import { callQuality } from './areas/call-quality';
 import { calls } from './areas/calls';
+import { complaints } from './areas/complaints';
 import { confirmations } from './areas/confirmations';
 import { constants } from './areas/constants';
 import { contactCodes } from './areas/contact-codes';
@@ -9,6 +10,11 @@ import { contacts } from './areas/contacts';
 import { envelopes } from './areas/envelopes';
 import { events } from './areas/events';
 import { files } from './areas/files';
+import { groupDeletions } from './areas/group-deletions';
+import { groupFiles } from './areas/group-files';
+import { groupHistory } from './areas/group-history';
+import { groupInvitations } from './areas/group-invitations';
+import { groups } from './areas/groups';
 import { invitations } from './areas/invitations';
 import { jointLetters } from './areas/joint-letters';
 import { presence } from './areas/presence';
@@ -33,6 +39,12 @@ export const areas: readonly Area[] = [
   callQuality,
   files,
   streamedVideo,
+  groups,
+  groupInvitations,
+  groupHistory,
+  groupFiles,
+  groupDeletions,
+  complaints,
   jointLetters,
   supportLetters,
   badge,

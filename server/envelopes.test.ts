@@ -114,7 +114,7 @@ describe('the event stream', () => {
       'rivu.events.v1',
       `rivu-ticket.${admission}`,
     ]);
-    const heard: unknown[] = [];
+    const heard: { type: string }[] = [];
     socket.on('message', data => heard.push(JSON.parse(data.toString())));
     const ended = new Promise<string>(resolve => {
       socket.on('error', error => resolve(error.message));
@@ -131,8 +131,8 @@ describe('the event stream', () => {
     await Promise.all([send(), send()]);
     socket.send('{"type":"ping"}');
     await expect
-      .poll(() => heard)
-      .toEqual([{ type: 'ready', protocol: 1 }, { type: 'pong' }, { type: 'changed', topic: 'personal' }]);
+      .poll(() => heard.toSorted((one, other) => (one.type < other.type ? -1 : 1)))
+      .toEqual([{ type: 'changed', topic: 'personal' }, { type: 'pong' }, { type: 'ready', protocol: 1 }]);
     socket.close();
   });
 

@@ -4,6 +4,8 @@ import { Refusal } from '../ground/refusal';
 import { digest, isSame } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, Reply, type Server } from '../ground/server';
 import { challenge, requireClaim } from '../records/device-claim';
+import { eraseAuthor } from '../records/group-deletions';
+import { leaveAllGroups } from '../records/groups';
 import { RETENTION_MS } from '../records/inbox';
 import { readConsent } from '../records/legal-documents';
 import { endPair } from '../records/pairs';
@@ -229,6 +231,8 @@ export function keepRecoveryRoot({ sql, secret, settings }: Server, key: string,
 function deletePerson(server: Server, { key }: Person): void {
   const peers = server.sql<{ peer: string }>('SELECT peer FROM pairs WHERE owner = ? AND active = 1').all(key);
   for (const { peer } of peers) endPair(server, key, peer);
+  eraseAuthor(server, key);
+  leaveAllGroups(server, key);
   // Their own side of it: whoever has the key next must not learn who the contacts were.
   server.sql('DELETE FROM pairs WHERE owner = ?').run(key);
   server.sql('DELETE FROM people WHERE key = ?').run(key);

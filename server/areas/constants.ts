@@ -1,13 +1,9 @@
 import { invalid } from '../ground/fields';
-import { digest } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, type Route } from '../ground/server';
-import { FILE_PARTS_OFFER } from '../records/file-part-frames';
 import { legalEdition } from '../records/legal-documents';
 
 /** An answer that is the same for everybody. */
 const always = (answer: object): Route => forPeople(() => answer);
-
-const NO_GROUPS = digest('[]');
 
 /**
  * What a client asks for from its start and this server has nothing to say about yet. An area that is built takes its
@@ -47,28 +43,8 @@ export const constants: Area = {
         };
       }),
 
-      'GET /api/groups/policy': forPeople(() => ({
-        protocol: 2,
-        groupVideoStream: 0,
-        progressiveFiles: 0,
-        filePartReadBatch: FILE_PARTS_OFFER,
-        messageDeletion: 2,
-        deliverySnapshot: 1,
-        retentionDays: 30,
-        serverTime: server.now(),
-      })),
-      'GET /api/groups': forPeople(({ query }) =>
-        query.get('directory') === NO_GROUPS
-          ? { unchanged: true, version: NO_GROUPS }
-          : { groups: [], version: NO_GROUPS },
-      ),
+      // Messages of groups come with their history; this is the inbox of devices that know none.
       'GET /api/groups/inbox': always({ items: [] }),
-      'GET /api/groups/invitations': always({ items: [] }),
-      'GET /api/groups/history/inbox': always({ items: [] }),
-      'POST /api/groups/history/delivery-snapshot': forPeople(({ body }) => ({
-        ...(body.inbox === true && { items: [] }),
-        deletions: [],
-      })),
 
       // Chats run without the secure relay.
       'GET /api/secure-messaging/v3/policy': always({ enabled: false, protocol: 3 }),

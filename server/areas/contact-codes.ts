@@ -176,7 +176,7 @@ export const contactCodes: Area = {
 };
 
 /** Makes two people contacts who need no code. Both find each other in their lists like after an accepted one. */
-function connectDirectly(server: Server, peer: string, caller: string): CodeItem {
+export function connectDirectly(server: Server, peer: string, caller: string): CodeItem {
   const { epoch } = connectPair(server, peer, caller);
   const { sql } = server;
   const find = () =>

@@ -4,28 +4,22 @@ import {
   ORDINARY_VIDEO_MAX_BYTES,
   partCount,
 } from '@/core/formats/attachment-limits';
-import {
-  invalid,
-  readBox,
-  readId,
-  readInteger,
-  readKey,
-  readList,
-  readQueryInteger,
-  readRecord,
-} from '../ground/fields';
+import { invalid, readBox, readId, readInteger, readKey, readList } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
-import { type Area, forPeople, OK, Reply, type Request, type Server } from '../ground/server';
+import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
+import { FILE_PARTS_OFFER, FILE_PARTS_TYPE, LONGEST_BATCH, type PartBytes } from '../records/file-part-frames';
 import {
-  FILE_PARTS_OFFER,
-  FILE_PARTS_TYPE,
-  LONGEST_BATCH,
-  LONGEST_PART,
-  type PartBytes,
-  readPartFrame,
-  writePartFrame,
-} from '../records/file-part-frames';
+  goneFile,
+  keepParts,
+  partReply,
+  partsReply,
+  partTable,
+  readPart,
+  readPartBatch,
+  requireFitting,
+  storedParts,
+} from '../records/file-parts';
 import {
   envelopeState,
   idTaken,
@@ -73,14 +67,7 @@ export const files: Area = {
     ) STRICT;
     CREATE INDEX IF NOT EXISTS files_by_recipient ON files (recipient);
     CREATE INDEX IF NOT EXISTS waiting_files ON files (sender) WHERE state = 'open';
-    CREATE INDEX IF NOT EXISTS files_by_expiry ON files (expires);
-    CREATE TABLE IF NOT EXISTS file_parts (
-      file INTEGER NOT NULL REFERENCES files ON DELETE CASCADE,
-      part INTEGER NOT NULL,
-      nonce BLOB NOT NULL,
-      ciphertext BLOB NOT NULL,
-      PRIMARY KEY (file, part)
-    ) STRICT;`,
+    CREATE INDEX IF NOT EXISTS files_by_expiry ON files (expires);${partTable('file_parts', 'files')}`,
   expiring: ['files'],
   open(server) {
     const { sql } = server;
@@ -106,10 +93,8 @@ export const files: Area = {
         }),
 
         'POST /api/files/parts': forPeople(
-          ({ body, bytes }, caller) => {
-            const batch = bytes
-              ? readPartFrame(bytes, 2)
-              : { id: readId(body.id), parts: readList(body.parts, 1, 2, readPart) };
+          (request, caller) => {
+            const batch = readPartBatch(request, 2);
             storeParts(server, caller.key, batch.id, batch.parts);
             return { ok: true, uploaded: batch.parts.map(({ part }) => part) };
           },
@@ -118,7 +103,7 @@ export const files: Area = {
 
         'GET /api/files/status': forPeople(({ query }, caller) => {
           const file = requireReceivedFile(server, caller.key, query);
-          const uploaded = storedParts(server, file);
+          const uploaded = storedParts(server, 'file_parts', file.file);
           return {
             ready: uploaded.length === file.parts,
             progressiveParts: 1,
@@ -127,22 +112,13 @@ export const files: Area = {
           };
         }),
 
-        'GET /api/files/part': forPeople(({ query, headers }, caller) => {
-          const file = requireReceivedFile(server, caller.key, query);
-          const part = loadPart(server, file, readQueryInteger(query.get('part'), file.parts - 1));
-          if (headers.accept?.includes(FILE_PARTS_TYPE)) return frameReply(file.id, [part]);
-          return { nonce: part.nonce.toString('hex'), ciphertext: part.ciphertext.toString('hex') };
-        }),
+        'GET /api/files/part': forPeople((request, caller) =>
+          partReply(server, 'file_parts', requireReceivedFile(server, caller.key, request.query), request),
+        ),
 
-        'GET /api/files/parts': forPeople(({ query }, caller) => {
-          const file = requireReceivedFile(server, caller.key, query);
-          const asked = (query.get('parts') ?? '').split(',').map(part => readQueryInteger(part, file.parts - 1));
-          if (asked.length > 2 || new Set(asked).size < asked.length) throw invalid();
-          return frameReply(
-            file.id,
-            asked.map(part => loadPart(server, file, part)),
-          );
-        }),
+        'GET /api/files/parts': forPeople(({ query }, caller) =>
+          partsReply(server, 'file_parts', requireReceivedFile(server, caller.key, query), query),
+        ),
 
         // Nobody is woken from outside, so there are no wakes to end.
         'POST /api/files/header-ack': forPeople(({ body }) => {
@@ -224,7 +200,7 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
     file = findFile(server, sender, id);
   }
   return {
-    uploaded: file ? storedParts(server, file) : [],
+    uploaded: file ? storedParts(server, 'file_parts', file.file) : [],
     delivered: file?.state !== 'open',
     progressiveFile: 1,
     filePartBatch: { v: 1, maxParts: 2, maxBodyBytes: 1_500_000 },
@@ -253,53 +229,10 @@ function requireReceivedFile(server: Server, recipient: string, query: URLSearch
   return file;
 }
 
-/** Devices know this text: they show the file as gone, without a word of failure. */
-function goneFile(status = 410): Refusal {
-  // untranslated: it is never shown
-  return new Refusal(status, 'Срок хранения файла истёк или отправка отменена.');
-}
-
-function readPart(value: unknown): PartBytes {
-  const record = readRecord(value);
-  return { part: readInteger(record.part, 0), ...readBox(record, 2 * LONGEST_PART) };
-}
-
-/** A part that is there already stays: devices seal each part once, so a repeat brings nothing new. */
 function storeParts(server: Server, sender: string, id: string, parts: readonly PartBytes[]): void {
   const file = requireOwnFile(server, sender, id);
-  if (parts.some(({ part, ciphertext }) => part >= file.parts || ciphertext.length > longestPart(file, part))) {
-    throw invalid();
-  }
-  if (file.state !== 'open') return;
-  for (const { part, nonce, ciphertext } of parts) {
-    server.sql('INSERT OR IGNORE INTO file_parts VALUES (?, ?, ?, ?)').run(file.file, part, nonce, ciphertext);
-  }
-}
-
-/** Sealed, a part holds its bytes as base64, and around them no more than a full one has room for. */
-function longestPart({ bytes }: FileRow, part: number): number {
-  const base64 = (length: number) => 4 * Math.ceil(length / 3);
-  const left = Math.min(FILE_PART_BYTES, bytes - part * FILE_PART_BYTES);
-  return LONGEST_PART - base64(FILE_PART_BYTES) + base64(left);
-}
-
-function storedParts({ sql }: Server, { file }: FileRow): number[] {
-  return sql<{ part: number }>('SELECT part FROM file_parts WHERE file = ? ORDER BY part')
-    .all(file)
-    .map(({ part }) => part);
-}
-
-function loadPart({ sql }: Server, { file }: FileRow, part: number): PartBytes {
-  const stored = sql<PartBytes>('SELECT part, nonce, ciphertext FROM file_parts WHERE file = ? AND part = ?').get(
-    file,
-    part,
-  );
-  if (!stored) throw new Refusal(425, 'Файл ещё загружается.');
-  return stored;
-}
-
-function frameReply(id: string, parts: readonly PartBytes[]): Reply {
-  return new Reply(200, writePartFrame(id, parts), FILE_PARTS_TYPE);
+  requireFitting(file, parts);
+  if (file.state === 'open') keepParts(server, 'file_parts', file.file, parts);
 }
 
 /** Drops the content. What stays answers a late repeat of the upload. */

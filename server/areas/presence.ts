@@ -1,13 +1,15 @@
-import { readFlag, readInteger, readKey, readList, readRecord, readText } from '../ground/fields';
+import { readFlag, readId, readInteger, readKey, readList, readRecord, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople } from '../ground/server';
+import { listMembers, requireMember } from '../records/groups';
 import type { Instance, Presence } from '../records/instances';
 import { isReachable, reachablePeers } from '../records/pairs';
 
 const PAGE = 200;
 const LONGEST_AUDIENCE = 8192;
 const TYPING_MS = 4000;
+const MOST_WRITERS = 50;
 
 /** Who is there, and who is writing. Nothing of it is stored but the time when a person was last seen. */
 export const presence: Area = {
@@ -38,7 +40,7 @@ export const presence: Area = {
       return audience;
     }
 
-    /** The last signal of each writer to each reader. */
+    /** The last signal of each writer to each reader or group. */
     const signals = new Map<string, { instance: string; seq: number; isWriting: boolean; until: number }>();
 
     return {
@@ -63,21 +65,25 @@ export const presence: Area = {
           return page(caller.key, audience, readInteger(body.offset, 0, LONGEST_AUDIENCE));
         }),
 
-        'POST /api/typing': forPeople(({ body }, caller) => {
-          if (body.groupId !== undefined) throw new Refusal(404, 'Общий чат не найден.');
-          const peer = readKey(body.peer);
-          if (!isReachable(server, caller.key, peer)) return { peers: [] };
-          for (const [pair, { until }] of signals) if (until <= server.now()) signals.delete(pair);
+        'POST /api/typing': forPeople(({ body }, { key }) => {
+          const isGroup = body.groupId !== undefined;
+          const place = isGroup ? readId(body.groupId) : readKey(body.peer);
+          if (isGroup) requireMember(server, place, key);
+          else if (!isReachable(server, key, place)) return { peers: [] };
+          for (const [name, { until }] of signals) if (until <= server.now()) signals.delete(name);
           if (body.active !== undefined) {
-            const pair = `${caller.key} ${peer}`;
+            const name = `${key} ${place}`;
             const instance = readText(body.instance, 1, 64);
             const seq = readInteger(body.seq, 0);
             const isWriting = readFlag(body.active);
-            const held = signals.get(pair);
+            const held = signals.get(name);
             const isOvertaken = held?.instance === instance && held.seq >= seq;
-            if (!isOvertaken) signals.set(pair, { instance, seq, isWriting, until: server.now() + TYPING_MS });
+            if (!isOvertaken) signals.set(name, { instance, seq, isWriting, until: server.now() + TYPING_MS });
           }
-          return { peers: signals.get(`${peer} ${caller.key}`)?.isWriting ? [peer] : [] };
+          if (!isGroup) return { peers: signals.get(`${place} ${key}`)?.isWriting ? [place] : [] };
+          const others = listMembers(server, place).filter(({ person }) => person !== key);
+          const writing = others.filter(({ person }) => signals.get(`${person} ${place}`)?.isWriting);
+          return { peers: writing.slice(0, MOST_WRITERS).map(({ person }) => person) };
         }),
       },
     };

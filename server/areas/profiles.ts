@@ -1,8 +1,12 @@
+import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { MOST_PREVIOUS_NAMES } from '@/core/formats/account-settings';
 import { isProfileName, isPublishedPhoto } from '@/core/formats/profile-fields';
-import { invalid, readInteger, readKey, readList, readRecord, readText } from '../ground/fields';
-import { type Area, forPeople, OK } from '../ground/server';
+import { invalid, readId, readInteger, readJpeg, readKey, readList, readRecord, readText } from '../ground/fields';
+import { type Area, forPeople, OK, type Server } from '../ground/server';
+import { refreshMember } from '../records/groups';
 import { findPair, isReachable } from '../records/pairs';
+
+const LONGEST_COVER = 400_000;
 
 interface ProfileRow {
   readonly name: string;
@@ -20,6 +24,12 @@ export const profiles: Area = {
       revision INTEGER NOT NULL,
       previous_names TEXT NOT NULL,
       photo TEXT
+    ) STRICT;
+    CREATE TABLE IF NOT EXISTS profile_covers (
+      key TEXT PRIMARY KEY REFERENCES people ON DELETE CASCADE,
+      revision TEXT NOT NULL,
+      updated_at INTEGER NOT NULL,
+      image TEXT NOT NULL
     ) STRICT;`,
   open(server) {
     const { sql } = server;
@@ -33,8 +43,12 @@ export const profiles: Area = {
           // Devices refuse a time ahead of their own, so a clock that runs fast must not set the revision.
           const revision = Math.min(readInteger(body.revision, 0), server.now());
           const photo = body.photo === undefined ? undefined : readPhoto(body.photo);
+          const hasCover = isRecord(body.cover) && keepCover(server, caller.key, body.cover);
           const held = find(caller.key);
-          if (held && held.revision >= revision) return OK;
+          if (held && held.revision >= revision) {
+            if (hasCover) refreshMember(server, caller.key);
+            return OK;
+          }
           const previous = held ? [held.name, ...(JSON.parse(held.previous_names) as string[])] : [];
           const names = [...new Set(previous)].filter(known => known !== name).slice(0, MOST_PREVIOUS_NAMES);
           // A device that holds no photo says nothing about it.
@@ -45,6 +59,7 @@ export const profiles: Area = {
             JSON.stringify(names),
             photo ?? held?.photo ?? null,
           );
+          refreshMember(server, caller.key);
           return OK;
         }),
 
@@ -66,12 +81,26 @@ export const profiles: Area = {
   },
 };
 
+/** The wide picture behind a profile. Whether it is another one than before; a device may still send an older one. */
+function keepCover({ sql }: Server, key: string, cover: UnknownRecord): boolean {
+  const revision = readId(cover.revision);
+  const updatedAt = readInteger(cover.updatedAt, 1);
+  const image = cover.image === null ? '' : readJpeg(cover.image, LONGEST_COVER);
+  const { changes } = sql(
+    `INSERT INTO profile_covers VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE
+     SET revision = excluded.revision, updated_at = excluded.updated_at, image = excluded.image
+     WHERE (excluded.updated_at, excluded.revision) > (updated_at, revision)`,
+  ).run(key, revision, updatedAt, image);
+  return changes > 0;
+}
+
 function publishedProfile({ name, revision, previous_names, photo }: ProfileRow): object {
   const previousNames = (JSON.parse(previous_names) as string[]).filter(isProfileName);
   return { name, revision, previousNames, ...(photo !== null && { photo }) };
 }
 
 function readPhoto(value: unknown): string {
-  if (!isPublishedPhoto(value)) throw invalid();
+  // Lists of groups hold photos to more than those of contacts do.
+  if (!isPublishedPhoto(value) || !/^[^=]*={0,2}$/.test(value)) throw invalid();
   return value;
 }

@@ -50,6 +50,13 @@ export function readRecord(value: unknown): UnknownRecord {
   return checked(isRecord(value), value);
 }
 
+/** The data URL of a JPEG. One that a device refuses would cost it the whole record around it. */
+export function readJpeg(value: unknown, longest: number): string {
+  const picture = readText(value, 1, longest);
+  if (!/^data:image\/jpeg;base64,[A-Za-z0-9+/]+={0,2}$/.test(picture)) throw invalid();
+  return picture;
+}
+
 /** A whole number as a query carries it. */
 export function readQueryInteger(text: string | null, highest: number): number {
   if (text === null || !/^\d{1,10}$/.test(text)) throw invalid();

@@ -3,6 +3,9 @@ import { type BoxBytes, invalid } from '../ground/fields';
 /** The type of a body that carries sealed file parts as bytes. */
 export const FILE_PARTS_TYPE = 'application/vnd.rivu.file-parts-v1';
 export const LONGEST_BATCH = 720_000;
+/** Uploads to groups may carry four parts. */
+export const GROUP_UPLOAD_TYPE = 'application/vnd.rivu.group-file-parts-4-v1';
+export const LONGEST_GROUP_UPLOAD = 1_440_000;
 /** Bytes of one sealed part. */
 export const LONGEST_PART = 355_000;
 

@@ -13,7 +13,7 @@ const SIGNAL_MS = 120_000;
 const MOST_WAITING_BYTES = 2 ** 30;
 /** Signals of one sender that may wait for one person: a call takes a few dozen. */
 const MOST_WAITING_SIGNALS = 500;
-const MOST_ITEMS = 100;
+export const MOST_ITEMS = 100;
 /** What one reply may hold, less the frame around its items. */
 const REPLY_BYTES = 8 * 2 ** 20 - 64;
 /** Around the hex text of one item. */
@@ -128,7 +128,8 @@ export function readInbox(server: Server, recipient: string, sender?: string): I
   const find = server.sql<{ sender: string; id: string; is_message: number; nonce: Buffer; ciphertext: Buffer }>(
     'SELECT sender, id, is_message, nonce, ciphertext FROM envelopes WHERE seq = ?',
   );
-  return shareReply(senders.map(from => waitingFrom(server, recipient, from)))
+  const queues = senders.map(from => waitingFrom(server, recipient, from));
+  return shareReply(queues, REPLY_BYTES, ({ bytes }) => 2 * bytes + ITEM_FRAME)
     .sort((one, other) => one.is_message - other.is_message || one.seq - other.seq)
     .map(({ seq }) => {
       const { id, is_message, nonce, ciphertext, ...row } = find.get(seq)!;
@@ -144,17 +145,21 @@ interface Waiting {
 }
 
 /**
- * Gives every sender their turn, one item each, until the reply is full: what a device can't read yet stays here, and must
- * not hold up the others. Whose next item doesn't fit waits for another reply.
+ * Gives every queue its turn, one item each, until the reply is full: what a device can't read yet stays here, and must not
+ * hold up the others. Whose next item doesn't fit waits for another reply.
  */
-function shareReply(queues: readonly (readonly Waiting[])[]): Waiting[] {
-  const chosen: Waiting[] = [];
-  let room = REPLY_BYTES;
+export function shareReply<Item>(
+  queues: readonly (readonly Item[])[],
+  longest: number,
+  sizeOf: (item: Item) => number,
+): Item[] {
+  const chosen: Item[] = [];
+  let room = longest;
   let left = queues;
   for (let turn = 0; left.length > 0; turn++) {
     left = left.filter(queue => {
       const next = queue[turn];
-      const size = next ? 2 * next.bytes + ITEM_FRAME : 0;
+      const size = next ? sizeOf(next) : 0;
       if (!next || size > room || chosen.length === MOST_ITEMS) return false;
       room -= size;
       chosen.push(next);

@@ -24,7 +24,12 @@ export type SystemShareModule = {
   ): Promise<void>;
 };
 
+/** Null where the phone has no such entry. */
+export function systemShareNative(): SystemShareModule | null {
+  return findNativeModule<SystemShareModule>('RivuSystemShare');
+}
+
 /** Without the native entry nothing can be shared into the app: its queue is always empty. */
 export function systemShareModule(): SystemShareModule {
-  return findNativeModule<SystemShareModule>('RivuSystemShare') ?? systemShareStandIn;
+  return systemShareNative() ?? systemShareStandIn;
 }

@@ -10,6 +10,12 @@ export const incomingShares: IncomingShares & { share(content: SharedContent): v
     waiting.push(content);
     listeners.notify();
   },
-  take: async () => waiting.shift() ?? null,
+  async take(keep) {
+    const [first] = waiting;
+    if (!first) return false;
+    await keep(first);
+    waiting.shift();
+    return true;
+  },
   watch: listener => listeners.add(listener),
 };

@@ -1,9 +1,12 @@
 import { clearSharedPayloads, getSharedPayloads } from 'expo-sharing';
 import { Linking } from 'react-native';
 import { copyShared, isForeignFile, sharedName } from './copy-shared';
+import { randomBytes } from './random';
 
 /** Its files are copies in the cache folder: whoever takes the share deletes them. */
 export type SharedContent = {
+  /** The same when one is handed over again because the app was killed meanwhile. */
+  id: string;
   texts: string[];
   files: { uri: string; name: string; mime: string; size: number }[];
 };
@@ -13,8 +16,11 @@ export type SharedContent = {
  * show it before anything is sent on.
  */
 export type IncomingShares = {
-  /** The oldest share that waits, also one that opened the app. */
-  take(): Promise<SharedContent | null>;
+  /**
+   * Hands the oldest share that waits to `keep`, also one that opened the app. It waits no longer once that has resolved.
+   * False when there is none.
+   */
+  take(keep: (content: SharedContent) => Promise<void>): Promise<boolean>;
   /** Calls `listener` when a share may be waiting. */
   watch(listener: () => void): () => void;
 };
@@ -29,22 +35,11 @@ function nextPayloads() {
 }
 
 export const incomingShares: IncomingShares = {
-  async take() {
-    // The library could also load what is shared. It would open each address on the Internet, and write each file under
-    // the name that the other app gives it, "../" included.
+  async take(keep) {
     const payloads = nextPayloads();
-    if (payloads.length === 0) return null;
-    // A file that holds text is called a text, too.
-    const isText = ({ shareType, value }: (typeof payloads)[number]) =>
-      (shareType === 'text' || shareType === 'url') && !/^content:\/\/\S+$/.test(value);
-    const files = payloads
-      .filter(payload => !isText(payload) && isForeignFile(payload.value))
-      .map(({ value, mimeType = 'application/octet-stream' }) => ({
-        source: value,
-        name: sharedName(value, mimeType),
-        mime: mimeType,
-      }));
-    return { texts: payloads.filter(isText).map(({ value }) => value), files: await copyShared(files) };
+    if (payloads.length === 0) return false;
+    await keep(await readContent(payloads));
+    return true;
   },
   watch(listener) {
     const subscription = Linking.addEventListener('url', ({ url }) => {
@@ -53,3 +48,23 @@ export const incomingShares: IncomingShares = {
     return () => subscription.remove();
   },
 };
+
+async function readContent(payloads: ReturnType<typeof getSharedPayloads>): Promise<SharedContent> {
+  // The library could also load what is shared. It would open each address on the Internet, and write each file under
+  // the name that the other app gives it, "../" included.
+  // A file that holds text is called a text, too.
+  const isText = ({ shareType, value }: (typeof payloads)[number]) =>
+    (shareType === 'text' || shareType === 'url') && !/^content:\/\/\S+$/.test(value);
+  const files = payloads
+    .filter(payload => !isText(payload) && isForeignFile(payload.value))
+    .map(({ value, mimeType = 'application/octet-stream' }) => ({
+      source: value,
+      name: sharedName(value, mimeType),
+      mime: mimeType,
+    }));
+  return {
+    id: Array.from(randomBytes(16), byte => byte.toString(16).padStart(2, '0')).join(''),
+    texts: payloads.filter(isText).map(({ value }) => value),
+    files: await copyShared(files),
+  };
+}

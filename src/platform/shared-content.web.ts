@@ -1,22 +1,26 @@
 import { copyShared } from './copy-shared';
-import { takeArrival } from './service-worker/arrivals';
+import { dropArrival, firstArrival } from './service-worker/arrivals';
 import { serviceWorker, watchArrivals } from './service-worker/registration';
 import type { IncomingShares } from './shared-content';
 
 export const incomingShares: IncomingShares = {
-  async take() {
-    const share = await takeArrival('share');
-    if (!share) return null;
-    const sources = share.files.map(file => ({
+  async take(keep) {
+    const first = await firstArrival('share');
+    if (!first) return false;
+    const { id, arrival } = first;
+    const sources = arrival.files.map(file => ({
       source: URL.createObjectURL(file),
       name: file.name,
       mime: file.type || 'application/octet-stream',
     }));
     try {
-      return { texts: share.texts, files: await copyShared(sources) };
+      await keep({ id, texts: arrival.texts, files: await copyShared(sources) });
     } finally {
       for (const { source } of sources) URL.revokeObjectURL(source);
     }
+    // Not before: the page that hears of a share is often the one that the browser leaves for it.
+    await dropArrival(first);
+    return true;
   },
   watch(listener) {
     // Only an installed app is among those that a system shares into, and only with its worker.

@@ -1,9 +1,12 @@
 import { AccountBackup } from '@/account/vault/account-backup';
 import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
 import { ProfileCoverRuntime } from '@/screens/home/covers/cover-runtime';
+import { LocalContentMigrationRuntime } from '../migration/migration-runtime';
 import { CacheWarning } from '../prompts/cache-warning';
+import { SystemShareRuntime } from '../share/share-runtime';
 import { AppBadgeRuntime } from './badge-runtime';
 import { DialogContacts } from './dialog-contacts';
+import { GroupRuntime } from './group-runtime';
 import { MessageToastTimer } from './message-toast-timer';
 import { MutedSounds } from './muted-sounds';
 
@@ -15,10 +18,13 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
       {enabled && <CacheWarning />}
       <AppBadgeRuntime enabled={enabled} />
       <DialogContacts />
+      <GroupRuntime enabled={enabled} />
       {enabled && <InvitationRuntime />}
+      <LocalContentMigrationRuntime />
       <MessageToastTimer />
       <MutedSounds />
       <ProfileCoverRuntime />
+      <SystemShareRuntime enabled={enabled} />
     </>
   );
 }

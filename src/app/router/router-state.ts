@@ -12,6 +12,7 @@ import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-cont
 import type { ConnectScreenProps, HomeScreenProps, HomeTab } from '@/screens/shell/screen-properties';
 import { watchAppHome } from '@/ui/kit/brand/app-home';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
+import { useBadgeUpdateSetup, useIncomingCallSetup } from '../prompts/setup-prompts';
 import { contactActions } from './contact-actions';
 import { useNativeNotificationOpen } from './notification-open';
 
@@ -114,6 +115,14 @@ export function useRouter(): RouterState {
   }, [wish, isKnown, openContact, messenger]);
 
   useNativeNotificationOpen(hasSettings);
+
+  const { owner, isCalling } = useMessenger(({ hub, chatCovered }) => ({
+    owner: hub?.publicKey,
+    isCalling: !!hub?.active || !!hub?.upgrading || chatCovered,
+  }));
+  const isQuiet = hasSettings && tab === 'Чаты' && !place && !isCalling;
+  useIncomingCallSetup(owner, isQuiet);
+  useBadgeUpdateSetup(owner, isQuiet);
 
   useEffect(
     () =>

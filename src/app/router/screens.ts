@@ -17,6 +17,9 @@ export const screens: Screens = {
         require('@/screens/chat/personal-chat/network-chat') as typeof import('@/screens/chat/personal-chat/network-chat')
       ).NetworkChat,
   ),
+  GroupChat: late(
+    () => (require('@/screens/groups/chat/group-chat') as typeof import('@/screens/groups/chat/group-chat')).GroupChat,
+  ),
 };
 
 function late<Props extends object>(load: () => ComponentType<Props>): ComponentType<Props> {

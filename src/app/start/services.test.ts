@@ -7,13 +7,10 @@ const sources = (folder: string) =>
     .filter(file => /\.tsx?$/.test(file) && !/\.(test|memory)\.tsx?$|^gallery/.test(file))
     .map(file => readFileSync(join(folder, file), 'utf8'));
 
-/** What nothing can be handed to yet: whoever builds that takes the line away. */
-const AWAITED = ['provideTutorialSurface'];
-
 test('the app hands in everything that lower floors ask for', () => {
   const asked = sources('src').flatMap(source => source.match(/(?<=export function )provide[A-Z]\w*/g) ?? []);
   const app = [readFileSync('index.ts', 'utf8'), ...sources('src/app')].join('\n');
   const isCalled = (name: string) => new RegExp(`(?<!function )\\b${name}\\(`).test(app);
   expect(asked).toContain('provideProfileServices');
-  expect(asked.filter(name => !isCalled(name)).sort()).toEqual(AWAITED);
+  expect(asked.filter(name => !isCalled(name))).toEqual([]);
 });

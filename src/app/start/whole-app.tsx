@@ -6,6 +6,7 @@ import { changeContactPhoto } from '@/screens/home/pictures/contact-photo';
 import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
 import { g } from '@/ui/kit/pages/page-styles';
 import { provideContactPictures } from '@/ui/kit/people/contact-pictures';
+import { provideTutorialSurface } from '@/ui/kit/windows/native-sheet';
 import { provideCallOverlay } from '@/ui/kit/windows/sequenced-modal';
 import { colors } from '@/ui/theme/themed-styles';
 import { callOverlay } from '../calls/call-overlay';
@@ -13,6 +14,9 @@ import { EntryGate } from '../entry-lock/entry-gate';
 import { LockableWindow } from '../entry-lock/lockable-window';
 import { MessengerRuntime } from '../messenger/messenger-runtime';
 import { Content } from '../router/screen-router';
+import { SharedIn } from '../share/shared-in';
+import { TutorialRuntime } from '../tutorial/tutorial-runtime';
+import { TutorialSurface } from '../tutorial/tutorial-surface';
 import { AccountSession } from './account-session';
 import { provideServices } from './services';
 import { SingleTabGate } from './single-tab-gate';
@@ -21,6 +25,7 @@ import { Waiting } from './waiting';
 // A browser has not done it before.
 provideServices();
 provideCallOverlay(callOverlay);
+provideTutorialSurface(TutorialSurface);
 provideContactPictures({
   // Its module runs when the first menu opens.
   get ContactAvatarMenu() {
@@ -44,6 +49,8 @@ export function WholeApp({ isLanguageReady }: { isLanguageReady: boolean }) {
               <EntryGate>
                 <AndroidSigningUpdateProvider>
                   <Content />
+                  <SharedIn />
+                  <TutorialRuntime />
                 </AndroidSigningUpdateProvider>
               </EntryGate>
             ) : (

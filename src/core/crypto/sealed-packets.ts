@@ -112,7 +112,8 @@ function isSealedBox(box: unknown): box is SealedBox {
   );
 }
 
-function openBox(box: SealedBox, identity: Identity, peer: string): string {
+/** The clear text of a box between the own device and `peer`, whichever of them sealed it. */
+export function openBox(box: SealedBox, identity: Identity, peer: string): string {
   const ciphertext = unhex(box.ciphertext);
   const nonce = unhex(box.nonce);
   const key = sharedKey(identity, validatePublicKey(peer));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fastStartEncodedMp4 } from './mp4-fast-start';
+import { fastStartEncodedMp4, playableMp4Prefix } from './mp4-fast-start';
 
 function box(type: string, ...content: (Buffer | string)[]): Buffer {
   const body = Buffer.concat(content.map(part => Buffer.from(part)));
@@ -45,4 +45,16 @@ test.each<[what: string, parts: Buffer[]]>([
 ])('a file that %s stays as it is', (_, parts) => {
   const file = new Uint8Array(Buffer.concat([head, ...parts]));
   expect(fastStartEncodedMp4(new Uint8Array(file))).toEqual(file);
+});
+
+test.each<[what: string, parts: Buffer[], missing: number, isPlayable: boolean]>([
+  ['with its tables first', [tables, film], 0, true],
+  ['whose film has begun', [tables, box('mdat', Buffer.alloc(400_000))], 100_000, true],
+  ['of whose film too little is there', [tables, film], 1, false],
+  ['of which only the tables are there', [tables, film], film.length, false],
+  ['whose tables are cut off', [tables, film], film.length + 1, false],
+  ['with its tables behind the film', [film, tables], 0, false],
+])('a film %s can be played or not', (_, parts, missing, isPlayable) => {
+  const file = new Uint8Array(Buffer.concat([head, ...parts]));
+  expect(playableMp4Prefix(file.subarray(0, file.length - missing), file.length)).toBe(isPlayable);
 });

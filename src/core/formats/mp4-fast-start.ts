@@ -5,6 +5,7 @@ const PATHS = ['/trak', '/trak/mdia', '/trak/mdia/minf', '/trak/mdia/minf/stbl']
 /** Boxes that hold places in the file, too, or say that the film goes on elsewhere. */
 const UNMOVABLE = ['mvex', 'moof', 'cmov', 'saio', 'iloc', 'uuid'];
 const HARMLESS = ['ftyp', 'free', 'skip', 'wide'];
+const ENOUGH_BYTES = 262_144;
 
 /**
  * Puts the tables of a film that was just encoded before the film itself, in place, so that it can be played before all of
@@ -23,6 +24,24 @@ export function fastStartEncodedMp4(file: Uint8Array<ArrayBuffer>): Uint8Array<A
   file.copyWithin(mdat.start + length, mdat.start, moov.start);
   file.set(tables, mdat.start);
   return file;
+}
+
+/**
+ * Whether a film can begin to play with these first bytes of its file, which has `total` of them: the tables are there, and
+ * enough of the film.
+ */
+export function playableMp4Prefix(prefix: Uint8Array, total: number): boolean {
+  const file = viewOf(prefix);
+  let hasTables = false;
+  for (let at = 0; at < prefix.length; ) {
+    const box = readBox(file, at, total);
+    if (!box || (at === 0 && box.type !== 'ftyp')) return false;
+    const { type, body, end } = box;
+    if (type === 'mdat') return hasTables && end > body && prefix.length - body >= Math.min(ENOUGH_BYTES, end - body);
+    if (type === 'moov') hasTables = true;
+    at = end;
+  }
+  return false;
 }
 
 /** Only for one film with its tables behind it. */
@@ -84,12 +103,13 @@ function moveTable(tables: DataView, { type, body, end }: Box, film: Box, by: nu
   return count;
 }
 
-/** Nothing for a box that doesn't lie within `bound`. */
+/** Nothing for a box that doesn't lie within `bound`, or whose head isn't there yet. */
 function readBox(file: DataView, start: number, bound: number): Box | undefined {
-  if (start + 8 > bound) return undefined;
+  const known = Math.min(bound, file.byteLength);
+  if (start + 8 > known) return undefined;
   const told = file.getUint32(start);
   const body = start + (told === 1 ? 16 : 8);
-  if (body > bound) return undefined;
+  if (body > known) return undefined;
   const size = told === 0 ? bound - start : told === 1 ? readLong(file, start + 8) : told;
   const end = start + size;
   if (end < body || end > bound) return undefined;

@@ -157,7 +157,8 @@ function createGate(runSignal: AbortSignal, fail: FailRun): ProcessStep {
   };
 }
 
-async function allSettledOrFirstFailure<Result>(work: readonly Promise<Result>[]): Promise<Result[]> {
+/** Waits for all, and fails with the first failure in their order. */
+export async function allSettledOrFirstFailure<Result>(work: readonly Promise<Result>[]): Promise<Result[]> {
   const ended = await Promise.allSettled(work);
   return ended.map(end => {
     if (end.status === 'rejected') throw end.reason;

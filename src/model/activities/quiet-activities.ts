@@ -1,11 +1,18 @@
+import { quietChallengeSteps } from './challenge/quiet-steps';
 import { surprisePresentation } from './experiment/surprise';
 import type { ToolEntry } from './packet-text';
 
 /**
- * The messages of a personal chat that only move an activity on: they raise no notice and don't count as unread. Named by
- * author and id, with a colon between.
+ * The messages of a chat that only move an activity on: they raise no notice and don't count as unread. Named by author
+ * and id, with a colon between. Only groups have challenges.
  */
-export function quietActivityKeys(entries: readonly ToolEntry[], members: readonly string[]): ReadonlySet<string> {
+export function quietActivityKeys(
+  entries: readonly ToolEntry[],
+  members: readonly string[],
+  groupId?: string,
+): ReadonlySet<string> {
   const people = members.map(publicKey => ({ publicKey, name: '' }));
-  return surprisePresentation(entries, people).hidden;
+  const quiet = surprisePresentation(entries, people).hidden;
+  if (groupId !== undefined) for (const key of quietChallengeSteps(entries, groupId, people)) quiet.add(key);
+  return quiet;
 }

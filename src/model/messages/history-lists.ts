@@ -176,7 +176,12 @@ class MessageIndex<Message extends { id: string }> {
 export function sameRecord(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
   if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false;
-  if (Array.isArray(one) !== Array.isArray(other)) return false;
+  if (Array.isArray(one) || Array.isArray(other)) {
+    // From the end: histories differ in their newest messages.
+    if (!Array.isArray(one) || !Array.isArray(other) || one.length !== other.length) return false;
+    for (let at = one.length - 1; at >= 0; at--) if (!sameRecord(one[at], other[at])) return false;
+    return true;
+  }
   const [left, right] = [one as Record<string, unknown>, other as Record<string, unknown>];
   return (
     Object.keys(left).every(key => sameRecord(left[key], right[key])) &&

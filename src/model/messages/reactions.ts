@@ -14,8 +14,8 @@ export type StoredReaction = { emoji: ReactionValue; time: number; id: string };
 /** The reactions of a personal message. `pending` stays until the own one is confirmed. */
 export type MessageReactions = { me?: StoredReaction & { pending?: true }; peer?: StoredReaction };
 
-/** The reactions of a group message by member key. */
-export type GroupReactions = { [member: string]: StoredReaction };
+/** The reactions of a group message by member key. `pending`: the own one, shown before it is stored. */
+export type GroupReactions = { [member: string]: StoredReaction & { pending?: true } };
 
 export function isReaction(value: unknown): value is ReactionValue {
   return value === '' || isOneOf(value, REACTIONS);

@@ -193,7 +193,7 @@ export const tutorialTips: readonly TutorialTip[] = [
     ru: ['Больше, чем слова', 'Нажми «+», чтобы добавить фото, видео, файл или открыть «Вместе».'],
     en: ['More than words', 'Tap + to add photos, video, a file or open Together.'],
     de: ['Mehr als Worte', 'Tippe auf +, um Fotos, Videos oder eine Datei hinzuzufügen oder „Zusammen“ zu öffnen.'],
-    fr: ['Plus que des mots', 'Touchez + pour ajouter des photos, une vidéo, un fichier ou ouvrir « Ensemble ».'],
+    fr: ['Plus que des mots', 'Touchez + pour ajouter des photos, une vidéo, un fichier ou ouvrir « Ensemble ».'],
     it: ['Più che parole', 'Tocca + per aggiungere foto, video, un file o aprire «Insieme».'],
   },
 ];

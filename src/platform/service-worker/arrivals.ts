@@ -20,9 +20,26 @@ export async function keepArrival<Kind extends ArrivalKind>(kind: Kind, arrival:
   await waiting('readwrite', async store => {
     const keys = await promisifyRequest(store.getAllKeys(keysOf(kind)));
     for (const key of keys.slice(0, Math.max(0, keys.length + 1 - MOST_WAITING))) store.delete(key);
-    store.put(arrival, [kind, Date.now(), crypto.getRandomValues(new Uint8Array(8))]);
+    store.put(arrival, [kind, Date.now(), crypto.getRandomValues(new Uint8Array(16))]);
     await promisifyRequest(store.transaction);
   });
+}
+
+export type WaitingArrival<Kind extends ArrivalKind> = { id: string; key: IDBValidKey; arrival: Arrivals[Kind] };
+
+/** The oldest one, which goes on waiting until it is dropped. */
+export function firstArrival<Kind extends ArrivalKind>(kind: Kind): Promise<WaitingArrival<Kind> | null> {
+  return waiting('readonly', async store => {
+    const cursor = await promisifyRequest(store.openCursor(keysOf(kind)));
+    if (!cursor) return null;
+    const [, , random] = cursor.key as [string, number, ArrayBuffer];
+    const id = Array.from(new Uint8Array(random), byte => byte.toString(16).padStart(2, '0')).join('');
+    return { id, key: cursor.key, arrival: cursor.value };
+  });
+}
+
+export async function dropArrival({ key }: Pick<WaitingArrival<ArrivalKind>, 'key'>): Promise<void> {
+  await waiting('readwrite', store => promisifyRequest(store.delete(key)));
 }
 
 /** Takes the oldest one: nobody else gets it. */

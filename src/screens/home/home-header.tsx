@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useAccountRecord } from '@/screens/account/entry/use-account-record';
 import { HomeLogo } from '@/screens/account/look/home-logo';
 import { ServerStatus } from '@/screens/shell/server-status';
+import { useTutorialSession, useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -19,23 +20,28 @@ type HomeHeaderProps = {
   /** On the list of contacts, which has a larger head. */
   isBoard: boolean;
   onHome: () => void;
+  /** What the “+” is for, translated. */
+  addLabel: string;
   /** Where nobody can be added, the name of the account stands in its place. */
   onAdd: (() => void) | undefined;
 };
 
-export function HomeHeader({ settings, isBoard, onHome, onAdd }: HomeHeaderProps) {
+export function HomeHeader({ settings, isBoard, onHome, addLabel, onAdd }: HomeHeaderProps) {
   useLanguage();
   useThemePreference();
   const account = useAccountRecord(settings.mode, false);
   const hasAccount = account !== undefined && account !== 'unread';
+  useTutorialSession(hasAccount);
+  const invite = useTutorialTarget('invite');
   return (
     <View style={looks.header}>
       <View style={styles.row}>
         <HomeLogo home={isBoard} {...(isBoard && { size: 40 })} onPress={onHome} style={styles.logo} />
         {onAdd ? (
           <Pressable
+            ref={invite}
             accessibilityRole="button"
-            accessibilityLabel={t('Добавить собеседника')}
+            accessibilityLabel={addLabel}
             onPress={onAdd}
             style={({ pressed }) => [looks.add, pressed && styles.pressed]}
           >

@@ -1,14 +1,17 @@
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useInsets } from '@/platform/window-frame';
 import { useNotice } from '@/screens/account/use-task';
 import { placeCall } from '@/screens/calls/place-call';
+import { GroupList } from '@/screens/groups/list/group-list';
 import { SettingsPanel } from '@/screens/settings/hub/settings-panel';
 import { AndroidSigningUpdateNotice } from '@/screens/settings/update/update-notice';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, HomeTab } from '@/screens/shell/screen-properties';
+import { TutorialFrame } from '@/screens/shell/tutorial-targets';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -21,7 +24,6 @@ import { HomeHeader } from './home-header';
 import { HomeNotices } from './home-notices';
 import { homeViewOf } from './home-view';
 import { BoardTab } from './tabs/board-tab';
-import { CommonChats } from './tabs/common-chats';
 import { HomeTabBar } from './tabs/tab-bar';
 import { useFavorites } from './use-favorites';
 
@@ -39,6 +41,7 @@ export function HomeScreen(props: HomeScreenProps) {
   const [query, setQuery] = useState(view.query);
   const [callFilter, setCallFilter] = useState(view.callFilter);
   const [settingsVisit, setSettingsVisit] = useState(0);
+  const [groupRequest, setGroupRequest] = useState(0);
   const [error, say] = useNotice();
   const favorites = useFavorites(props.onFavorite);
   const { candidate } = favorites;
@@ -82,36 +85,46 @@ export function HomeScreen(props: HomeScreenProps) {
       style={[styles.screen, { backgroundColor: isBoard ? colors.homeBackground : colors.background }]}
     >
       <SectionTypography enabled={!isBoard} scale={tab === 'Настройки' ? 1.12 : 1.06}>
-        <HomeHeader settings={settings} isBoard={isBoard} onHome={returnHome} onAdd={canAdd ? onAdd : undefined} />
+        <HomeHeader
+          settings={settings}
+          isBoard={isBoard}
+          onHome={returnHome}
+          addLabel={t(tab === 'Общие чаты' ? 'Создать общий чат' : 'Добавить собеседника')}
+          onAdd={tab === 'Общие чаты' ? () => setGroupRequest(groupRequest + 1) : canAdd ? onAdd : undefined}
+        />
         <AndroidSigningUpdateNotice onOpen={() => changeTab('Настройки')} />
-        {isBoard && (
-          <BoardTab
-            {...props}
-            query={query}
-            onQuery={setQuery}
-            availableWidth={Math.max(0, width - uiSize(36))}
-            list={list}
-            needsAccount={needsAccount}
-            favorites={favorites}
-            notices={notices}
-          />
-        )}
-        {tab === 'Звонки' && (
-          <CallHistory
-            contacts={contacts}
-            filter={callFilter}
-            onFilter={setCallFilter}
-            onOpen={onOpen}
-            onCall={call}
-            onFavorite={contact =>
-              contact.favorite ? favorites.favoriteNoticeFor(contact) : favorites.requestFavorite(contact)
-            }
-            say={say}
-            notices={notices}
-          />
-        )}
-        {tab === 'Общие чаты' && <CommonChats notices={notices} />}
-        {tab === 'Настройки' && <SettingsPanel mode={settings.mode} visit={settingsVisit} notices={notices} />}
+        <TutorialFrame>
+          {isBoard && (
+            <BoardTab
+              {...props}
+              query={query}
+              onQuery={setQuery}
+              availableWidth={Math.max(0, width - uiSize(36))}
+              list={list}
+              needsAccount={needsAccount}
+              favorites={favorites}
+              notices={notices}
+            />
+          )}
+          {tab === 'Звонки' && (
+            <CallHistory
+              contacts={contacts}
+              filter={callFilter}
+              onFilter={setCallFilter}
+              onOpen={onOpen}
+              onCall={call}
+              onFavorite={contact =>
+                contact.favorite ? favorites.favoriteNoticeFor(contact) : favorites.requestFavorite(contact)
+              }
+              say={say}
+              notices={notices}
+            />
+          )}
+          {tab === 'Общие чаты' && (
+            <GroupList onOpen={props.onOpenGroup} createRequest={groupRequest} listHeader={notices} />
+          )}
+          {tab === 'Настройки' && <SettingsPanel mode={settings.mode} visit={settingsVisit} notices={notices} />}
+        </TutorialFrame>
       </SectionTypography>
       <HomeTabBar tab={tab} onSelect={changeTab} bottomInset={insets.bottom} />
       {candidate && (

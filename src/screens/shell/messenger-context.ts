@@ -1,6 +1,6 @@
-import { createContext, useContext, useRef, useSyncExternalStore } from 'react';
+import { createContext, useContext } from 'react';
 import { createListeners } from '@/basics/listeners';
-import { hasSameMembers } from '@/basics/same-members';
+import { usePart } from '@/basics/use-part';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 
 /** What screens have of the app around them. It is replaced with every change; its functions stay the same. */
@@ -65,14 +65,7 @@ export function useMessengerSource(): MessengerSource {
 export function useMessenger(): MessengerContext;
 export function useMessenger<Part>(select: (messenger: MessengerContext) => Part): Part;
 export function useMessenger(select: (messenger: MessengerContext) => unknown = messenger => messenger): unknown {
-  const { current, watch } = useContext(Source);
-  const last = useRef<unknown>(undefined);
-  const read = () => {
-    const part = select(current());
-    if (!hasSameMembers(last.current, part)) last.current = part;
-    return last.current;
-  };
-  return useSyncExternalStore(watch, read, read);
+  return usePart(useContext(Source), select);
 }
 
 /**

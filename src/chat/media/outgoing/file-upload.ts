@@ -27,8 +27,7 @@ type FileStart = {
   /** Parts that it has already. */
   uploaded: ReadonlySet<unknown>;
   takesAnnouncements: boolean;
-  /** How it takes two parts in one request. */
-  batches?: 'json' | 'binary' | undefined;
+  batches: ReturnType<typeof acceptedBatches>;
 };
 
 const GONE = 410;
@@ -149,7 +148,11 @@ async function post(
     await server.putFilePart(id, sealed[0]!.part, sealed[0]!);
     return;
   }
-  const reply = await server.putFileParts(id, sealed, { signal, binary: batches === 'binary', trace });
+  requireTaken(await server.putFileParts(id, sealed, { signal, binary: batches === 'binary', trace }), sealed);
+}
+
+/** The server names the parts that it has stored of a batch. */
+export function requireTaken(reply: unknown, sealed: readonly SealedFilePart[]): void {
   const { ok, uploaded }: UnknownRecord = isRecord(reply) ? reply : {};
   const isTaken = ok === true && Array.isArray(uploaded) && uploaded.join() === sealed.map(({ part }) => part).join();
   if (!isTaken) throw wrongReply();
@@ -166,16 +169,25 @@ function mediaKindOf({ type, data }: PeerPacket, attachment: Attachment): 'video
 
 function parseStart(reply: unknown): FileStart {
   if (!isRecord(reply)) throw wrongReply();
-  const { delivered, uploaded, progressiveFile, filePartBatch: offer, filePartBinaryBatch } = reply;
+  const { delivered, uploaded, progressiveFile } = reply;
+  return {
+    isDelivered: delivered === true,
+    uploaded: new Set(Array.isArray(uploaded) ? uploaded : []),
+    takesAnnouncements: progressiveFile === 1,
+    batches: acceptedBatches(reply),
+  };
+}
+
+/** How a server takes two parts in one request, as it says at the start of an upload. */
+export function acceptedBatches({
+  filePartBatch: offer,
+  filePartBinaryBatch,
+}: UnknownRecord): 'json' | 'binary' | undefined {
   const takesBatches =
     isExactRecord(offer, ['v', 'maxParts', 'maxBodyBytes']) &&
     offer.v === 1 &&
     offer.maxParts === 2 &&
     offer.maxBodyBytes === 1_500_000;
-  return {
-    isDelivered: delivered === true,
-    uploaded: new Set(Array.isArray(uploaded) ? uploaded : []),
-    takesAnnouncements: progressiveFile === 1,
-    batches: takesBatches ? (supportsFilePartBinary(filePartBinaryBatch) ? 'binary' : 'json') : undefined,
-  };
+  if (!takesBatches) return undefined;
+  return supportsFilePartBinary(filePartBinaryBatch) ? 'binary' : 'json';
 }

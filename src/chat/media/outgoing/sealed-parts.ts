@@ -21,7 +21,7 @@ export type FileUpload = {
 };
 
 /** Hex characters of a sealed part that the server takes. */
-const LONGEST_PART = 710_000;
+export const LONGEST_PART = 710_000;
 
 /** Where a sealed part waits for the server; without `index`, what the keys of all begin with. */
 export function sealedPartKey({ identity, peer }: Conversation, id: string, index: number | '' = ''): string {

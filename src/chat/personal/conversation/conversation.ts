@@ -28,6 +28,7 @@ import { localMediaOperations } from '../../media/outgoing/local-media';
 import { resumeRecordOperations } from '../../media/outgoing/resume-record';
 import { sendAttachmentOperations } from '../../media/outgoing/send-attachment';
 import { shareImportOperations } from '../../media/outgoing/share-import';
+import { sharedVideoOperations } from '../../media/outgoing/shared-video';
 import { streamingVideoOperations } from '../../media/outgoing/streaming-video';
 import { videoBindingOperations } from '../../media/outgoing/video-binding';
 import { type MediaV2Job, videoJobOperations } from '../../media/outgoing/video-job';
@@ -143,6 +144,7 @@ const areas = [
   fileUploadOperations,
   localMediaOperations,
   shareImportOperations,
+  sharedVideoOperations,
   incomingFilesOperations,
   fileDownloadOperations,
   resumeRecordOperations,

@@ -93,7 +93,7 @@ export const outgoingPlacesOperations = {
 };
 
 /** Of two messages of one moment the later one has the greater time. When the clock went back, it holds again. */
-function timeAfter(last: number): number {
+export function timeAfter(last: number): number {
   const now = Date.now();
   return last >= now && last < now + LEAD_MS ? last + 1 : now;
 }

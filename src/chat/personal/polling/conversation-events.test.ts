@@ -32,6 +32,9 @@ const message = (number: number, more: Partial<ChatMessage> = {}): ChatMessage =
   ...more,
 });
 
+/** The device is asked first what it has announced. */
+const decided = () => new Promise(resolve => setTimeout(resolve, 10));
+
 test.each<[string, Partial<ChatMessage>, { unread: number; isHeard: boolean }]>([
   ['a text', {}, { unread: 1, isHeard: true }],
   ['a recording', { voice: {} as ChatMessage['voice'] }, { unread: 0, isHeard: true }],
@@ -43,6 +46,7 @@ test.each<[string, Partial<ChatMessage>, { unread: number; isHeard: boolean }]>(
   hub.reads.set(peer, 1);
   hooks.messages([message(1, more)]);
   expect(dialog.unread).toBe(unread);
+  await decided();
   expect(hub.sound).toHaveBeenCalledTimes(isHeard ? 1 : 0);
   expect([hub.toast, hub.messageToastPeer]).toEqual(isHeard ? ['Новое сообщение: a', peer] : ['', undefined]);
 });
@@ -59,6 +63,7 @@ test('nobody is told of a history that was just loaded, nor of a chat before the
   hooks.messages(list);
   expect([dialog.unread, hub.toast]).toEqual([0, '']);
   expect(hub.reads.get(peer)).toBe(list[2]!.receivedAt);
+  await decided();
   expect(hub.sound).not.toHaveBeenCalled();
 });
 

@@ -5,6 +5,7 @@ import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { locationVisible } from '@/model/messages/live-location';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
+import { shouldSoundIncoming } from '../../groups/runtime/incoming-sound';
 import type { Dialog } from '../messenger/dialog';
 import { receiptTime } from '../messenger/home-alerts';
 import type { Messenger } from '../messenger/messenger';
@@ -28,7 +29,10 @@ export function showMessages(hub: Messenger, dialog: Dialog, messages: readonly 
   countUnread(hub, dialog, received.length > 0);
   if (hub.rememberHomeMessageAlerts(dialog.contact.publicKey)) hub.saveLocal().catch(() => {});
   const latest = received.at(-1);
-  if (latest) announce(hub, dialog, latest);
+  if (latest) {
+    soundFor(hub, dialog, received).catch(() => {});
+    announce(hub, dialog, latest);
+  }
   // Whoever writes sees it at once. What comes in bunches is drawn in bunches.
   if (hasWritten) hub.emit();
   else hub.emitSoon();
@@ -108,11 +112,21 @@ function countUnread(hub: Messenger, dialog: Dialog, hasReceived: boolean): void
 function announce(hub: Messenger, dialog: Dialog, { id, text }: ChatMessage): void {
   const { contact } = dialog;
   const peer = contact.publicKey;
-  if (!hub.isForegroundChat(peer)) playSound(hub, dialog, 'message');
   hub.notifyIncomingMessage({ ...noticeOf(hub, contact, id), body: text });
   if (hub.visiblePeer === peer) return;
   hub.toast = NEW_MESSAGE + contact.name;
   hub.messageToastPeer = peer;
+}
+
+/** What the device has announced by itself isn't heard a second time. */
+async function soundFor(hub: Messenger, dialog: Dialog, received: readonly ChatMessage[]): Promise<void> {
+  const peer = dialog.contact.publicKey;
+  const chat = `p:${peer}`;
+  const eventOf = ({ id, time }: ChatMessage) => ({ event: `${chat}:${id}`, time });
+  const history = () => dialog.messages.filter(({ from }) => from === 'peer').map(eventOf);
+  const isVisible = () => hub.isForegroundChat(peer);
+  const isAllowed = await shouldSoundIncoming(hub.publicKey!, chat, received.map(eventOf), history, isVisible);
+  if (isAllowed && hub.dialogs.get(peer) === dialog) playSound(hub, dialog, 'message');
 }
 
 /** Many messages at once are one sound. */

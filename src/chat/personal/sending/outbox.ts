@@ -72,7 +72,7 @@ export const outboxOperations = {
   },
 };
 
-export function laneOf({ voice, attachment }: ChatMessage): SendLane {
+export function laneOf({ voice, attachment }: Pick<ChatMessage, 'voice' | 'attachment'>): SendLane {
   return voice || attachment ? 'media' : 'text';
 }
 
@@ -144,7 +144,10 @@ async function isOver(chat: Conversation, { statusStory }: ChatMessage): Promise
 }
 
 /** Photos, videos and what is forwarded show how far they are. */
-function beginProgress(chat: Conversation, message: ChatMessage): ReelSendHandle | undefined {
+export function beginProgress(
+  chat: object,
+  message: Pick<ChatMessage, 'id' | 'forwarded' | 'attachment' | 'voice' | 'statusStory' | 'profileCover'>,
+): ReelSendHandle | undefined {
   const { id, forwarded, attachment, voice, statusStory, profileCover } = message;
   const isShown = forwarded || attachment?.kind === 'image' || attachment?.kind === 'video';
   if (!isShown || statusStory || profileCover) return undefined;

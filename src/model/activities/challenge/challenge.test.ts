@@ -3,6 +3,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import type { ChatMessage, MessageRef } from '../../messages/message-records';
 import type { ToolEntry } from '../packet-text';
 import { anna, asMembers, boris, expectSameInAnyOrder, gleb, PlayedChat, vera } from '../played-chat.fixture';
+import { quietActivityKeys } from '../quiet-activities';
 import {
   CHALLENGE_ROSTER_CHUNK,
   CHALLENGE_SNAPSHOT_CHUNK,
@@ -261,4 +262,27 @@ test('only a start of this group that answers nothing begins a challenge, and ev
   expect(buildChallengeIndex(chat.entries, { groupId: 'f'.repeat(32) }).threads.size).toBe(0);
   const changed = (members: string[]) => chat.index(members).threads.values().next().value!.membersChanged;
   expect([changed([...people, gleb]), changed([anna, boris]), changed([...people, anna])]).toEqual([false, true, true]);
+});
+
+test('of a challenge only launch and finish are news, and what does not fit in', () => {
+  const news = (chat: PlayedChallenge, members: readonly string[] = chat.people) => {
+    const quiet = quietActivityKeys(chat.entries, members, groupId);
+    const loud = chat.entries.filter(entry => !quiet.has(`${entry.author}:${entry.message.id}`));
+    return loud.map(({ message }) => challengeMessage(message)?.kind);
+  };
+  const crowd = Array.from({ length: 41 }, (_, index) => (index + 1).toString(16).padStart(64, '0'));
+  const long = new PlayedChallenge(crowd).start().answer(...crowd.slice(1));
+  const { thread } = long;
+  long.finish(crowd[1]!);
+  expect(news(long)).toEqual(['launch', 'finish']);
+  long.finish(crowd[0]!, thread);
+  expect(news(long)).toEqual(['launch', 'finish']);
+  expect(news(long, crowd.slice(0, 40))).toHaveLength(long.entries.length);
+  expect(quietActivityKeys(long.entries, crowd).size).toBe(0);
+
+  expect(news(new PlayedChallenge(people).start(2))).toEqual(['roster', 'launch']);
+  const hasty = new PlayedChallenge([anna, vera, boris], 'ordered').start();
+  const early = createChallengeContribution(hasty.thread, vera);
+  hasty.post(boris, early);
+  expect(news(hasty)).toEqual(['launch', 'entry']);
 });

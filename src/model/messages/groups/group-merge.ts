@@ -1,6 +1,6 @@
 import { MESSAGE_STATUSES, type MessageStatus } from '@/core/formats/message-status';
 import { createHistoryLists, sameRecord } from '../history-lists';
-import type { GroupMessage } from '../message-records';
+import type { GroupMessage, MessageRef } from '../message-records';
 import { newerReaction } from '../reactions';
 import { compareGroupMessages, deleteGroupMessage } from './group-messages';
 
@@ -20,6 +20,11 @@ export function mergeGroupMessages(
     const next = mergeCopies(kept, message);
     return sameRecord(kept, next) ? kept : next;
   });
+}
+
+/** The copy that a list holds which came out of a merge. */
+export function findGroupMessage(messages: readonly GroupMessage[], ref: MessageRef): GroupMessage | undefined {
+  return histories.find(messages, ref as GroupMessage);
 }
 
 function mergeCopies(kept: GroupMessage, later: GroupMessage): GroupMessage {
@@ -44,9 +49,15 @@ function mergeCopies(kept: GroupMessage, later: GroupMessage): GroupMessage {
   }
   // Whichever copy says so: the file is on this device already.
   const isSameFile = kept.attachment?.digest === later.attachment?.digest;
-  if (isSameFile && !(kept.mediaDownload && later.mediaDownload)) delete merged.mediaDownload;
+  if (isSameFile && (isFileHere(kept) || isFileHere(later) || !merged.attachment?.delivery))
+    delete merged.mediaDownload;
   const tombstones = [kept, later].filter(copy => copy.deleted);
   return tombstones.length ? deleteGroupMessage(merged, tombstones) : merged;
+}
+
+/** A copy without `delivery` says nothing: nobody waited for its file. */
+function isFileHere({ attachment, mediaDownload }: GroupMessage): boolean {
+  return attachment?.delivery !== undefined && !mediaDownload;
 }
 
 /** Nothing of an unprotected copy may pass for a part of the secure message. */

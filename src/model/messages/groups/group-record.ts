@@ -71,6 +71,8 @@ export type Group = {
   coverRevision?: number;
   hasCover?: boolean;
   secureLifecycle?: GroupSecureLifecycle;
+  /** On this device. */
+  muted?: boolean;
 };
 
 /** 32 hex; unlike keys, ids of groups, epochs and messages may be zero. */
@@ -80,6 +82,11 @@ export function groupId(value: unknown): value is string {
 
 export function groupKey(value: unknown): value is string {
   return isIdentifier(value, 64);
+}
+
+/** The membership of a person in a group; nothing for somebody who isn't in it. */
+export function memberEpoch({ members }: Pick<Group, 'members'>, publicKey: string): string | undefined {
+  return members.find(member => member.publicKey === publicKey)?.epoch;
 }
 
 /** Members that are unknown here stay, such as marks of this device. */

@@ -236,7 +236,7 @@ export class ChatHistory {
 }
 
 /** What `after` has that `before` has not, for those who made a new list of a chat's messages: new and changed ones. */
-export function changedMessages(before: readonly ChatMessage[], after: readonly ChatMessage[]): ChatMessage[] {
+export function changedMessages<Message>(before: readonly Message[], after: readonly Message[]): Message[] {
   const shorter = Math.min(before.length, after.length);
   const start = sameUpTo(before, after);
   let end = 0;

@@ -13,6 +13,8 @@ import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-
 export type PickedMediaSender = {
   /** The conversation. */
   scope: { reserveOutgoing(): OutgoingIntent };
+  /** Takes the place of a file whose message has its id already. */
+  reserve?(file: PickedFile): OutgoingIntent;
   onSend(meta: Attachment, bytes: Uint8Array, saved: () => void, place: OutgoingIntent): Promise<void>;
   /** Only where videos are sent while they are being encoded. */
   onSendVideo?: ((file: PickedFile, isOriginal: boolean, saved: () => void) => Promise<void>) | undefined;
@@ -23,11 +25,12 @@ export type PickedMediaSender = {
  * left. The files are the queue's from then on; after a failure they still belong to the caller.
  */
 export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSender): void {
+  const { reserve = () => sender.scope.reserveOutgoing() } = sender;
   const places: (OutgoingIntent | undefined)[] = [];
   try {
     for (const file of picked) {
       // A streamed video takes its place when its turn comes.
-      places.push(isPersonalStreamingVideo(file, !!sender.onSendVideo) ? undefined : sender.scope.reserveOutgoing());
+      places.push(isPersonalStreamingVideo(file, !!sender.onSendVideo) ? undefined : reserve(file));
     }
   } catch (error) {
     for (const place of places) place?.cancel();

@@ -2,9 +2,6 @@ import { useState } from 'react';
 import { StyleSheet } from 'react-native';
 import { locale, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { Contact } from '@/model/contacts/contact-record';
-import { useContacts } from '@/model/contacts/use-account';
-import type { MessageActions } from '@/screens/actions/personal/message-actions';
 import { PersonList, PersonRow, personListStyles } from '@/screens/actions/shared/person-row';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
@@ -13,16 +10,34 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { colors } from '@/ui/theme/themed-styles';
 import { ForwardSendProgress } from './forward-progress';
+import type { ForwardRun } from './forward-run';
+import { type ForwardTarget, useForwardTargets } from './forward-targets';
 
-type ForwardPickerProps = { actions: MessageActions; contact: Contact };
+type ForwardPickerProps = {
+  actions: {
+    forwarding: { messages: readonly unknown[]; run?: ForwardRun } | undefined;
+    busy: boolean;
+    error: string;
+    close: () => void;
+    sendForward: (recipient: ForwardTarget) => Promise<void>;
+  };
+  /** The chat that the messages are in. */
+  from: Pick<ForwardTarget, 'kind' | 'id'>;
+};
 
-/** To whom messages of the chat with `contact` are forwarded, and then how that goes. */
-export function ForwardPicker({ actions, contact }: ForwardPickerProps) {
+/** To whom messages are forwarded, and then how that goes. */
+export function ForwardPicker({ actions, from }: ForwardPickerProps) {
+  const { forwarding } = actions;
+  return forwarding && <OpenPicker actions={actions} from={from} {...forwarding} />;
+}
+
+type OpenPickerProps = ForwardPickerProps & NonNullable<ForwardPickerProps['actions']['forwarding']>;
+
+function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
   useLanguage();
-  const { forwarding, busy, error, close, sendForward } = actions;
-  const [recipient, setRecipient] = useState<Contact>();
-  if (!forwarding) return null;
-  const { messages, run } = forwarding;
+  const { busy, error, close, sendForward } = actions;
+  const [recipient, setRecipient] = useState<ForwardTarget>();
+  const targets = useForwardTargets(from);
   return (
     <NativeSheet title={t('Переслать')} busy={busy} onClose={close}>
       {run ? (
@@ -32,7 +47,13 @@ export function ForwardPicker({ actions, contact }: ForwardPickerProps) {
           <SectionText style={[styles.text, { color: colors.text }]}>
             {`${t('Сообщений: ')}${messages.length}${t('. Выберите получателя.')}`}
           </SectionText>
-          <Recipients without={contact.publicKey} chosen={recipient} isBusy={busy} onChoose={setRecipient} />
+          <Recipients
+            targets={targets}
+            chosen={recipient}
+            isBusy={busy}
+            onChoose={setRecipient}
+            label={t('Переслать: ')}
+          />
         </>
       )}
       {error !== '' && (
@@ -51,23 +72,20 @@ export function ForwardPicker({ actions, contact }: ForwardPickerProps) {
 }
 
 type RecipientsProps = {
-  /** The chat that the messages are in. */
-  without: string;
-  chosen: Contact | undefined;
+  targets: readonly ForwardTarget[];
+  chosen: ForwardTarget | undefined;
   isBusy: boolean;
-  onChoose: (contact: Contact) => void;
+  onChoose: (recipient: ForwardTarget) => void;
+  /** Translated, and followed by the name: what choosing somebody means, read out. */
+  label: string;
 };
 
-function Recipients({ without, chosen, isBusy, onChoose }: RecipientsProps) {
+/** The chats that something can be sent to, with a search. */
+export function Recipients({ targets, chosen, isBusy, onChoose, label }: RecipientsProps) {
   useLanguage();
-  const { value: contacts = [] } = useContacts();
   const [query, setQuery] = useState('');
   const lower = (text: string) => text.toLocaleLowerCase(locale());
-  const shown = contacts
-    .filter(
-      ({ publicKey, service, name }) => publicKey !== without && !service && lower(name).includes(lower(query.trim())),
-    )
-    .sort((one, other) => one.name.localeCompare(other.name, locale()));
+  const shown = targets.filter(({ name }) => lower(name).includes(lower(query.trim())));
   return (
     <>
       <SectionTextInput
@@ -80,15 +98,15 @@ function Recipients({ without, chosen, isBusy, onChoose }: RecipientsProps) {
         style={personListStyles.search}
       />
       <PersonList>
-        {shown.map(contact => (
+        {shown.map(target => (
           <PersonRow
-            key={contact.publicKey}
-            label={`${t('Переслать: ')}${contact.name}`}
-            name={contact.name}
-            photo={contact.photo}
-            isChosen={contact.publicKey === chosen?.publicKey}
+            key={target.id}
+            label={label + target.name}
+            name={target.name}
+            photo={target.photo}
+            isChosen={target.id === chosen?.id}
             disabled={isBusy}
-            onPress={() => onChoose(contact)}
+            onPress={() => onChoose(target)}
           />
         ))}
         {!shown.length && (

@@ -1,9 +1,8 @@
-import type { Conversation } from '@/chat/personal/conversation/conversation';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
-import { findMessage } from '@/model/messages/history-merge';
 import type { SharedLocation } from '@/model/messages/live-location';
-import type { ChatMessage } from '@/model/messages/message-records';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { WrittenChat } from '@/screens/chat/composer/written-chat';
 
 /** The chat that has the media of what is forwarded. */
 export type ForwardSource = {
@@ -11,9 +10,17 @@ export type ForwardSource = {
   voiceData(message: ChatMessage): Promise<VoiceMessage>;
 };
 
+/** The chat that gets it. */
+export type ForwardDestination = Pick<WrittenChat, 'sendText' | 'sendVoice' | 'sendAttachment'> & {
+  retry(id: string): Promise<void>;
+  readonly messages: readonly (ChatMessage | GroupMessage)[];
+  /** Of a group. */
+  readonly summary?: object;
+};
+
 /** Messages on their way from one chat to another. A new record takes its place with every step. */
 export type ForwardRun = {
-  readonly target: Conversation;
+  readonly target: ForwardDestination;
   readonly total: number;
   /** How many have left. */
   readonly completed: number;
@@ -23,7 +30,7 @@ export type ForwardRun = {
   readonly pendingId?: string | undefined;
 };
 
-export function startForwardRun(target: Conversation, messages: readonly ChatMessage[]): ForwardRun {
+export function startForwardRun(target: ForwardDestination, messages: readonly ChatMessage[]): ForwardRun {
   return { target, total: messages.length, completed: 0, left: messages };
 }
 
@@ -54,7 +61,7 @@ export async function continueForwardRun(
 async function sendCopy(
   message: ChatMessage,
   source: ForwardSource,
-  target: Conversation,
+  target: ForwardDestination,
   saved: (id: string) => void,
 ): Promise<void> {
   const { text, attachment, voice, sharedContact, location } = message;
@@ -67,7 +74,8 @@ async function sendCopy(
   return target.sendText(text, saved, {
     ...options,
     ...(sharedContact && { sharedContact }),
-    ...(location && { location: stopped(location) }),
+    // In a group the text alone says where somebody was.
+    ...(location && !target.summary && { location: stopped(location) }),
   });
 }
 
@@ -76,8 +84,8 @@ function stopped(location: SharedLocation): SharedLocation {
   return { ...location, stoppedAt: location.stoppedAt ?? Math.min(Date.now(), location.expiresAt) };
 }
 
-function requireSent({ messages }: Conversation, id = ''): void {
-  const copy = findMessage(messages, { id, from: 'me' });
+function requireSent({ messages }: ForwardDestination, id = ''): void {
+  const copy = messages.findLast(message => message.id === id && message.from === 'me');
   // One that was deleted meanwhile is nothing to wait for.
   if (copy && !copy.deleted && (copy.status === 'pending' || copy.secureFailure)) {
     throw new Error('Пересылка не завершена. Сообщение сохранено для повторной отправки.');

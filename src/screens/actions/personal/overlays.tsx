@@ -8,7 +8,7 @@ import { ForwardPicker } from '@/screens/actions/forward/forward-picker';
 import { MessageDeletionMenu } from '@/screens/actions/shared/deletion-menu';
 import { MessageFocusPreview } from '@/screens/actions/shared/focus-preview';
 import { FocusWindow } from '@/screens/actions/shared/focus-window';
-import { type MessageAction, MessageContextMenu } from '@/screens/message/press/context-menu';
+import { MessageMenu } from '@/screens/actions/shared/message-menu';
 import type { MessageActions } from './message-actions';
 
 type MessageActionOverlaysProps = { actions: MessageActions; contact: Contact };
@@ -19,7 +19,7 @@ export function MessageActionOverlays({ actions, contact }: MessageActionOverlay
   const { menu, deleting, busy, close } = actions;
   const shown = menu ?? (deleting?.length === 1 ? deleting[0] : undefined);
   if (actions.cleanCopy.request) return <CleanCopyOverlay forward={actions.cleanCopy} />;
-  if (actions.forwarding) return <ForwardPicker actions={actions} contact={contact} />;
+  if (actions.forwarding) return <ForwardPicker actions={actions} from={{ kind: 'peer', id: contact.publicKey }} />;
   if (!menu && !deleting) return null;
   return (
     <FocusWindow
@@ -40,57 +40,11 @@ export function MessageActionOverlays({ actions, contact }: MessageActionOverlay
       }
     >
       {menu ? (
-        <MessageMenu actions={actions} message={menu} />
+        <MessageMenu actions={actions} message={menu} reaction={actions.ownReaction} />
       ) : (
         <DeletionMenu actions={actions} messages={deleting!} />
       )}
     </FocusWindow>
-  );
-}
-
-function MessageMenu({ actions, message }: { actions: MessageActions; message: ChatMessage }) {
-  useLanguage();
-  const { attachment } = message;
-  const rows: MessageAction[] = [];
-  if (actions.openMedia && attachment?.kind !== 'image') {
-    const [title, icon] =
-      attachment?.kind === 'file' ? (['Открыть файл', 'file'] as const) : (['Открыть видео', 'video'] as const);
-    const { openMedia, close } = actions;
-    rows.push({
-      title: t(title),
-      icon,
-      run() {
-        close();
-        openMedia();
-      },
-    });
-  }
-  rows.push({ title: t('Ответить'), icon: 'reply', run: () => actions.answerMessage(message) });
-  if (attachment?.kind !== 'image') {
-    rows.push({ title: t('Копировать текст'), icon: 'copy', run: () => void actions.copy([message]) });
-  }
-  const { value: share, error: shareError = '' } = actions.systemShare;
-  if (actions.canForward([message])) {
-    rows.push(
-      { title: t('Переслать'), icon: 'forward', run: () => actions.beginForward([message]) },
-      { title: t('Отправить'), icon: 'envelope', disabled: !share, run: () => void actions.share() },
-    );
-  }
-  if (attachment || message.voice) {
-    rows.push({ title: t('Сохранить'), icon: 'arrowDown', disabled: !share?.save, run: () => void actions.save() });
-  }
-  rows.push(
-    { title: t('Выбрать'), icon: 'select', run: actions.choose, separate: true },
-    { title: t('Удалить'), icon: 'trash', danger: true, run: () => actions.beginDelete([message]) },
-  );
-  return (
-    <MessageContextMenu
-      actions={rows}
-      reaction={actions.ownReaction}
-      onReact={actions.react}
-      busy={actions.busy}
-      error={actions.error || t(shareError)}
-    />
   );
 }
 

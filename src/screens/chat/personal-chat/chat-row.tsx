@@ -22,7 +22,7 @@ export const ChatRow = memo(function ChatRow({ row }: { row: TimelineRow }) {
   return (
     <View style={styles.row}>
       {row.isFirstOfDay && <SectionText style={dayStyles.dayChip}>{labels.label(row.time)}</SectionText>}
-      {row.kind === 'call' ? <CallNotice log={row.log} /> : <Message row={row} />}
+      {row.kind === 'event' ? <CallNotice log={row.event} /> : <Message row={row} />}
     </View>
   );
 });

@@ -1,69 +1,52 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
-import { Animated, StyleSheet, View } from 'react-native';
+import { useMemo, useRef, useState } from 'react';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { isStartCallFailure } from '@/calls/state/call-state';
-import { watchTogetherChat } from '@/chat/chat-requests';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type ChatMessage, historyKey, type ReplyReference } from '@/model/messages/message-records';
-import { useInsets } from '@/platform/window-frame';
 import { type MessageActions, useMessageActions } from '@/screens/actions/personal/message-actions';
 import { MessageActionOverlays } from '@/screens/actions/personal/overlays';
-import { MessageReplyPreview } from '@/screens/actions/personal/reply-preview';
-import { MessageSelectionToolbar } from '@/screens/actions/personal/selection-toolbar';
+import { MessageSelectionToolbar } from '@/screens/actions/shared/selection-toolbar';
 import { placeCall } from '@/screens/calls/place-call';
 import { PersonalContactCard } from '@/screens/contact/card/personal-card';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
 import { useCallBusy } from '@/screens/message/media/media-source';
-import { ChatWallpaperArea } from '@/screens/settings/look/wallpaper-area';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { NetworkChatProps } from '@/screens/shell/screen-properties';
-import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
 import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { colors } from '@/ui/theme/themed-styles';
-import { ComposerEmojis } from '../composer/emoji-panel';
+import { ChatAttachmentSheet } from '../composer/attachment-sheet';
+import { ChatComposer } from '../composer/chat-composer';
 import type { GrowingMessageInputHandle } from '../composer/growing-input';
-import { awaitLocalMessageSave, createComposerSubmission } from '../composer/submission';
-import { useComposerDraft } from '../composer/use-composer-draft';
+import { useComposer } from '../composer/use-composer';
 import { useChatTyping } from '../composer/use-typing';
-import { useBarHeight } from '../glass/glass-layout';
-import { useChatScrollGlass, useGlassOpacity } from '../glass/use-scroll-glass';
+import { ChatFrame, ChatTimeline } from '../frame/chat-frame';
+import { useChatFrame } from '../frame/use-chat-frame';
+import { useChatRequest } from '../frame/use-chat-request';
 import { noticeStyles } from '../notices/notice-styles';
 import { PendingAttachments } from '../notices/pending-attachments';
 import { SupportChatNotice } from '../notices/support-notice';
 import { usePassingText } from '../notices/use-passing-text';
-import { VoiceNotice } from '../notices/voice-notice';
-import { ChatSearchBar } from '../search/search-bar';
 import { useChatSearch } from '../search/use-chat-search';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
-import { ScrollDay, useScrollDay } from '../timeline/scroll-day';
-import { ChatTailButton } from '../timeline/tail-button';
-import { TimelineList, type TimelineListHandle } from '../timeline/timeline-list';
 import { useChatDayLabels } from '../timeline/use-day-labels';
-import { useRowVisibility } from '../timeline/use-row-visibility';
-import { ChatAttachmentSheet } from './attachment-sheet';
 import { CallEndNotice } from './call-end-notice';
 import { ChatHeader } from './chat-header';
 import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-messages';
 import { ChatRow } from './chat-row';
-import { ComposerRow } from './composer-row';
 import { EmptyChat } from './empty-chat';
 import { useReadMarking } from './read-marking';
 import { ChatRowContext, type ChatRows, type RowActions } from './row-context';
 import { failuresForgottenAt, shownCalls } from './shown-calls';
 import { createTimelineRows, rowKeyOf, type TimelineRow } from './timeline-rows';
-import { useChatVoice } from './use-chat-voice';
 
 const GONE = 'Исходное сообщение удалено или недоступно.';
-const FAILED = 'Не получилось. Повторите попытку.';
 const nobodySeen: ReadonlySet<string> = new Set();
 const noCalls = [] as const;
 
@@ -99,21 +82,17 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   const conversation = dialog?.conversation;
   const canMessage = live !== undefined;
 
-  const list = useRef<TimelineListHandle>(null);
   const input = useRef<GrowingMessageInputHandle>(null);
   const actions = useMessageActions(dialog, contact, () => setTimeout(() => input.current?.focus()));
   const isAppVisible = useAppVisible();
   const isViewerOpen = useMediaViewerVisible();
   const isVisible = isAppVisible && !chat.chatCovered && !isViewerOpen && !actions.covered;
+  const isSelecting = actions.selecting;
 
   const source = useChatMessages(peer, live);
   const messages = useVisibleChatMessages(source.messages);
   const [clearedAt, setClearedAt] = useClearedAt(peer);
   const [localError, setLocalError] = usePassingText();
-  const [isEmojiOpen, setEmojiOpen] = useState(false);
-  const [emojiError, setEmojiError] = useState('');
-  /** What is attached is being chosen or recorded. */
-  const [attaching, setAttaching] = useState<'files' | 'reel'>();
   const messenger = useMessengerSource();
   const call = async (isVideo: boolean) => {
     const failure = await placeCall(messenger.current(), peer, isVideo);
@@ -121,14 +100,11 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     if (!isStartCallFailure(failure)) setLocalError(failure && t(failure));
   };
   const [isCardOpen, setCardOpen] = useState(false);
-  useEffect(() => {
-    if (!isVisible || actions.selecting) setEmojiOpen(false);
-  }, [isVisible, actions.selecting]);
 
   const jump = useSteadyHandler((key: string) => {
     if (!list.current?.showRow(rowKeyOf(rows, key))) setLocalError(t(GONE));
   });
-  const search = useChatSearch({ messages, keyOf: historyKey, isEnabled: isVisible && !actions.selecting, jump });
+  const search = useChatSearch({ messages, keyOf: historyKey, isEnabled: isVisible && !isSelecting, jump });
   const { logs, dismissedAt } = chat;
   const calls = useMemo(
     () => shownCalls({ logs: logs.filter(log => log.peer === peer), messages, clearedAt, dismissedAt }),
@@ -136,24 +112,14 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   );
   const rows = useRows({ messages, conversation, search, actions, calls });
 
-  const { draft, text, error: draftError } = useComposerDraft(hub?.publicKey, `personal:${peer}`);
-  const typing = useChatTyping(
-    chat.typingApi,
-    useMemo(() => ({ peer }), [peer]),
-    canMessage && !chat.isBlocked && !contact.service,
-  );
-
   const [seen, setSeen] = useState(nobodySeen);
-  const viewport = useRef<View>(null);
-  const [top, onTopLayout] = useBarHeight();
-  const [bottom, onBottomLayout] = useBarHeight();
-  const visibility = useRowVisibility({
-    isEnabled: isVisible && canMessage,
-    viewport,
-    onVisible: shown => setSeen(shown.length ? new Set(shown.map(row => row.key)) : nobodySeen),
-    top,
-    bottom,
+  const frame = useChatFrame({
+    isVisible,
+    isSearching: search.open,
+    canSee: isVisible && canMessage,
+    onSeen: shown => setSeen(shown.length ? new Set(shown.map(row => row.key)) : nobodySeen),
   });
+  const { list } = frame;
   useReadMarking({
     hub,
     dialog: canMessage ? dialog : undefined,
@@ -164,54 +130,32 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     isService: !!contact.service || contact.testSlot !== undefined,
   });
 
-  const [submit] = useState(createComposerSubmission);
-  const send = useSteadyHandler(() =>
-    submit(
-      () => input.current?.finishForSend(),
-      async (final, release) => {
-        if (!conversation) return;
-        if (final !== draft.read()) draft.setText(final);
-        const checkpoint = draft.checkpoint();
-        const replyTo = await actions.replyForSend();
-        setLocalError('');
-        await awaitLocalMessageSave(saved => {
-          const onSaved = () => {
-            void draft.sent(checkpoint);
-            saved();
-          };
-          const accepted = (id: string) => {
-            draft.clearAccepted(checkpoint, () => conversation.stagedText(id));
-            release();
-            typing.stop();
-            setEmojiOpen(false);
-            actions.clearSavedReply(replyTo);
-            list.current?.showNewest(true);
-          };
-          return conversation.sendText(
-            final,
-            onSaved,
-            replyTo && { replyTo },
-            checkpoint && {
-              draft: checkpoint,
-              preserve: (keep, discard) => draft.preserveAccepted(checkpoint, keep, discard),
-              accepted,
-            },
-          );
-        });
-      },
-    ).catch(error => setLocalError(t((error instanceof Error && error.message) || FAILED))),
+  const typing = useChatTyping(
+    chat.typingApi,
+    useMemo(() => ({ peer }), [peer]),
+    canMessage && !chat.isBlocked && !contact.service,
   );
-
+  const composer = useComposer({
+    chat: conversation,
+    owner: hub?.publicKey,
+    target: `personal:${peer}`,
+    input,
+    replies: actions,
+    typing,
+    isFree: isVisible && !isSelecting,
+    canWrite: canMessage,
+    onAccepted: () => list.current?.showNewest(true),
+    onFailure: setLocalError,
+  });
+  const { isVoiceBusy, attaching } = composer;
   const isCalling = useCallBusy();
-  const voice = useChatVoice(conversation, actions, canMessage && isVisible && !actions.selecting);
-  const isVoiceBusy = voice.starting || voice.hasRecording || voice.processing;
   const canHear = isAppVisible && !chat.chatCovered && !isViewerOpen && !isVoiceBusy && !isCalling;
 
   const openQuote = useSteadyHandler(({ author, id }: ReplyReference) =>
     jump(`${author === hub?.publicKey ? 'me' : 'peer'}:${id}`),
   );
   const exit = useSteadyHandler(() => {
-    if (!isVisible || actions.selecting || isVoiceBusy) return;
+    if (!isVisible || isSelecting || isVoiceBusy) return;
     input.current?.blur();
     onBack();
   });
@@ -234,20 +178,12 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
       cleanCopy: actions.beginCleanCopy,
       retry,
       stopLocation,
-      measure: visibility.rowRef,
+      measure: frame.visibility.rowRef,
     }),
-    [open, answer, exit, openQuote, actions.beginCleanCopy, retry, stopLocation, visibility],
+    [open, answer, exit, openQuote, actions.beginCleanCopy, retry, stopLocation, frame.visibility],
   );
-  // Whoever wants to see this chat while it is open wants to see what is new.
-  useEffect(
-    () =>
-      watchTogetherChat(({ owner, id }) => {
-        if (owner === hub?.publicKey && id === `personal:${peer}`) list.current?.showNewest();
-      }),
-    [hub, peer],
-  );
+  useChatRequest(hub?.publicKey, `personal:${peer}`, () => list.current?.showNewest());
   const labels = useChatDayLabels();
-  const isSelecting = actions.selecting;
   const { name, service, testSlot } = contact;
   const rowContext = useMemo<ChatRows>(
     () => ({
@@ -259,16 +195,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     }),
     [peer, name, service, testSlot, labels, rowActions, canMessage, isSelecting],
   );
-
-  const glass = useChatScrollGlass(isVisible && !search.open);
-  const isBottomHidden = glass.isBottomHidden && !isSelecting && !isEmojiOpen && !isVoiceBusy;
-  const headerOpacity = useGlassOpacity(glass.isActive);
-  const bottomOpacity = useGlassOpacity(isBottomHidden);
-  const scrollDay = useScrollDay(isVisible);
-  const [isTailSeen, setTailSeen] = useState(true);
-  const insets = useInsets();
-  const keyboardViewport = useComposerViewport();
-  const error = [chat.error, source.error, draftError].map(visibleError).find(Boolean);
+  const error = [chat.error, source.error, composer.error].map(visibleError).find(Boolean);
 
   const timeline = (
     <ChatRowContext.Provider value={rowContext}>
@@ -281,211 +208,97 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           onForward={message => actions.beginForward([message as ChatMessage])}
           onDelete={message => actions.beginDelete([message as ChatMessage])}
         >
-          <View style={styles.timeline} onTouchEnd={() => input.current?.blur()}>
-            <TimelineList
-              ref={list}
-              rows={rows}
-              keyOf={keyOfRow}
-              draw={drawRow}
-              top={top}
-              bottom={bottom}
-              hasRoom={search.key !== undefined}
-              empty={<EmptyChat isReady={source.isReady} error={source.error} />}
-              afterNewest={
-                <>
-                  {error && (
-                    <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
-                      {t(error)}
-                    </TransientNotice>
-                  )}
-                  <CallEndNotice
-                    peer={peer}
-                    clearedAt={clearedAt}
-                    failuresSince={failuresForgottenAt({ messages, dismissedAt })}
-                    calls={calls}
-                  />
-                  {conversation && <PendingAttachments scope={conversation} />}
-                </>
-              }
-              onRowsSeen={useSteadyHandler((shown: TimelineRow[]) => {
-                if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
-                visibility.candidates(shown.flatMap(mediaOf));
-              })}
-              onNewestSeen={setTailSeen}
-              onScroll={useSteadyHandler((distance: number) => {
-                glass.onScroll(distance);
-                scrollDay.onScroll();
-                visibility.refresh();
-              })}
-              onUserScroll={useSteadyHandler((isScrolling: boolean) => {
-                glass.onUserScroll(isScrolling);
-                scrollDay.onUserScroll(isScrolling);
-              })}
-            />
-          </View>
+          <ChatTimeline
+            frame={frame}
+            search={search}
+            rows={rows}
+            keyOf={keyOfRow}
+            draw={drawRow}
+            partsOf={mediaOf}
+            onTouchEnd={() => input.current?.blur()}
+            empty={<EmptyChat isReady={source.isReady} error={source.error} />}
+            afterNewest={
+              <>
+                {error && (
+                  <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
+                    {t(error)}
+                  </TransientNotice>
+                )}
+                <CallEndNotice
+                  peer={peer}
+                  clearedAt={clearedAt}
+                  failuresSince={failuresForgottenAt({ messages, dismissedAt })}
+                  calls={calls}
+                />
+                {conversation && <PendingAttachments scope={conversation} />}
+              </>
+            }
+          />
         </ChatMediaGallery>
       </ConversationVoicePlaybackProvider>
     </ChatRowContext.Provider>
   );
 
   return (
-    <View
-      ref={keyboardViewport.ref}
-      onLayout={keyboardViewport.onLayout}
-      // The app ends below the status bar; a chat shines through it.
-      style={[styles.chat, { marginTop: -insets.top, backgroundColor: colors.background }, keyboardViewport.style]}
+    <ChatFrame
+      frame={frame}
+      scope={`peer:${peer}`}
+      timeline={timeline}
+      search={search}
+      formatDay={labels.label}
+      isBottomHeld={isSelecting || composer.isEmojiOpen || isVoiceBusy}
+      isBottomFull={composer.isEmojiOpen || isSelecting}
+      isCovered={chat.chatCovered || actions.covered || isCardOpen || isVoiceBusy || attaching !== undefined}
+      onShowNewest={() => list.current?.showNewest(true)}
+      header={
+        <ChatHeader
+          contact={contact}
+          isTyping={typing.peers.includes(peer)}
+          isSearchOpen={search.open}
+          canSearch={isVisible && !isSelecting}
+          onBack={onBack}
+          onProfile={() => {
+            input.current?.blur();
+            setCardOpen(true);
+          }}
+          onSearch={() => {
+            composer.setEmojiOpen(false);
+            search.show();
+          }}
+          onCall={isVideo => void call(isVideo)}
+        />
+      }
+      bottom={
+        <>
+          {/* Not at the end of the timeline: whoever reads further up wouldn't see it. */}
+          {localError !== '' && (
+            <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
+              {visibleError(localError)}
+            </TransientNotice>
+          )}
+          {actions.notice !== '' && (
+            <SectionText accessibilityLiveRegion="polite" style={[noticeStyles.plate, noticeStyles.success]}>
+              {actions.notice}
+            </SectionText>
+          )}
+          {contact.service === 'support' && <SupportChatNotice />}
+          {isSelecting ? (
+            <MessageSelectionToolbar actions={actions} />
+          ) : (
+            <ChatComposer
+              composer={composer}
+              canWrite={canMessage}
+              placeholder={t(chat.isBlocked ? 'Контакт в чёрном списке' : canMessage ? 'Сообщение' : 'Подключаем…')}
+              hasReels={contact.service !== 'support'}
+              reply={actions.reply}
+              replyAuthor={actions.reply?.author === peer ? contact.name : t('Вы')}
+              onCancelReply={() => actions.setReply(undefined)}
+              onFocus={() => list.current?.showNewest()}
+            />
+          )}
+        </>
+      }
     >
-      <ChatWallpaperArea
-        scope={`peer:${peer}`}
-        backdrop={timeline}
-        topCoverHeight={top}
-        topCoverOpacity={headerOpacity}
-        blocked={chat.chatCovered || actions.covered || isCardOpen || isVoiceBusy || attaching !== undefined}
-      >
-        <View style={styles.overlay}>
-          <Animated.View
-            onLayout={onTopLayout}
-            aria-hidden={glass.isActive}
-            style={[
-              styles.top,
-              {
-                paddingTop: insets.top + chatUiSize(4),
-                opacity: headerOpacity,
-                backgroundColor: `${colors.surface}c7`,
-              },
-              glass.isActive && styles.untouchable,
-            ]}
-          >
-            <ChatHeader
-              contact={contact}
-              isTyping={typing.peers.includes(peer)}
-              isSearchOpen={search.open}
-              canSearch={isVisible && !isSelecting}
-              onBack={onBack}
-              onProfile={() => {
-                input.current?.blur();
-                setCardOpen(true);
-              }}
-              onSearch={() => {
-                setEmojiOpen(false);
-                search.show();
-              }}
-              onCall={isVideo => void call(isVideo)}
-            />
-            {search.open && (
-              <ChatSearchBar
-                query={search.query}
-                count={search.matches.length}
-                index={search.index}
-                onChange={search.change}
-                onMove={search.move}
-                onSubmit={search.submit}
-                onClose={search.close}
-              />
-            )}
-          </Animated.View>
-          <View ref={viewport} collapsable={false} style={styles.viewport}>
-            <ScrollDay time={scrollDay.time} formatDay={labels.label} top={chatUiSize(6)} />
-            {!isTailSeen && <ChatTailButton top={chatUiSize(34)} onPress={() => list.current?.showNewest(true)} />}
-          </View>
-          <Animated.View
-            onLayout={onBottomLayout}
-            aria-hidden={isBottomHidden}
-            style={[styles.bottom, { opacity: bottomOpacity }, isBottomHidden && styles.untouchable]}
-          >
-            {/* Not at the end of the timeline: whoever reads further up wouldn't see it. */}
-            {localError !== '' && (
-              <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
-                {visibleError(localError)}
-              </TransientNotice>
-            )}
-            {actions.notice !== '' && (
-              <SectionText accessibilityLiveRegion="polite" style={[noticeStyles.plate, noticeStyles.success]}>
-                {actions.notice}
-              </SectionText>
-            )}
-            {contact.service === 'support' && <SupportChatNotice />}
-            {isSelecting ? (
-              <MessageSelectionToolbar actions={actions} />
-            ) : (
-              <>
-                {actions.reply && (
-                  <MessageReplyPreview
-                    reply={actions.reply}
-                    peerKey={peer}
-                    peerName={contact.name}
-                    onCancel={() => actions.setReply(undefined)}
-                  />
-                )}
-                <VoiceNotice voice={voice} />
-                <ComposerRow
-                  input={input}
-                  text={text}
-                  canMessage={canMessage}
-                  isEmojiOpen={isEmojiOpen}
-                  isAttaching={attaching === 'files'}
-                  placeholder={t(chat.isBlocked ? 'Контакт в чёрном списке' : canMessage ? 'Сообщение' : 'Подключаем…')}
-                  onChangeText={next => {
-                    typing.change(next);
-                    draft.setText(next);
-                  }}
-                  onFocus={() => {
-                    setEmojiOpen(false);
-                    list.current?.showNewest();
-                  }}
-                  onEmoji={() => {
-                    setEmojiError('');
-                    setEmojiOpen(!isEmojiOpen);
-                    if (isEmojiOpen) input.current?.focus();
-                    else input.current?.blur();
-                  }}
-                  onAttach={() => {
-                    input.current?.blur();
-                    setEmojiOpen(false);
-                    setAttaching('files');
-                  }}
-                  onReel={
-                    contact.service === 'support'
-                      ? undefined
-                      : () => {
-                          input.current?.blur();
-                          setEmojiOpen(false);
-                          setAttaching('reel');
-                        }
-                  }
-                  onSend={send}
-                  voice={voice}
-                  onRecord={() => {
-                    setEmojiOpen(false);
-                    voice.start();
-                  }}
-                />
-                {isEmojiOpen && (
-                  <ComposerEmojis
-                    error={emojiError}
-                    onClose={() => {
-                      setEmojiOpen(false);
-                      input.current?.focus();
-                    }}
-                    onPick={emoji => {
-                      const fits = input.current?.insert(emoji);
-                      setEmojiError(fits ? '' : 'В сообщении может быть не больше 4 000 символов.');
-                      if (fits) setEmojiOpen(false);
-                    }}
-                  />
-                )}
-              </>
-            )}
-            <View
-              style={
-                isEmojiOpen || isSelecting
-                  ? { height: insets.bottom, backgroundColor: colors.surface }
-                  : { height: insets.bottom + chatUiSize(10) }
-              }
-            />
-          </Animated.View>
-        </View>
-      </ChatWallpaperArea>
       <MessageActionOverlays actions={actions} contact={contact} />
       {isCardOpen && (
         <PersonalContactCard
@@ -498,7 +311,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           onCleared={time => {
             setClearedAt(time);
             actions.setReply(undefined);
-            draft.setText('');
+            composer.clear();
             // What is shown of a chat that isn't live is read when it opens.
             if (!canMessage) onBack();
           }}
@@ -509,20 +322,21 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
       {attaching && conversation && (
         <ChatAttachmentSheet
           isReel={attaching === 'reel'}
-          contact={contact}
           conversation={conversation}
+          streamVideo={video => conversation.sendStreamingVideo(video)}
+          hasContacts={contact.service !== 'support'}
           actions={actions}
           onQueued={() => list.current?.showNewest(true)}
-          onClose={() => setAttaching(undefined)}
+          onClose={() => composer.attach()}
         />
       )}
-    </View>
+    </ChatFrame>
   );
 }
 
 /** What counts as read only once it was seen; the photos of an album are seen one by one. */
 function mediaOf(row: TimelineRow, index: number): VisibilityCandidate[] {
-  if (row.kind === 'call') return [];
+  if (row.kind === 'event') return [];
   return (row.album ?? [row.message])
     .filter(({ attachment, voice }) => attachment || voice)
     .map(message => ({ key: historyKey(message), index, time: message.time, media: true }));
@@ -564,13 +378,3 @@ function useRows({ messages, conversation, search, actions, calls }: RowsProps):
     [build, messages, calls, selectedKeys, selecting, search.key, conversation, sending],
   );
 }
-
-const styles = StyleSheet.create({
-  chat: { flex: 1, minHeight: 0 },
-  timeline: { flex: 1, minHeight: 0 },
-  overlay: { position: 'absolute', inset: 0, pointerEvents: 'box-none' },
-  top: { paddingBottom: chatUiSize(2) },
-  untouchable: { pointerEvents: 'none' },
-  viewport: { flex: 1, minHeight: 0, pointerEvents: 'box-none' },
-  bottom: { pointerEvents: 'box-none' },
-});

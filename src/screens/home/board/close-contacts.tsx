@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { ContactSection } from '@/model/contacts/contact-order';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useHub } from '@/screens/shell/messenger-context';
+import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -59,6 +60,9 @@ export function CloseContacts(props: CloseContactsProps) {
   const { favorites, contacts: rows } = sections;
   const sizes = useMemo(() => gridSizes(favorites.length, availableWidth), [favorites.length, availableWidth]);
 
+  const isQuiet = !searching && !arranged;
+  const example = isQuiet ? [...favorites, ...rows].find(({ service }) => !service) : undefined;
+  const favoritesTarget = useTutorialTarget('favorites', isQuiet);
   const faceOf = useCallback(
     (contact: Contact, section: ContactSection, place: number) => ({
       contact,
@@ -66,10 +70,11 @@ export function CloseContacts(props: CloseContactsProps) {
       place: arranged === section ? place + 1 : undefined,
       count: arranged === section ? sections[section].length : undefined,
       canMove: !searching,
+      isExample: contact === example,
       isSaving,
       actions,
     }),
-    [sizes, arranged, sections, searching, isSaving, actions],
+    [sizes, arranged, sections, searching, example, isSaving, actions],
   );
   const draw = useCallback(
     (contact: Contact, section: ContactSection, place: number) => (
@@ -122,9 +127,11 @@ export function CloseContacts(props: CloseContactsProps) {
       )}
       {favorites.length > 0 && (
         <View testID="favorite-contacts">
-          <SectionHeading title={t('Избранное')} isArranged={arranged === 'favorites'} {...heading}>
-            <Icon name="star" size={22} color="#e3a008" filled />
-          </SectionHeading>
+          <View ref={favoritesTarget} collapsable={false}>
+            <SectionHeading title={t('Избранное')} isArranged={arranged === 'favorites'} {...heading}>
+              <Icon name="star" size={22} color="#e3a008" filled />
+            </SectionHeading>
+          </View>
           <FavoriteGrid gap={sizes.gap} centerSingle={favorites.length === 1}>
             {favorites.map((contact, place) => draw(contact, 'favorites', place))}
           </FavoriteGrid>

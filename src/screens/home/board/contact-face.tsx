@@ -3,6 +3,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useHub } from '@/screens/shell/messenger-context';
+import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -29,12 +30,23 @@ export type ContactFaceProps = {
   count?: number | undefined;
   /** Not while searching. */
   canMove: boolean;
+  /** A hint points at it, for all contacts. */
+  isExample: boolean;
   isSaving: boolean;
   actions: BoardActions;
 };
 
 /** A contact as the board shows it: a card with the picture on top, or a row that begins with it. */
-export function ContactFace({ contact, sizes, place, count = 0, canMove, isSaving, actions }: ContactFaceProps) {
+export function ContactFace({
+  contact,
+  sizes,
+  place,
+  count = 0,
+  canMove,
+  isExample,
+  isSaving,
+  actions,
+}: ContactFaceProps) {
   useLanguage();
   useThemePreference();
   const { publicKey, name } = contact;
@@ -42,6 +54,7 @@ export function ContactFace({ contact, sizes, place, count = 0, canMove, isSavin
   const isCard = sizes !== undefined;
   const section = isCard ? 'favorites' : 'contacts';
   const isArranged = place !== undefined;
+  const example = useTutorialTarget('contact', isExample);
   const tap = () => actions.tap(contact);
   const remove = () => actions.remove(contact, isCard ? 'favorite' : 'contact');
 
@@ -51,6 +64,7 @@ export function ContactFace({ contact, sizes, place, count = 0, canMove, isSavin
   // It stays as it is while the section is arranged: a finger that holds it must not lose what it touches.
   const content = (
     <Pressable
+      ref={example}
       accessible={false}
       tabIndex={-1}
       onPress={tap}

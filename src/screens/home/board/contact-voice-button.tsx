@@ -6,6 +6,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { canCall, placeCall } from '@/screens/calls/place-call';
 import { keyPress } from '@/screens/media/recording/key-press';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -33,6 +34,7 @@ export function ContactVoiceButton({ contact, isCard, hasText }: ContactVoiceBut
   const recorder = useContext(ContactRecorderContext);
   const drag = useContext(ContactDragContext);
   const isReachable = useHub(hub => canCall(hub, publicKey));
+  const target = useTutorialTarget('call', isReachable);
   const { phase, error } = useContactRecording(publicKey);
   const isRecording = phase === 'listening';
 
@@ -56,6 +58,7 @@ export function ContactVoiceButton({ contact, isCard, hasText }: ContactVoiceBut
   return (
     <View>
       <View
+        ref={target}
         accessible
         role="button"
         aria-label={t('Позвонить: ') + name}

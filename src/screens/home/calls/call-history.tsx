@@ -2,13 +2,14 @@ import { LegendList } from '@legendapp/list/react-native';
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
-import { filterCallLogs } from '@/calls/state/call-log-filter';
+import { filterCallLogs, isMissedCall } from '@/calls/state/call-log-filter';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useTask } from '@/screens/account/use-task';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { TutorialTarget } from '@/screens/shell/tutorial-targets';
 import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -77,23 +78,25 @@ export function CallHistory(props: CallHistoryProps) {
     if (hub) setClearing({ hub, calls: shown });
   };
 
+  const firstMissed = shown.find(isMissedCall);
   const callRow = useCallback(
-    ({ item }: { item: CallLogEntry }) => (
-      <View style={styles.row}>
+    ({ item, index }: { item: CallLogEntry; index: number }) => (
+      <TutorialTarget id="history" enabled={index === 0} style={styles.row}>
         <CallRow
           call={item}
           contact={people.get(item.peer)}
           isRevealed={revealed === callKey(item)}
           isDisabled={isBusy}
+          isMissedExample={item === firstMissed}
           onOpen={open}
           onCall={call}
           onFavorite={changeFavorite}
           onReveal={reveal}
           onDelete={deleteCall}
         />
-      </View>
+      </TutorialTarget>
     ),
-    [people, revealed, isBusy, open, call, changeFavorite, reveal, deleteCall],
+    [people, revealed, isBusy, firstMissed, open, call, changeFavorite, reveal, deleteCall],
   );
   const header = (
     <View style={styles.head}>

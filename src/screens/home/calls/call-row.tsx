@@ -7,6 +7,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { canCall } from '@/screens/calls/place-call';
 import { useHub } from '@/screens/shell/messenger-context';
+import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -23,6 +24,8 @@ type CallRowProps = {
   /** The button behind the row is shown. */
   isRevealed: boolean;
   isDisabled: boolean;
+  /** A hint points at it, for all missed calls. */
+  isMissedExample: boolean;
   onOpen: (contact: Contact) => void;
   onCall: (contact: Contact, isVideo: boolean) => void;
   onFavorite: (contact: Contact) => void;
@@ -39,6 +42,7 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
   const { name, incoming, video } = call;
   const { label, minutes } = callHistorySummary(call.reason, call.duration);
   const isMissed = isMissedCall(call);
+  const missedExample = useTutorialTarget('missed', props.isMissedExample);
   const isCallable = !!contact && isReachable && !isDisabled;
   const open = () => {
     if (contact && !isDisabled) onOpen(contact);
@@ -65,6 +69,7 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
           onPress={open}
         />
         <Pressable
+          ref={missedExample}
           accessibilityRole="button"
           accessibilityLabel={t('Открыть диалог: ') + name}
           disabled={!contact || isDisabled}

@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { TutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors } from '@/ui/theme/themed-styles';
@@ -30,14 +31,16 @@ export function VoiceRecordingSend({ onPress, disabled, label }: VoiceRecordingS
 export function ReelButton({ disabled, onPress }: { disabled: boolean; onPress: () => void }) {
   useLanguage();
   return (
-    <RecordingButton
-      label={t('Записать круглое видео')}
-      icon="reel"
-      size={29}
-      shrinks
-      disabled={disabled}
-      onPress={onPress}
-    />
+    <TutorialTarget kind="reel" enabled={!disabled}>
+      <RecordingButton
+        label={t('Записать круглое видео')}
+        icon="reel"
+        size={29}
+        shrinks
+        disabled={disabled}
+        onPress={onPress}
+      />
+    </TutorialTarget>
   );
 }
 

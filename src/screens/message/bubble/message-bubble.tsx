@@ -63,7 +63,13 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
         </View>
       )}
       {kind.authorShown && (
-        <AuthorLine name={props.authorName!} color={props.authorColor} onPress={props.onAuthorPress} />
+        <AuthorLine
+          name={props.authorName!}
+          color={props.authorColor}
+          message={message}
+          kind={kind}
+          onPress={props.onAuthorPress}
+        />
       )}
       {message.forwarded && <ForwardedMark isOnPicture={kind.singleVisualMedia} />}
       <Quote {...props} isOnPicture={kind.singleVisualMedia} />

@@ -4,7 +4,7 @@ import { useHub } from '@/screens/shell/messenger-context';
 /** The chat that has the media of its messages: a group's own, or that with `peerKey` once it is loaded. */
 export type ChatMediaSource = MediaSource & {
   /** Fetches a file again that couldn't be had. */
-  retryIncomingAttachment?(id: string, author?: string): Promise<void>;
+  retryIncomingAttachment?(id: string, author?: string): void | Promise<void>;
 };
 
 export function useMediaSource(

@@ -27,10 +27,10 @@ function usePending({ message, source }: PendingProps) {
   const { id, mediaDownload } = message;
   const hasFailed = mediaDownload === 'failed';
   const video = streamedVideoState(message);
-  const retry = () => {
+  const retry = async () => {
     const author = 'author' in message ? message.author : undefined;
     // How it ends is seen in the message.
-    source?.retryIncomingAttachment?.(id, author).catch(() => {});
+    await Promise.resolve(source?.retryIncomingAttachment?.(id, author)).catch(() => {});
   };
   const press = useInnerPress(hasFailed && !video ? retry : undefined);
   const label = t(video ? VIDEO_LABELS[video] : hasFailed ? 'Повторить загрузку' : 'Загрузка…');

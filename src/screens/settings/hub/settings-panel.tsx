@@ -8,6 +8,8 @@ import { DefaultChatWallpaper } from '@/screens/settings/look/wallpaper-editor';
 import { OwnProfileEntry } from '@/screens/settings/own-card/own-profile';
 import { AndroidSigningUpdatePanel } from '@/screens/settings/update/update-panel';
 import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
+import { HintPreference } from '@/screens/shell/hint-switch';
+import { TutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Page } from '@/ui/kit/pages/page';
 import { chatAuraPreference, saveChatAuraPreference, watchChatAuraPreference } from '@/ui/theme/chat-aura-preference';
 import { chatAuras } from '@/ui/theme/chat-auras';
@@ -34,7 +36,9 @@ export function SettingsPanel({ mode, visit, notices }: SettingsPanelProps) {
     <Page screen={`settings-${visit}`}>
       {notices}
       <AndroidSigningUpdatePanel />
-      <OwnProfileEntry />
+      <TutorialTarget id="profile">
+        <OwnProfileEntry />
+      </TutorialTarget>
       <ProfileCoverEditor />
       <AccountPanel mode={mode} />
       <Choices
@@ -58,6 +62,7 @@ export function SettingsPanel({ mode, visit, notices }: SettingsPanelProps) {
         chosen={aura}
         save={saveChatAuraPreference}
       />
+      <HintPreference replay />
       <DefaultChatWallpaper />
       <CallQuality />
       <EntryProtectionPreference />

@@ -26,10 +26,39 @@ type MediaDraft = { media: SecureMedia; checkpoint: SecureCheckpoint };
 const CANCELLED = 'Загрузка отменена.';
 const FILES = '/api/secure-messaging/v3/files/';
 
+/** What a secure file is uploaded with besides its bytes. `acknowledged` hears how many bytes the server has by now. */
+export type SecureUploadOptions = {
+  readonly mediaKind?: 'video';
+  readonly acknowledged?: (bytes: number) => void;
+  readonly signal?: AbortSignal | undefined;
+};
+
 /**
- * Uploads a recording that is too long to travel inside its message. Gives what the message has in its place. `present` is the
- * audience of the chat by now, `pinned` the one for which the message was written.
+ * Uploads the file of a message. `present` is the audience of the chat by now, `pinned` the one for which the message was
+ * written.
  */
+export async function uploadSecureFile(
+  relay: ServerClient,
+  identity: Identity,
+  id: string,
+  bytes: Uint8Array,
+  pinned: SecureCheckpoint,
+  present: SecureCheckpoint,
+  options: SecureUploadOptions = {},
+): Promise<SecureMedia> {
+  const { room, device, policyDigest } = present;
+  if (pinned.room !== room || pinned.device !== device || pinned.policyDigest !== policyDigest) {
+    throw new Error('Состав получателей черновика изменился. Проверьте участников и отправьте файл заново.');
+  }
+  const { media, checkpoint } = await beginDraft(identity, id, bytes, present);
+  if (checkpoint.device !== device || checkpoint.policyDigest !== policyDigest) {
+    throw new Error('Состав чата изменился. Отправьте файл заново после проверки участников.');
+  }
+  await upload(relay, media, checkpoint, bytes, options);
+  return media;
+}
+
+/** Uploads a recording that is too long to travel inside its message. Gives what the message has in its place. */
 export async function uploadSecureVoice(
   relay: ServerClient,
   identity: Identity,
@@ -39,18 +68,10 @@ export async function uploadSecureVoice(
   present: SecureCheckpoint,
   signal?: AbortSignal,
 ): Promise<{ voice: VoiceMetadata; secureMedia: SecureMedia }> {
-  const { room, device, policyDigest } = present;
-  if (pinned.room !== room || pinned.device !== device || pinned.policyDigest !== policyDigest) {
-    throw new Error('Состав получателей черновика изменился. Проверьте участников и отправьте файл заново.');
-  }
   const bytes = decodeBase64(voice.base64);
   try {
-    const { media, checkpoint } = await beginDraft(identity, id, bytes, present);
-    if (checkpoint.device !== device || checkpoint.policyDigest !== policyDigest) {
-      throw new Error('Состав чата изменился. Отправьте файл заново после проверки участников.');
-    }
-    await upload(relay, media, checkpoint, bytes, signal);
-    return { voice: parseVoiceMetadata(voice), secureMedia: media };
+    const secureMedia = await uploadSecureFile(relay, identity, id, bytes, pinned, present, { signal });
+    return { voice: parseVoiceMetadata(voice), secureMedia };
   } finally {
     bytes.fill(0);
   }
@@ -82,7 +103,7 @@ async function upload(
   media: SecureMedia,
   { epoch, policyDigest }: SecureCheckpoint,
   bytes: Uint8Array,
-  signal: AbortSignal | undefined,
+  { mediaKind, acknowledged, signal }: SecureUploadOptions,
 ): Promise<void> {
   const { id, room, parts, senderDevice: device } = media;
   const file = { room, device, id };
@@ -90,12 +111,21 @@ async function upload(
     throwIfAborted(stepSignal, CANCELLED);
     return relay.secureMessagingRequest(FILES + step, { ...file, ...body }, stepSignal);
   };
-  const started = await post('start', { epoch, policyDigest, bytes: bytes.length, parts });
+  const started = await post('start', {
+    ...{ epoch, policyDigest, bytes: bytes.length, parts },
+    ...(mediaKind && { mediaKind }),
+  });
   const uploaded: unknown = isRecord(started) && started.uploaded;
   if (!isRecord(started) || !Array.isArray(uploaded) || !uploaded.every(part => isIntegerWithin(part, 0, parts - 1))) {
     throw chatFailure();
   }
   const missing = Array.from({ length: parts }, (_, part) => part).filter(part => !uploaded.includes(part));
+  let total = 0;
+  const count = (part: number) => {
+    total += Math.min(SECURE_MEDIA_PART_BYTES, bytes.length - part * SECURE_MEDIA_PART_BYTES);
+    acknowledged?.(total);
+  };
+  for (const part of new Set(uploaded)) count(part);
   const isBinary = supportsFilePartBinary(started.filePartBinary);
   if (started.committed !== true) {
     await uploadMediaParts(missing.length, signal, async (at, runSignal) => {
@@ -106,6 +136,7 @@ async function upload(
       throwIfAborted(runSignal, CANCELLED);
       if (isBinary) await relay.secureFilePartBinary(room, device, id, index, box, runSignal);
       else await post('part', { index, ...box }, runSignal);
+      count(index);
     });
   }
   await post('commit', {});

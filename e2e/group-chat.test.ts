@@ -1,0 +1,53 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { drawnRows, watchDrawnRows } from './drawn-rows';
+import { openNewGroup } from './group-steps';
+
+const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение' });
+const message = (page: Page, text: string) =>
+  page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
+
+async function write(page: Page, text: string): Promise<void> {
+  await field(page).fill(text);
+  await page.getByRole('button', { name: 'Отправить' }).click();
+}
+
+async function act(page: Page, text: string, action: string): Promise<void> {
+  await message(page, text).click({ button: 'right' });
+  await page.getByRole('button', { name: action, exact: true }).click();
+}
+
+browserTest('a group talks, and one message draws one row', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });
+  const boris = await open('Boris', { account: true });
+  const clara = await open('Clara', { account: true });
+  await watchDrawnRows(anna);
+  await openNewGroup('Weekend', anna, { Boris: boris, Clara: clara });
+  await write(anna, 'Who comes to the lake?');
+  for (const page of [boris, clara]) await message(page, 'the lake').waitFor();
+  await write(boris, 'Me!');
+  await message(anna, 'Me!').getByText('Boris').waitFor();
+  await message(anna, 'the lake').getByRole('img', { name: 'Прочитано' }).waitFor();
+  await anna.waitForTimeout(2000);
+  await drawnRows(anna);
+
+  await field(clara).fill('I have to');
+  await anna.getByText('Clara — пишет сообщение').waitFor();
+  expect(await drawnRows(anna)).toEqual([]);
+  await write(clara, 'I have to work');
+  await message(anna, 'I have to work').waitFor();
+  await anna.waitForTimeout(2000);
+  expect(await drawnRows(anna)).toHaveLength(1);
+
+  await act(anna, 'I have to work', 'Ответить');
+  await write(anna, 'What a pity');
+  await message(boris, 'What a pity').getByText('I have to work').waitFor();
+  await message(anna, 'What a pity').getByRole('img', { name: 'Прочитано' }).waitFor();
+  expect(await drawnRows(anna)).toHaveLength(1);
+
+  await act(boris, 'What a pity', 'Реакция ❤️');
+  await anna.getByRole('button', { name: '❤️: 1' }).click();
+  await anna.getByRole('dialog').getByText('Boris').waitFor();
+  expect(await drawnRows(anna)).toHaveLength(1);
+});

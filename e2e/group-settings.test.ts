@@ -1,0 +1,103 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { openNewGroup } from './group-steps';
+import { choose, drawPhotos, pick } from './picked-files';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const openSettings = (page: Page) => button(page, 'Настройки чата').click();
+const confirm = (page: Page) => button(page, 'Подтвердить').click();
+const toolOf = (page: Page, tool: string, name: string) => {
+  const row = page.getByRole('dialog').locator('div', { has: button(page, `Меню участника ${name}`) });
+  return row.last().getByRole('button', { name: tool, exact: true });
+};
+const title = (page: Page) => page.getByRole('textbox', { name: 'Название чата' });
+
+browserTest('members of a group get rights, are removed and come back', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });
+  const boris = await open('Boris', { account: true });
+  const clara = await open('Clara', { account: true });
+  await openNewGroup('Weekend', anna, { Boris: boris, Clara: clara });
+  await openSettings(anna);
+  await openSettings(boris);
+  await boris.getByText('Участник · Вы').waitFor();
+  expect(await title(boris).count()).toBe(0);
+  await toolOf(anna, 'Назначить администратором', 'Boris').click();
+  await confirm(anna);
+
+  // Both change the group at once, and neither undoes what the other one did.
+  await title(boris).fill('Weekend at the lake');
+  await button(anna, 'Добавить описание').click();
+  await anna.getByRole('textbox', { name: 'Описание чата' }).fill('Bring towels');
+  await button(boris, 'Сохранить изменения').click();
+  await expect.poll(() => title(anna).inputValue()).toBe('Weekend at the lake');
+  await button(anna, 'Сохранить изменения').click();
+  await boris.getByText('Bring towels').waitFor();
+  expect(await title(boris).inputValue()).toBe('Weekend at the lake');
+
+  await toolOf(boris, 'Удалить участника', 'Clara').click();
+  await confirm(boris);
+  await clara.getByText('Переписка доступна для чтения').first().waitFor();
+  await button(anna, 'Добавить').click();
+  await anna.getByRole('checkbox', { name: 'Clara' }).click();
+  await button(anna, 'Добавить').click();
+  await anna.getByText('Ожидаем подтверждения').waitFor();
+  await button(clara, 'Принять').click();
+  await button(anna, 'Меню участника Clara').waitFor();
+
+  const [photo] = await drawPhotos(anna, 1);
+  await choose(anna, 'Выбрать обложку', photo!);
+  await button(anna, 'Использовать фото').click();
+  const cover = (page: Page) => page.locator('img[alt="Обложка чата"]');
+  await cover(boris).waitFor({ state: 'attached' });
+  await button(boris, 'Убрать').click();
+  await cover(anna).waitFor({ state: 'detached' });
+  await anna.getByRole('dialog').getByRole('button', { name: 'Фото: Weekend at the lake' }).click();
+  await button(anna, 'Аватарка у Weekend at the lake').click();
+  await choose(anna, 'Выбрать фото', photo!);
+  await button(anna, 'Использовать фото').click();
+  await boris.getByRole('dialog').locator('img[alt="Фото: Weekend at the lake"]').waitFor({ state: 'attached' });
+
+  await button(boris, 'Выйти из чата').click();
+  await confirm(boris);
+  await boris.getByText('Здесь будут ваши общие чаты.').waitFor();
+  await anna.getByText('Перед выходом назначьте другого администратора').waitFor();
+  expect(await button(anna, 'Выйти из чата').isDisabled()).toBe(true);
+});
+
+browserTest('somebody of a group who is no contact is complained about, and written to', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });
+  const boris = await open('Boris', { account: true });
+  const clara = await open('Clara', { account: true });
+  await openNewGroup('Weekend', anna, { Boris: boris, Clara: clara });
+  await clara.getByRole('textbox', { name: 'Сообщение' }).fill('Buy my watches!');
+  await button(clara, 'Отправить').click();
+  await boris.getByText('Buy my watches!').click({ button: 'right' });
+  await boris.getByRole('button', { name: /Пожаловаться/ }).click();
+  await button(boris, 'Спам').click();
+  await boris.getByRole('textbox', { name: 'Опишите ситуацию' }).fill('Watches, every day.');
+  await button(boris, 'Отправить обращение').click();
+  await boris.getByText('Обращение отправлено').waitFor();
+  await button(boris, 'Готово').click();
+
+  await pick(clara, await drawPhotos(clara, 2));
+  await button(clara, 'Отправить (2)').click();
+  await openSettings(boris);
+  await button(boris, 'Файлы в переписке').click();
+  const file = boris.getByRole('button', { name: 'Открыть файл: ' });
+  await expect.poll(() => file.count()).toBe(2);
+  await button(boris, 'Удалить файлы вкладки').click();
+  await button(boris, 'Удалить у меня').click();
+  await boris.getByText('Медиа удалены на этом устройстве.').waitFor();
+  expect(await file.count()).toBe(0);
+  await button(boris, 'Очистить чат').click();
+  await confirm(boris);
+  await boris.getByText('Buy my watches!').waitFor({ state: 'detached' });
+
+  await boris.getByRole('dialog').getByRole('button', { name: 'Меню участника Clara' }).click();
+  expect(await button(boris, 'Позвонить контакту').isDisabled()).toBe(true);
+  await button(boris, 'Открыть чат').click();
+  await boris.getByRole('textbox', { name: 'Сообщение' }).fill('Please stop.');
+  await button(boris, 'Отправить').click();
+  await clara.getByText('Please stop.').first().waitFor();
+});

@@ -1,0 +1,42 @@
+import type { Locator } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { openChat, openSettings } from './home-steps';
+
+async function apart(card: Locator, target: Locator): Promise<boolean> {
+  const [one, other] = [(await card.boundingBox())!, (await target.boundingBox())!];
+  const isBeside = (start: 'x' | 'y', length: 'width' | 'height') =>
+    one[start] >= other[start] + other[length] || other[start] >= one[start] + one[length];
+  return isBeside('x', 'width') || isBeside('y', 'height');
+}
+
+browserTest(
+  'hints come one at a time, beside what they speak of, until somebody closes them or asks for them again',
+  async ({ open }) => {
+    const page = await open('Anna', { account: true, contacts: ['Boris'], hints: true, width: 360, height: 740 });
+    const card = page.getByTestId('tutorial-hint');
+    const button = (name: string) => page.getByRole('button', { name, exact: true });
+    const sees = async (title: string, target: Locator) => {
+      await card.getByText(title).waitFor();
+      expect([await card.count(), await apart(card, target)]).toEqual([1, true]);
+    };
+    await sees('Пригласи близкого', button('Добавить собеседника'));
+    await button('Дальше').click();
+    await sees('Начни разговор', button('Открыть диалог: Boris').last());
+    // It is no wall: everything around it can be used.
+    await openChat(page, 'Boris');
+    await sees('Живой момент', button('Записать круглое видео'));
+    await button('Дальше').click();
+    await sees('Больше, чем слова', button('Действия в разговоре'));
+    await button('Закрыть подсказки').click();
+    await card.waitFor({ state: 'detached' });
+
+    await page.goBack();
+    await openSettings(page);
+    await page.waitForTimeout(1000);
+    expect(await card.count()).toBe(0);
+    await page.getByRole('switch', { name: 'Пару раз показать подсказки' }).click();
+    await page.getByText('Как меня видят пользователи').scrollIntoViewIfNeeded();
+    await card.getByText('Покажи себя').waitFor();
+  },
+);

@@ -1,0 +1,79 @@
+import type { Server } from '../ground/server';
+import type { Member } from './groups';
+
+/*
+ * What each member must drop from their history. It stays as long as the membership: a device that was away for months still
+ * learns of all of it.
+ */
+export const groupDeletionTables = `
+  CREATE TABLE IF NOT EXISTS group_deletions (
+    membership INTEGER NOT NULL REFERENCES group_members ON DELETE CASCADE,
+    seq INTEGER NOT NULL,
+    sender TEXT NOT NULL,
+    id TEXT NOT NULL,
+    scope TEXT NOT NULL,
+    created_at INTEGER NOT NULL,
+    PRIMARY KEY (membership, seq)
+  ) STRICT, WITHOUT ROWID;`;
+
+export interface MessageRef {
+  readonly sender: string;
+  readonly id: string;
+}
+
+export type DeletionScope = 'me' | 'all';
+
+export function logDeletion(
+  { sql, now }: Server,
+  membership: number,
+  { sender, id }: MessageRef,
+  scope: DeletionScope,
+): void {
+  const { seq } = sql<{ seq: number }>(
+    'UPDATE group_members SET last_deletion = last_deletion + 1 WHERE membership = ? RETURNING last_deletion AS seq',
+  ).get(membership)!;
+  sql('INSERT INTO group_deletions VALUES (?, ?, ?, ?, ?, ?)').run(membership, seq, sender, id, scope, now());
+}
+
+/** Takes back all that a person has written in groups, as their account ends. The others are told as of any deletion. */
+export function eraseAuthor({ sql, now }: Server, person: string): void {
+  const places = 'SELECT group_id FROM group_members WHERE person = @person';
+  sql(
+    `INSERT INTO group_deletions
+     SELECT membership, last_deletion + row_number() OVER (PARTITION BY membership ORDER BY message), sender, id, 'all', @now
+     FROM group_messages JOIN group_rows USING (message) JOIN group_members USING (membership)
+     WHERE group_messages.group_id IN (${places}) AND sender = @person AND kind IN ('text', 'voice', 'attachment')
+       AND group_members.state = 'active' AND group_members.person <> @person`,
+  ).run({ person, now: now() });
+  sql(
+    `UPDATE group_members SET last_deletion = MAX(last_deletion,
+       (SELECT COALESCE(MAX(seq), 0) FROM group_deletions WHERE membership = group_members.membership))
+     WHERE group_id IN (${places}) AND state = 'active'`,
+  ).run({ person });
+  sql(`DELETE FROM group_messages WHERE group_id IN (${places}) AND sender = @person`).run({ person });
+  sql('DELETE FROM group_files WHERE sender = ?').run(person);
+}
+
+/** What was deleted for a member behind a place in their list. */
+export function readDeletions({ sql }: Server, { membership, epoch }: Member, after: number, limit = 100): object {
+  const rows = sql<MessageRef & { seq: number; scope: DeletionScope; createdAt: number }>(
+    `SELECT seq, sender, id, scope, created_at AS createdAt FROM group_deletions
+     WHERE membership = ? AND seq > ? ORDER BY seq LIMIT ?`,
+  ).all(membership, after, limit + 1);
+  const items = rows.slice(0, limit).map(row => ({ ...row, deleteLocal: true }));
+  return { epoch, items, afterCursor: items.at(-1)?.seq ?? after, hasMore: rows.length > limit };
+}
+
+/** The newest deletions are enough here: devices read all of them from the list. */
+const MOST_HIDDEN = 100;
+
+/** What a member no longer sees of the history. */
+export function visibilityOf({ sql }: Server, { membership, epoch }: Member): object {
+  const state = sql<{ visibilityRevision: number; cutoff: number }>(
+    'SELECT visibility AS visibilityRevision, cutoff FROM group_members WHERE membership = ?',
+  ).get(membership)!;
+  const hiddenIds = sql<MessageRef>(
+    `SELECT sender, id FROM group_deletions WHERE membership = ? ORDER BY seq DESC LIMIT ${MOST_HIDDEN}`,
+  ).all(membership);
+  return { epoch, ...state, hiddenIds };
+}

@@ -1,0 +1,40 @@
+import { randomHex } from '../ground/secret';
+import type { Server } from '../ground/server';
+import { countChange } from './groups';
+
+export interface Invitation {
+  readonly id: string;
+  readonly groupId: string;
+  readonly inviter: string;
+  readonly invitee: string;
+  readonly state: 'pending' | 'accepted' | 'declined' | 'canceled';
+}
+
+/** Asks a person into a group. Whom somebody has asked already isn't asked again. */
+export function invite(server: Server, groupId: string, inviter: string, invitee: string): void {
+  server
+    .sql('INSERT OR IGNORE INTO group_invitations (id, group_id, inviter, invitee, created_at) VALUES (?, ?, ?, ?, ?)')
+    .run(randomHex(32), groupId, inviter, invitee, server.now());
+  server.events.changed([inviter, invitee], 'groups');
+}
+
+export function settleInvitation(server: Server, invitation: Invitation, state: Invitation['state']): void {
+  const { id, groupId, inviter, invitee } = invitation;
+  server.sql('UPDATE group_invitations SET state = ? WHERE id = ?').run(state, id);
+  countChange(server, groupId, state === 'accepted' ? 'members' : 'settings');
+  server.events.changed([inviter, invitee], 'groups');
+}
+
+const PENDING = `SELECT id, group_id AS groupId, inviter, invitee, state FROM group_invitations WHERE state = 'pending'`;
+
+export function findPending({ sql }: Server, groupId: string, invitee: string): Invitation | undefined {
+  return sql<Invitation>(`${PENDING} AND group_id = ? AND invitee = ?`).get(groupId, invitee);
+}
+
+/** Who is no longer a contact brings nobody into a group. */
+export function cancelInvitationsBetween(server: Server, one: string, other: string): void {
+  const between = server.sql<Invitation>(`${PENDING} AND inviter = ? AND invitee = ?`);
+  for (const invitation of [...between.all(one, other), ...between.all(other, one)]) {
+    settleInvitation(server, invitation, 'canceled');
+  }
+}

@@ -1,0 +1,251 @@
+import { randomInt } from 'node:crypto';
+import type { BoxBytes } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import { digest } from '../ground/secret';
+import type { Server } from '../ground/server';
+import type { Member } from './groups';
+import { idTaken, MOST_ITEMS, RETENTION_MS, shareReply, tooMuchWaiting } from './inbox';
+
+/** What one sender may have in all groups together, capsules included. */
+const MOST_BYTES = 2 ** 30;
+/** What one reply may hold, less the frame around its items. */
+const REPLY_BYTES = 2 * 2 ** 20 - 1024;
+/** Around the hex texts of one row. */
+const ROW_FRAME = 1200;
+
+/** How far a row has got on its way to the recipient's devices. */
+export const WAITING = 0;
+/** The message has been read, its file not yet. */
+export const ANNOUNCED = 1;
+export const TAKEN = 2;
+export const REJECTED = 3;
+
+/*
+ * A message lies here once, with a row for each member of that moment: it holds the key, sealed for that person and stay. One
+ * that was taken back leaves its id, so that a late repeat doesn't bring it again. The triggers keep the sum of what each
+ * sender has here.
+ */
+export const groupMessageTables = `
+  CREATE TABLE IF NOT EXISTS group_messages (
+    message INTEGER PRIMARY KEY,
+    group_id TEXT NOT NULL REFERENCES group_chats ON DELETE CASCADE,
+    sender TEXT NOT NULL,
+    id TEXT NOT NULL,
+    author INTEGER NOT NULL REFERENCES group_members,
+    revision INTEGER NOT NULL,
+    kind TEXT NOT NULL,
+    created_at INTEGER NOT NULL,
+    expires INTEGER NOT NULL,
+    digest TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    nonce BLOB,
+    ciphertext BLOB,
+    UNIQUE (group_id, sender, id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS group_messages_by_expiry ON group_messages (expires);
+  CREATE TABLE IF NOT EXISTS group_rows (
+    membership INTEGER NOT NULL REFERENCES group_members ON DELETE CASCADE,
+    seq INTEGER NOT NULL,
+    message INTEGER NOT NULL REFERENCES group_messages ON DELETE CASCADE,
+    state INTEGER NOT NULL,
+    hidden INTEGER NOT NULL DEFAULT 0,
+    read_at INTEGER,
+    nonce BLOB NOT NULL,
+    ciphertext BLOB NOT NULL,
+    UNIQUE (membership, seq)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS group_rows_by_message ON group_rows (message, membership, read_at);
+  CREATE INDEX IF NOT EXISTS waiting_group_rows ON group_rows (membership, seq) WHERE state = ${WAITING};
+  CREATE TABLE IF NOT EXISTS group_bytes (sender TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
+  CREATE TRIGGER IF NOT EXISTS count_group_message AFTER INSERT ON group_messages BEGIN
+    INSERT INTO group_bytes VALUES (NEW.sender, NEW.size) ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
+  END;
+  CREATE TRIGGER IF NOT EXISTS count_emptied_message AFTER UPDATE OF size ON group_messages BEGIN
+    UPDATE group_bytes SET bytes = bytes - OLD.size + NEW.size WHERE sender = OLD.sender;
+  END;
+  CREATE TRIGGER IF NOT EXISTS count_dropped_message AFTER DELETE ON group_messages BEGIN
+    UPDATE group_bytes SET bytes = bytes - OLD.size WHERE sender = OLD.sender;
+  END;`;
+
+export interface GroupPost {
+  readonly id: string;
+  readonly revision: number;
+  readonly kind: string;
+  readonly payload: BoxBytes;
+  readonly capsules: readonly (BoxBytes & { readonly recipient: string })[];
+}
+
+export interface SentMessage {
+  readonly message: number;
+  readonly sender: string;
+  readonly id: string;
+  readonly createdAt: number;
+  readonly expires: number;
+  readonly digest: string;
+  readonly isWithdrawn: 0 | 1;
+}
+
+export function findMessage({ sql }: Server, groupId: string, sender: string, id: string): SentMessage | undefined {
+  return sql<SentMessage>(
+    `SELECT message, sender, id, created_at AS createdAt, expires, digest, ciphertext IS NULL AS isWithdrawn
+     FROM group_messages WHERE group_id = ? AND sender = ? AND id = ?`,
+  ).get(groupId, sender, id);
+}
+
+/** Whether a post is only repeated, because its answer was lost. */
+export function isRepeated(server: Server, { groupId, person, epoch }: Member, post: GroupPost): boolean {
+  const held = findMessage(server, groupId, person, post.id);
+  if (held?.isWithdrawn) throw new Refusal(410, 'Сообщение отозвано.');
+  if (held && held.digest !== contentDigest(epoch, post)) throw idTaken();
+  return held !== undefined;
+}
+
+function contentDigest(epoch: string, { kind, payload, capsules }: GroupPost): string {
+  const boxes = capsules.flatMap(({ recipient, nonce, ciphertext }) => [recipient, nonce, ciphertext]);
+  return digest(epoch, kind, payload.nonce, payload.ciphertext, ...boxes);
+}
+
+/** Puts a message into the histories of those whom its capsules name. The author's own devices find it there as well. */
+export function postToGroup(server: Server, author: Member, members: readonly Member[], post: GroupPost): void {
+  const { sql } = server;
+  const now = server.now();
+  const size = post.capsules.reduce((sum, { ciphertext }) => sum + ciphertext.length, post.payload.ciphertext.length);
+  const held = sql<{ bytes: number }>('SELECT bytes FROM group_bytes WHERE sender = ?').get(author.person);
+  if ((held?.bytes ?? 0) + size > MOST_BYTES) throw tooMuchWaiting();
+  const { lastInsertRowid: message } = sql(
+    `INSERT INTO group_messages
+       (group_id, sender, id, author, revision, kind, created_at, expires, digest, size, nonce, ciphertext)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(
+    ...[author.groupId, author.person, post.id, author.membership, post.revision, post.kind, now, now + RETENTION_MS],
+    ...[contentDigest(author.epoch, post), size, post.payload.nonce, post.payload.ciphertext],
+  );
+  const capsules = new Map(post.capsules.map(capsule => [capsule.recipient, capsule]));
+  const count = sql<{ seq: number }>(
+    'UPDATE group_members SET last_seq = last_seq + 1 WHERE membership = ? RETURNING last_seq AS seq',
+  );
+  const add = sql(
+    'INSERT INTO group_rows (membership, seq, message, state, nonce, ciphertext) VALUES (?, ?, ?, ?, ?, ?)',
+  );
+  const reached: string[] = [];
+  for (const { membership, person } of members) {
+    const capsule = capsules.get(person);
+    if (!capsule) continue;
+    const { seq } = count.get(membership)!;
+    const state = membership === author.membership ? TAKEN : WAITING;
+    add.run(membership, seq, message, state, capsule.nonce, capsule.ciphertext);
+    reached.push(person);
+  }
+  server.events.changed(reached, 'groups');
+}
+
+/** What a reply shows of a row before it takes the whole of it. */
+interface RowSize {
+  readonly row: number;
+  readonly bytes: number;
+}
+
+const SIZES = `SELECT group_rows.rowid AS row, length(group_messages.ciphertext) + length(group_rows.ciphertext) AS bytes
+  FROM group_rows JOIN group_messages USING (message)`;
+const sizeOf = ({ bytes }: RowSize) => 2 * bytes + ROW_FRAME;
+
+/**
+ * What waits for a person in all their groups. Another group begins each time: one whose messages can't be taken holds up no
+ * other.
+ */
+export function readGroupInbox(server: Server, person: string): object[] {
+  const { sql, now } = server;
+  const memberships = sql<{ membership: number }>(
+    `SELECT membership FROM group_members WHERE person = ? AND state = 'active' AND EXISTS (
+       SELECT 1 FROM group_rows WHERE group_rows.membership = group_members.membership AND state = ${WAITING})`,
+  ).all(person);
+  const first = randomInt(memberships.length + 1);
+  const waiting = sql<RowSize>(
+    `${SIZES} WHERE membership = ? AND state = ${WAITING} AND expires > ? ORDER BY seq LIMIT ${MOST_ITEMS}`,
+  );
+  const queues = [...memberships.slice(first), ...memberships.slice(0, first)].map(({ membership }) =>
+    waiting.all(membership, now()),
+  );
+  return shareReply(queues, REPLY_BYTES, sizeOf).map(({ row }) => rowOf(server, row));
+}
+
+/** Rows of one stay, in their order: the newest, those right below `before`, or those right above `after`. */
+export function readHistory(
+  server: Server,
+  { membership }: Member,
+  { limit, before, after }: { limit: number; before?: number | undefined; after?: number | undefined },
+): { items: object[]; first?: number; last?: number } {
+  const { sql, now } = server;
+  const visible = `${SIZES.replace('SELECT', 'SELECT seq,')}
+    WHERE membership = @membership AND hidden = 0 AND group_messages.ciphertext IS NOT NULL AND expires > @now
+      AND seq > (SELECT cutoff FROM group_members WHERE membership = @membership)`;
+  const range = { membership, now: now(), limit, from: after ?? before ?? Number.MAX_SAFE_INTEGER };
+  const rows =
+    after === undefined
+      ? sql<RowSize & { seq: number }>(`${visible} AND seq < @from ORDER BY seq DESC LIMIT @limit`).all(range)
+      : sql<RowSize & { seq: number }>(`${visible} AND seq > @from ORDER BY seq LIMIT @limit`).all(range);
+  const fitting = shareReply([rows], REPLY_BYTES, sizeOf).sort((one, other) => one.seq - other.seq);
+  const items = fitting.map(({ row }) => rowOf(server, row));
+  return fitting[0] ? { items, first: fitting[0].seq, last: fitting.at(-1)!.seq } : { items };
+}
+
+interface FullRow {
+  readonly groupId: string;
+  readonly recipient: string;
+  readonly recipientEpoch: string;
+  readonly id: string;
+  readonly sender: string;
+  readonly senderEpoch: string;
+  readonly revision: number;
+  readonly seq: number;
+  readonly createdAt: number;
+  readonly expiresAt: number;
+  readonly kind: string;
+  readonly senderName: string;
+  readonly senderColorIndex: number;
+}
+
+/** A row as a device reads it. */
+function rowOf({ sql }: Server, row: number): object {
+  const { capsule_nonce, capsule, nonce, ciphertext, bytes, parts, isComplete, ...rest } = sql<
+    FullRow & { capsule_nonce: Buffer; capsule: Buffer; nonce: Buffer; ciphertext: Buffer } & {
+      bytes: number | null;
+      parts: number;
+      isComplete: 0 | 1;
+    }
+  >(
+    `SELECT sent.group_id AS groupId, reader.person AS recipient, reader.epoch AS recipientEpoch, sent.id, sent.sender,
+       author.epoch AS senderEpoch, revision, seq, sent.created_at AS createdAt, sent.expires AS expiresAt, kind,
+       author.name AS senderName, author.color AS senderColorIndex,
+       group_rows.nonce AS capsule_nonce, group_rows.ciphertext AS capsule, sent.nonce, sent.ciphertext,
+       bytes, parts, is_complete AS isComplete
+     FROM group_rows
+     JOIN group_messages AS sent USING (message)
+     JOIN group_members AS reader ON reader.membership = group_rows.membership
+     JOIN group_members AS author ON author.membership = sent.author
+     LEFT JOIN group_files AS file ON file.group_id = sent.group_id AND file.sender = sent.sender AND file.id = sent.id
+     WHERE group_rows.rowid = ?`,
+  ).get(row)!;
+  return {
+    ...rest,
+    format: 2,
+    capsule: { nonce: capsule_nonce.toString('hex'), ciphertext: capsule.toString('hex') },
+    payload: { nonce: nonce.toString('hex'), ciphertext: ciphertext.toString('hex') },
+    ...(bytes !== null && { file: { bytes, parts, ...(!isComplete && { pending: true }) } }),
+  };
+}
+
+/** The row of a message that a person may read in their present stay. */
+export function findReadableRow(
+  { sql, now }: Server,
+  { membership, groupId }: Member,
+  sender: string,
+  id: string,
+): { message: number } | undefined {
+  return sql<{ message: number }>(
+    `SELECT message FROM group_rows JOIN group_messages USING (message)
+     WHERE group_id = ? AND sender = ? AND id = ? AND membership = ? AND hidden = 0 AND expires > ?
+       AND group_messages.ciphertext IS NOT NULL
+       AND seq > (SELECT cutoff FROM group_members WHERE membership = group_rows.membership)`,
+  ).get(groupId, sender, id, membership, now());
+}

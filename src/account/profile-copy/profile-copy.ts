@@ -1,0 +1,123 @@
+import { isRecord } from '@/basics/record-checks';
+import { secureArchiveKey } from '@/core/crypto/archive/archive-keys';
+import { type Identity, validateIdentity } from '@/core/crypto/identity';
+import { decryptLocal } from '@/core/crypto/local-sealing';
+import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
+import { parseSettings } from '@/core/formats/account-settings';
+import { isLocalHistoryKey, readLocalHistory } from '@/core/storage/history/history-envelope';
+import { personalHistoryPageKey } from '@/core/storage/history/page-format';
+import { isTogetherCardReceiptKey, parseTogetherCardReceipt } from '@/model/activities/shared-cards/receipts';
+import { parseContactProfile } from '@/model/contacts/published-profile';
+import { inspectOutgoingEnvelope } from './outgoing-envelope';
+
+/**
+ * A whole profile as one text: its keys, and the records of its key-value store as they lie there. Whoever has it has the
+ * profile: it is never shown or logged.
+ */
+export type ProfileCopy = { v: 1; identity: Identity; values: [key: string, value: string][] };
+
+/** Checks the ledger of an archive of secure messaging, and gives what it says is stored beside it. */
+export type InspectLedger = (key: string, value: unknown, owner: string) => readonly unknown[];
+
+export const profileCopyPrefix = 'МАРН-ПРОФИЛЬ:'; // untranslated: the mark of the format
+
+const LONGEST_COPY = 4_000_000;
+const MOST_RECORDS = 20_000;
+
+const FAMILIES = [
+  'roda.own-profile-photo.v1',
+  'roda.blocked.v1',
+  'roda.contacts.v1',
+  'roda.history.v1',
+  'roda.groups.v1',
+  'roda.group-history.v1',
+  'roda.server-access.v1',
+  'roda.auth.v1',
+  'roda.calls.v1',
+  'roda.pending-invitation.v1',
+  'roda.account.v1',
+];
+const OUTGOING =
+  /^roda\.history\.v1:[0-9a-f]{64}:([0-9a-f]{64}):(?:vps-relay|p2p-vps|p2p-offline):outbox:([0-9a-f]{32})$/;
+
+/** Whether a record may travel in a copy of the profile `owner`. */
+export function profileCopyAllowsKey(key: string, owner: string): boolean {
+  if (personalHistoryPageKey(key)) return false;
+  if (key === SETTINGS_KEY || isTogetherCardReceiptKey(key, owner) || secureArchiveKey(key, owner, 'ledger'))
+    return true;
+  return FAMILIES.some(family => key === `${family}:${owner}` || key.startsWith(`${family}:${owner}:`));
+}
+
+/** Reads a copy to its last record before anything of it is used. */
+export function inspectProfileCopy(
+  text: string,
+  inspectLedger: InspectLedger,
+): { name: string; contacts: number; copy: ProfileCopy } {
+  if (!text.startsWith(profileCopyPrefix) || text.length > LONGEST_COPY) {
+    throw new Error('Личная копия профиля не найдена.');
+  }
+  const copy = parseCopy(JSON.parse(text.slice(profileCopyPrefix.length)));
+  let contacts = 0;
+  let settings: string | undefined;
+  for (const [key, value] of copy.values) {
+    if (key === SETTINGS_KEY) settings = value;
+    else contacts += inspectRecord(key, value, copy.identity, inspectLedger);
+  }
+  if (settings === undefined) throw new Error('В копии отсутствует имя профиля.');
+  return { name: parseSettings(settings).displayName, contacts, copy };
+}
+
+/** Fails where the copy lacks what its secure chats have stored beside it. */
+export function assertStandaloneProfile({ identity, values }: ProfileCopy, inspectLedger: InspectLedger): void {
+  const owner = identity.publicKey;
+  for (const [key, value] of values) {
+    if (!secureArchiveKey(key, owner, 'ledger')) continue;
+    if (inspectLedger(key, decryptLocal(value, identity), owner).length) {
+      throw new Error('Этот профиль содержит отдельные защищённые архивы. Используйте полную резервную копию.');
+    }
+  }
+}
+
+function parseCopy(value: unknown): ProfileCopy {
+  const { v, identity, values } = isRecord(value) ? value : {};
+  const keys = validateIdentity((isRecord(identity) ? identity : {}) as Identity);
+  const { publicKey, secretKey, historyKey } = keys;
+  if (v !== 1 || !Array.isArray(values) || values.length > MOST_RECORDS || !values.every(isPair)) throw damaged();
+  if (!values.every(([key]) => profileCopyAllowsKey(key, publicKey))) throw damaged();
+  if (new Set(values.map(([key]) => key)).size !== values.length) {
+    throw new Error('Копия содержит повторяющиеся записи.');
+  }
+  return { v, identity: { publicKey, secretKey, historyKey }, values };
+}
+
+const damaged = () => new Error('Копия профиля повреждена.');
+
+function isPair(value: unknown): value is [string, string] {
+  return Array.isArray(value) && value.length === 2 && value.every(part => typeof part === 'string');
+}
+
+/** Gives the number of contacts that the record lists. */
+function inspectRecord(key: string, value: string, identity: Identity, inspectLedger: InspectLedger): number {
+  const owner = identity.publicKey;
+  if (isTogetherCardReceiptKey(key, owner)) {
+    parseTogetherCardReceipt(key, value, owner);
+    return 0;
+  }
+  const [, peer, id] = OUTGOING.exec(key) ?? [];
+  if (peer && id) {
+    inspectOutgoingEnvelope(value, identity, peer, id);
+    return 0;
+  }
+  if (isLocalHistoryKey(key, owner)) {
+    readLocalHistory(key, value, identity);
+    return 0;
+  }
+  const opened = decryptLocal(value, identity);
+  if (secureArchiveKey(key, owner, 'ledger')) inspectLedger(key, opened, owner);
+  if (key === `roda.own-profile-photo.v1:${owner}`) {
+    parseContactProfile({ name: 'Rivu', previousNames: [], ...(isRecord(opened) && opened) });
+  }
+  if (key !== `roda.contacts.v1:${owner}`) return 0;
+  if (!Array.isArray(opened)) throw new Error('Список контактов в копии повреждён.');
+  return opened.length;
+}

@@ -1,0 +1,75 @@
+import { inspectOutgoingEnvelope } from '@/account/profile-copy/outgoing-envelope';
+import { isRecord } from '@/basics/record-checks';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
+import { nativeBlobAdapter } from '@/core/storage/media/blob-store';
+import {
+  canonicalLocalMediaRecord,
+  encodePlainMedia,
+  isPlainMediaContentKey,
+  type MediaValue,
+  mediaBlobNamespaceForKey,
+  readPlainMedia,
+} from '@/core/storage/media/media-records';
+import { decryptLocalAsync } from '@/core/storage/media/native-sealing';
+import { keyValueStore } from '@/platform/key-value-store';
+import { createLocalMediaMigration, type MediaNamespace } from './local-media-migration';
+import type { LocalContentWork } from './progress';
+
+const OUTGOING =
+  /^roda\.history\.v1:[0-9a-f]{64}:([0-9a-f]{64}):(?:vps-relay|p2p-vps|p2p-offline):outbox:([0-9a-f]{32})$/;
+
+/** The move of a profile's media into the device's blob store. `check` throws when it must stop. */
+export async function createMediaMigration(identity: Identity, check: () => void): Promise<LocalContentWork> {
+  const own = { ...identity };
+  const owner = own.publicKey;
+  const isCurrent = () => {
+    check();
+    if (!sameKeys(identity, own)) throw new Error('Профиль изменился. Перенос приостановлен.');
+  };
+  isCurrent();
+
+  /** Only a recording is large enough to move; a waiting text stays where it is. */
+  async function outgoingNamespace(key: string): Promise<MediaNamespace | undefined> {
+    const [, peer, id] = OUTGOING.exec(key) ?? [];
+    if (!peer || !id) return undefined;
+    const text = await keyValueStore.getItem(key);
+    isCurrent();
+    if (text === null) return undefined;
+    try {
+      const { type, data } = inspectOutgoingEnvelope(text, own, peer, id);
+      const hasVoice = type === 'voice' || (type === 'social' && isRecord(data) && data.voice !== undefined);
+      return hasVoice ? 'voice' : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  return createLocalMediaMigration(
+    {
+      async legacyKeys() {
+        const keys = await keyValueStore.getAllKeys();
+        return keys.filter(key => mediaBlobNamespaceForKey(key, owner));
+      },
+      async classifyLegacy(key) {
+        if (key.startsWith('roda.history.v1:')) return outgoingNamespace(key);
+        return mediaBlobNamespaceForKey(key, owner) ?? undefined;
+      },
+      legacyValue: (namespace, key) => nativeBlobAdapter(namespace).legacyValue(key),
+      move: (namespace, key, stop) => nativeBlobAdapter(namespace).migrateLegacy(key, stop),
+      keys: namespace => nativeBlobAdapter(namespace).keys(),
+      get: (namespace, key) => nativeBlobAdapter(namespace).get(key),
+      contentKey: key => isPlainMediaContentKey(key, owner),
+      async convert(key, text) {
+        const isSealed = isPlainMediaContentKey(key, owner) && !readPlainMedia(text, owner);
+        // Opened elsewhere: the page must stay free.
+        const plain = isSealed ? encodePlainMedia((await decryptLocalAsync(text, own)) as MediaValue, owner) : text;
+        return canonicalLocalMediaRecord(key, plain, own);
+      },
+      replace: (namespace, key, expected, value, stop) =>
+        nativeBlobAdapter(namespace).replaceIfUnchanged(key, expected, value, stop),
+      finalize: (namespace, key, legacy, value, stop) =>
+        nativeBlobAdapter(namespace).finalizeLegacyCopy(key, legacy, value, stop),
+    },
+    isCurrent,
+  );
+}

@@ -1,0 +1,123 @@
+import { isAbortError } from '@/basics/abort';
+import { type LocalContentProgress, type LocalContentWork, paused } from './progress';
+
+export type LocalContentMigrationState = Omit<LocalContentProgress, 'done'> & {
+  owner: string;
+  state: 'waiting' | 'running' | 'paused' | 'error' | 'done';
+  done?: boolean;
+  /** A Russian text, while `state` is "error". */
+  error?: string | undefined;
+};
+
+type MigrationOptions = {
+  /** Whether a step may run now. */
+  allowed(): boolean;
+  /** One pass over all that is stored. */
+  create(signal: AbortSignal, check: () => void): Promise<LocalContentWork> | LocalContentWork;
+  changed(state: LocalContentMigrationState): void;
+  /** Milliseconds between two steps, in which the page is free. */
+  delay?: number;
+};
+
+export type LocalContentMigration = ReturnType<typeof createLocalContentMigration>;
+
+/**
+ * Runs the steps of a migration while nothing else wants the device. A pause between two steps keeps the pass, one within a
+ * step ends it: the next one begins anew, and finds what is done already.
+ */
+export function createLocalContentMigration(owner: string, { allowed, create, changed, delay = 24 }: MigrationOptions) {
+  let state: LocalContentMigrationState = {
+    owner,
+    state: 'waiting',
+    phase: 'prepare',
+    movedRecords: 0,
+    convertedRecords: 0,
+    movedBytes: 0,
+  };
+  let isClosed = false;
+  let isRunning = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let pass: LocalContentWork | undefined;
+  let control: AbortController | undefined;
+
+  const publish = (next: Partial<LocalContentMigrationState>) => {
+    if (isClosed) return;
+    state = { ...state, ...next };
+    changed(state);
+  };
+  const isOver = () => state.state === 'done' || state.state === 'error';
+  const pause = () => {
+    if (!isOver() && state.state !== 'paused') publish({ state: 'paused' });
+  };
+
+  function schedule(): void {
+    if (isClosed || isRunning || timer !== undefined || isOver()) return;
+    if (!allowed()) {
+      pause();
+      return;
+    }
+    timer = setTimeout(() => {
+      timer = undefined;
+      void step();
+    }, delay);
+  }
+
+  async function step(): Promise<void> {
+    if (isRunning || isClosed || !allowed()) return;
+    isRunning = true;
+    control = new AbortController();
+    const { signal } = control;
+    const check = () => {
+      if (isClosed || signal.aborted || !allowed()) throw paused();
+    };
+    try {
+      check();
+      publish({ state: 'running', error: undefined });
+      if (!pass) {
+        const created = await create(signal, check);
+        check();
+        pass = created;
+      }
+      const progress = await pass.next(signal);
+      check();
+      publish({ ...progress, state: progress.done ? 'done' : 'running' });
+    } catch (error) {
+      if (signal.aborted || !allowed() || isAbortError(error)) {
+        pass = undefined;
+        // After a retry it waits already.
+        if (state.state === 'running') publish({ state: 'paused' });
+      } else publish({ state: 'error', error: error instanceof Error ? error.message : String(error) });
+    }
+    isRunning = false;
+    control = undefined;
+    schedule();
+  }
+
+  function stop(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    control?.abort();
+  }
+
+  return {
+    snapshot: () => state,
+    /** Something has changed that `allowed` goes by. */
+    update() {
+      if (allowed()) return schedule();
+      stop();
+      pause();
+    },
+    /** Begins a new pass, also after an error. */
+    retry() {
+      pass = undefined;
+      control?.abort();
+      publish({ state: 'waiting', phase: 'prepare', error: undefined });
+      schedule();
+    },
+    close() {
+      isClosed = true;
+      stop();
+      pass = undefined;
+    },
+  };
+}

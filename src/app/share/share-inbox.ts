@@ -1,0 +1,97 @@
+import { isIdentifier, isIntegerWithin, isRecord, isTime } from '@/basics/record-checks';
+import { createSerialQueue } from '@/basics/serial-queue';
+import { hex } from '@/core/crypto/codecs';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import { keyValueStore } from '@/platform/key-value-store';
+import { randomBytes } from '@/platform/random';
+import { incomingShares, type SharedContent } from '@/platform/shared-content';
+
+export type SharedFile = SharedContent['files'][number];
+/** What becomes one message. The message gets this id: so it can't come twice. */
+export type SharedItem = { readonly id: string } & (
+  | { readonly text: string; readonly file?: undefined }
+  | { readonly text?: undefined; readonly file: SharedFile }
+);
+
+/** Something that another app has shared into this one. */
+export type Share = {
+  readonly id: string;
+  /** The contact that it goes to, and when they were chosen. */
+  readonly to?: string;
+  readonly since?: number;
+  /** What their chat doesn't have yet. */
+  readonly items: readonly SharedItem[];
+};
+
+const keyOf = ({ publicKey }: Identity) => `roda.shared-in.v1:${publicKey}`;
+const writes = createSerialQueue();
+const newId = () => hex(randomBytes(16));
+
+/** Takes over what other apps have shared meanwhile, and gives back all that still waits, the oldest first. */
+export async function collectShares(identity: Identity): Promise<readonly Share[]> {
+  const keep = async ({ id, texts, files }: SharedContent) => {
+    const items = [...texts.flatMap(messagesOf), ...files.map(file => ({ id: newId(), file }))];
+    await changeShares(identity, known => (known.some(share => share.id === id) ? known : [...known, { id, items }]));
+  };
+  while (await incomingShares.take(keep));
+  return changeShares(identity, known => known);
+}
+
+/** Stores what `change` makes of the shares that wait. They are sealed: other apps may share what is private. */
+export function changeShares(
+  identity: Identity,
+  change: (shares: readonly Share[]) => readonly Share[],
+): Promise<readonly Share[]> {
+  const key = keyOf(identity);
+  return writes.run(key, async () => {
+    const stored = await keyValueStore.getItem(key);
+    const known = stored === null ? [] : parseShares(stored, identity);
+    const next = change(known).filter(({ items }) => items.length);
+    if (next.length) {
+      if (next !== known) await keyValueStore.setItem(key, encryptLocal(next, identity, randomBytes));
+    } else if (stored !== null) await keyValueStore.removeItem(key);
+    return next;
+  });
+}
+
+/** A long text takes several messages. None ends within a character. */
+function messagesOf(text: string): SharedItem[] {
+  const items: SharedItem[] = [];
+  for (let start = 0; start < text.length; ) {
+    let end = start + MESSAGE_TEXT_LIMIT;
+    if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1)) && end < text.length) end--;
+    const part = text.slice(start, end);
+    if (part.trim()) items.push({ id: newId(), text: part });
+    start = end;
+  }
+  return items;
+}
+
+/** What can't be read is gone: it would stand before all later ones. */
+function parseShares(text: string, identity: Identity): readonly Share[] {
+  try {
+    const shares = decryptLocal(text, identity);
+    return Array.isArray(shares) && shares.every(isShare) ? shares : [];
+  } catch {
+    return [];
+  }
+}
+
+function isShare(value: unknown): value is Share {
+  if (!isRecord(value) || !isIdentifier(value.id, 32) || !Array.isArray(value.items)) return false;
+  const isSent = isIdentifier(value.to, 64) && isTime(value.since);
+  return (isSent || (value.to === undefined && value.since === undefined)) && value.items.every(isItem);
+}
+
+function isItem(value: unknown): value is SharedItem {
+  if (!isRecord(value) || !isIdentifier(value.id, 32)) return false;
+  const { text, file } = value;
+  if (file === undefined) return typeof text === 'string';
+  return (
+    isRecord(file) &&
+    [file.uri, file.name, file.mime].every(part => typeof part === 'string') &&
+    isIntegerWithin(file.size, 0)
+  );
+}

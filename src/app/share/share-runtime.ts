@@ -1,0 +1,67 @@
+import { useEffect, useMemo, useState } from 'react';
+import { entryProtectionEnabled, loadEntryProtection, watchEntryProtection } from '@/android/entry-protection';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { useLanguage } from '@/core/i18n/use-language';
+import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { systemShareNative } from '@/native/system-share';
+import { useHub } from '@/screens/shell/messenger-context';
+import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { createShareContext, shareContacts } from './share-context';
+import { createShareImport } from './share-import';
+
+const RETRY_MS = 60_000;
+
+/** Keeps the system's share sheet up to date, and brings what was shared there into the chats. */
+export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
+  const native = systemShareNative();
+  const share = useMemo(
+    () => native && { context: createShareContext(native), imports: createShareImport(native) },
+    [native],
+  );
+  const language = useLanguage();
+  const theme = useThemePreference();
+  const isVisible = useAppVisible();
+  const { hub, isCalling } = useHub(hub => ({
+    hub: hub?.identity && hub,
+    isCalling: !!hub?.active || !!hub?.upgrading,
+  }));
+  const contacts = useHub(hub => (native && hub ? JSON.stringify(shareContacts(hub)) : ''));
+  const [wake, setWake] = useState(0);
+  useEffect(() => {
+    if (!native) return;
+    loadEntryProtection().catch(() => {});
+    const changed = () => setWake(last => last + 1);
+    const stops = [nativeProfile.watch(changed), watchEntryProtection(changed), watchAccountChanges(changed)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [native]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is a reason to look once more
+  useEffect(() => {
+    if (!share) return;
+    const { context, imports } = share;
+    const isOpen = () => nativeProfile.ready() && !nativeProfile.isSignedOut();
+    const isSignedIn = enabled && isOpen();
+    const open = isSignedIn ? hub : undefined;
+    const isProtected = entryProtectionEnabled();
+    context.update({ isSignedIn, hub: open, contacts: open ? shareContacts(open) : [], language, theme, isProtected });
+    if (!open || !isVisible || isCalling) return;
+
+    let isLatest = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const isCurrent = () => isLatest && isOpen() && !open.closed && !open.active && !open.upgrading;
+    imports.run(open, isCurrent, context.settled).then(
+      isLeft => {
+        if (isLeft && isLatest) timer = setTimeout(() => setWake(last => last + 1), RETRY_MS);
+      },
+      () => {},
+    );
+    return () => {
+      isLatest = false;
+      clearTimeout(timer);
+    };
+  }, [share, enabled, hub, contacts, language, theme, wake, isVisible, isCalling]);
+  return null;
+}

@@ -1,0 +1,37 @@
+import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
+import { clearGroupMediaPrefetch } from '../files/part-prefetch';
+import { invalidateGroupPreviews } from '../video/video-preview';
+import type { GroupConversation } from './group-conversation';
+
+export const closingOperations = {
+  /** For good: what runs fails at its next step. What is stored stays. */
+  close(this: GroupConversation): void {
+    if (this.closed) return;
+    if (this.hub.outgoingVideoParts?.conversation === this) this.hub.outgoingVideoParts = undefined;
+    this.hub.pendingMedia.remove(this);
+    clearGroupMediaPrefetch(this);
+    invalidateGroupPreviews(this);
+    cancelAttachmentJobs(this);
+    // First: each text that gives up its place looks for another one to send.
+    this.closed = true;
+    this.composerText?.clear();
+    this.detachSecure();
+    this.stopWakes();
+    this.mediaController.abort();
+    this.receiveController.abort();
+    this.progressiveRetryAt.clear();
+    this.progressiveBackoff.clear();
+    this.retryAfter.clear();
+    this.outgoingErrors.clear();
+    this.reservedPending.clear();
+    this.sender.close();
+    this.mediaLoads.clear();
+  },
+
+  stopWakes(this: GroupConversation): void {
+    clearTimeout(this.sendWake);
+    clearTimeout(this.secureFlushWake);
+    this.sendWake = undefined;
+    this.secureFlushWake = undefined;
+  },
+};

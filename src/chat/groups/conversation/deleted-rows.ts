@@ -1,0 +1,60 @@
+import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
+import { changedMessages } from '@/model/messages/local/chat-history';
+import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupHistoryRecord, GroupWireReference } from './history-record';
+
+/** The lists are long and stay the same over many changes of a history. */
+const indexes = new WeakMap<readonly GroupWireReference[], ReadonlyMap<string, GroupWireReference>>();
+
+const none: readonly never[] = [];
+
+function byName<Entry extends GroupWireReference>(list: readonly Entry[] = none): ReadonlyMap<string, Entry> {
+  const index = indexes.get(list) ?? new Map(list.map(entry => [`${entry.sender}:${entry.id}`, entry]));
+  indexes.set(list, index);
+  return index as ReadonlyMap<string, Entry>;
+}
+
+/**
+ * Makes tombstones of messages that the record calls deleted or hidden elsewhere, whoever brought them in again, and drops
+ * what waits to be sent about them. In `before` nothing was left to do.
+ */
+export function fenceDeleted(
+  record: GroupHistoryRecord,
+  ownKey: string,
+  before?: GroupHistoryRecord,
+): GroupHistoryRecord {
+  const { messages, controls, secureHidden, deletions, history } = record;
+  const isKnown =
+    before?.secureHidden === secureHidden && before?.deletions === deletions && before?.history === history;
+  const suspects = before && isKnown ? changedMessages(before.messages, messages) : messages;
+  const cleared = byName(secureHidden);
+  const hidden = byName(history?.hiddenIds);
+  const markers = byName(deletions);
+
+  const fence = (message: GroupMessage): GroupMessage => {
+    if (cleared.has(groupMessageKey(message))) return message.deleted ? message : deleteGroupMessage(message);
+    const { remote, author, deleted } = message;
+    if (!remote) return message;
+    const name = `${author}:${remote.wireId}`;
+    const marker = markers.get(name);
+    const marked = marker && !message.serverDeleted ? { ...message, serverDeleted: true } : message;
+    const isGone = marker?.deleteLocal || remote.seq <= (history?.cutoff ?? 0) || hidden.has(name);
+    return isGone && !deleted ? deleteGroupMessage(marked) : marked;
+  };
+
+  const replaced = new Map<GroupMessage, GroupMessage>();
+  for (const message of suspects) {
+    const fenced = fence(message);
+    if (fenced !== message) replaced.set(message, fenced);
+  }
+  const left = controls.filter(({ kind, data, messageId }) => {
+    return kind === 'delete' || !cleared.has(`${data.targetAuthor ?? ownKey}:${messageId}`);
+  });
+  const hasAllControls = left.length === controls.length;
+  if (!replaced.size && hasAllControls) return record;
+  return {
+    ...record,
+    messages: replaced.size ? messages.map(message => replaced.get(message) ?? message) : messages,
+    controls: hasAllControls ? controls : left,
+  };
+}

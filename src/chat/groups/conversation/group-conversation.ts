@@ -1,0 +1,285 @@
+import { addOperations, type Joined } from '@/basics/class-operations';
+import { createSerialQueue } from '@/basics/serial-queue';
+import { createSingleFlight } from '@/basics/single-flight';
+import type { Identity } from '@/core/crypto/identity';
+import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
+import type { PendingComposerText } from '@/model/contacts/composer/pending-messages';
+import type { Group, GroupSecureLifecycle } from '@/model/messages/groups/group-record';
+import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
+import { PendingReactions } from '@/model/messages/reactions';
+import type { SecureChatTarget } from '@/secure/protocol/chat/target';
+import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
+import { MessageSendQueue } from '../../personal/sending/message-send-queue';
+import { clearHistoryOperations } from '../deletion/clear-history';
+import { deleteMessagesOperations } from '../deletion/delete-messages';
+import { deletionLogOperations } from '../deletion/deletion-log';
+import { localCleanupOperations } from '../deletion/local-cleanup';
+import { statusAndReadersOperations } from '../deletion/status-and-readers';
+import { filesOnDeviceOperations } from '../files/files-on-device';
+import { mediaAccessOperations } from '../files/media-access';
+import { mediaFetchOperations } from '../files/media-fetch';
+import { pendingFilesOperations } from '../files/pending-files';
+import { preparedFilesOperations } from '../files/prepared-files';
+import { secureMediaOperations } from '../files/secure-media';
+import { serverPartsOperations } from '../files/server-parts';
+import { shareImportOperations } from '../files/share-import';
+import { CancellableMediaLoads } from '../files/shared-loads';
+import type { GroupHub } from '../hub/group-hub';
+import { archiveIngestOperations } from '../receiving/archive-ingest';
+import { controlQueueOperations } from '../receiving/control-queue';
+import { deliveryOutcomeOperations } from '../receiving/delivery-outcome';
+import { liveBatchOperations } from '../receiving/live-batch';
+import { olderInboxOperations } from '../receiving/older-inbox';
+import { reactionsOperations } from '../receiving/reactions';
+import { readMarksOperations } from '../receiving/read-marks';
+import { readStatusOperations } from '../receiving/read-status';
+import { receivedControlsOperations } from '../receiving/received-controls';
+import { secureReceptionOperations } from '../receiving/secure-reception';
+import { serverHistoryOperations } from '../receiving/server-history';
+import { audienceCheckOperations } from '../sending/audience-check';
+import { blobSpaceOperations } from '../sending/blob-space';
+import { composerOverlayOperations } from '../sending/composer-overlay';
+import { composerRecoveryOperations } from '../sending/composer-recovery';
+import { olderUploadOperations } from '../sending/older-upload';
+import { persistOperations } from '../sending/persist';
+import { reservationsOperations } from '../sending/reservations';
+import { retriesOperations } from '../sending/retries';
+import { sendMessageOperations } from '../sending/send-message';
+import { submitOperations } from '../sending/submit';
+import { transmitOperations } from '../sending/transmit';
+import { transmitSecureOperations } from '../sending/transmit-secure';
+import type { WaitingMessages } from '../sending/waiting-messages';
+import { wireOperations } from '../sending/wire';
+import type { GroupOutgoingState, GroupVideoReservation } from '../sending/wire-records';
+import { archiveUploadOperations } from '../upload/archive-upload';
+import { partCompactionOperations } from '../upload/part-compaction';
+import { streamingSendOperations } from '../video/streaming-send';
+import { videoStagesOperations } from '../video/video-stages';
+import { closingOperations } from './closing';
+import { historyChangeOperations } from './history-change';
+import type {
+  GroupArchiveControl,
+  GroupControl,
+  GroupDeletionMarker,
+  GroupHistoryCursor,
+  GroupHistoryRecord,
+} from './history-record';
+import { lifecycleOperations } from './lifecycle';
+import { loadingOperations } from './loading';
+import { membershipKeys } from './membership-keys';
+import type { KnownHistory } from './stored-history';
+import { type ActivitySnapshot, type UnreadSnapshot, unreadOperations } from './unread';
+
+/** Every operation of a group chat, by area: each file holds its methods, written with `this: GroupConversation`. */
+const areas = [
+  historyChangeOperations,
+  loadingOperations,
+  lifecycleOperations,
+  unreadOperations,
+  closingOperations,
+  reservationsOperations,
+  composerOverlayOperations,
+  blobSpaceOperations,
+  wireOperations,
+  audienceCheckOperations,
+  sendMessageOperations,
+  persistOperations,
+  composerRecoveryOperations,
+  retriesOperations,
+  transmitOperations,
+  transmitSecureOperations,
+  submitOperations,
+  olderUploadOperations,
+  archiveUploadOperations,
+  partCompactionOperations,
+  serverHistoryOperations,
+  archiveIngestOperations,
+  liveBatchOperations,
+  readStatusOperations,
+  secureReceptionOperations,
+  deliveryOutcomeOperations,
+  controlQueueOperations,
+  receivedControlsOperations,
+  reactionsOperations,
+  readMarksOperations,
+  olderInboxOperations,
+  deletionLogOperations,
+  statusAndReadersOperations,
+  deleteMessagesOperations,
+  localCleanupOperations,
+  clearHistoryOperations,
+  pendingFilesOperations,
+  filesOnDeviceOperations,
+  preparedFilesOperations,
+  mediaAccessOperations,
+  mediaFetchOperations,
+  serverPartsOperations,
+  secureMediaOperations,
+  shareImportOperations,
+  streamingSendOperations,
+  videoStagesOperations,
+] as const;
+
+export interface GroupConversation extends Joined<typeof areas> {}
+
+/**
+ * The engine of one group chat, for one membership of the open profile: who leaves and comes back gets a new one. The hub
+ * makes it and gives it each new record of the group.
+ */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
+export class GroupConversation {
+  readonly historyKey: string;
+  readonly blobPrefix: string;
+  readonly composerRecoveryKey: string;
+  readonly videoStageKey: string;
+  /** How the chat names itself to the secure protocol. */
+  readonly secureTarget: SecureChatTarget;
+  /** The profile as it was when the chat was opened: work on files ends when the hub has another one. */
+  readonly mediaIdentity: Identity;
+  /** Ends the registration for messages of the secure protocol. */
+  unregisterSecure?: (() => void) | undefined;
+
+  closed = false;
+  /** On it the history changes, one operation after the other. */
+  readonly operations = createSerialQueue();
+  /** What the chat says went wrong last. */
+  error = '';
+  muted = false;
+  /** The chat is on screen. */
+  visible = false;
+
+  /** What is known to be stored; nothing until it was read. Every change goes through `change`. */
+  stored?: KnownHistory | undefined;
+  /** The record that is shown. */
+  applied?: GroupHistoryRecord | undefined;
+  /** Why the stored history can't be read. */
+  damage?: string | undefined;
+  /** The stored record, as far as it belongs to this membership. Always replaced, never changed in place. */
+  messages: readonly GroupMessage[] = [];
+  controls: readonly GroupControl[] = [];
+  archiveControls: readonly GroupArchiveControl[] = [];
+  deletions: readonly GroupDeletionMarker[] = [];
+  deletionCursor = 0;
+  /** By author and id. */
+  localMediaRemoved: ReadonlySet<string> = new Set();
+  history?: GroupHistoryCursor | undefined;
+  localLifecycle?: GroupSecureLifecycle | undefined;
+
+  composerTextLoaded = false;
+  /** Texts that the history doesn't hold yet; there once something was written. */
+  composerText?: PendingComposerText<GroupMessage>;
+  readonly reactionPreview = new PendingReactions<GroupMessage>(groupMessageKey, (message, reaction) => ({
+    ...message,
+    groupReactions: { ...message.groupReactions, [this.publicKey]: reaction },
+  }));
+
+  readonly sender = new MessageSendQueue();
+  readonly outgoing = new WeakMap<OutgoingIntent, GroupOutgoingState>();
+  waiting?: WaitingMessages;
+  /** Own messages that have just been sent: their sealed copies are still to go. */
+  readonly sentOutbox = new Set<string>();
+  /** Own messages that hold a place because they wait to be sent. */
+  readonly reservedPending = new Set<string>();
+  /** The greatest time of an own message: of two messages the later one has the greater time. */
+  lastIntentTime = 0;
+  /** The sends that are running, by message. */
+  readonly retries = new Map<string, Promise<void>>();
+  readonly outgoingErrors = new Map<string, string>();
+  /** When a message may be sent again by itself; never for an infinite time. */
+  readonly retryAfter = new Map<string, number>();
+  sendWake?: ReturnType<typeof setTimeout> | undefined;
+  /** Own messages whose files are being deleted: they are not sent. */
+  readonly deletingMedia = new Set<string>();
+  readonly videoReservations = new Map<string, GroupVideoReservation>();
+  videoStagesChecked = false;
+  videoStageRecovery?: Promise<void> | undefined;
+
+  historyLoading = false;
+  /** Shown above the oldest message. */
+  historyError = '';
+  historyLastSync = 0;
+  historySync?: Promise<void> | undefined;
+  /** Where the next round of read states begins. */
+  readStatusCursor = 0;
+  deletionSync?: Promise<void> | undefined;
+  readSync?: Promise<void> | undefined;
+  flushing?: Promise<void> | undefined;
+  secureFlushWake?: ReturnType<typeof setTimeout> | undefined;
+
+  /** The server's names of deletions that it has not confirmed yet. */
+  readonly pendingHide = new Map<string, string>();
+  pendingClearId?: string | undefined;
+  readonly pendingLocalMediaCleanup = new Map<string, MessageRef>();
+
+  readonly mediaLoads = new CancellableMediaLoads();
+  readonly mediaController = new AbortController();
+  /** Replaced at every pause. */
+  receiveController = new AbortController();
+  readonly progressiveReceives = new Set<string>();
+  readonly progressiveRetryAt = new Map<string, number>();
+  readonly progressiveBackoff = new Map<string, { parts: number; delay: number }>();
+  readonly restoredLocalReady = new Set<string>();
+  localReadyRestore?: Promise<void> | undefined;
+  readonly preparedInvalidations = new Map<string, MediaMessageRef>();
+
+  /** The last answers, as long as they hold. */
+  activity?: ActivitySnapshot;
+  counted?: UnreadSnapshot;
+  /** Runs of which there is one at a time, by name. */
+  readonly runs = createSingleFlight<void>();
+
+  constructor(
+    readonly hub: GroupHub,
+    public summary: Group,
+    readonly epoch: string,
+  ) {
+    const { publicKey, secretKey, historyKey } = hub.identity;
+    const keys = membershipKeys(publicKey, summary.id, epoch);
+    this.historyKey = keys.history;
+    this.blobPrefix = keys.blobs;
+    this.videoStageKey = keys.videoStages;
+    this.composerRecoveryKey = keys.composerRecovery;
+    this.mediaIdentity = { publicKey, secretKey, historyKey };
+    this.secureTarget = { kind: 'group', groupId: summary.id };
+    this.attachSecure();
+  }
+
+  get publicKey(): string {
+    return this.hub.publicKey;
+  }
+
+  /** Nothing can be sent: the group or the own part in it has ended, or is about to. */
+  get readOnly(): boolean {
+    const { state, secureLifecycle } = this.summary;
+    return state !== 'active' || (secureLifecycle !== undefined && secureLifecycle.state !== 'active');
+  }
+
+  get isVisible(): boolean {
+    return this.visible;
+  }
+
+  /** The server's history was read once at least. */
+  get historyInitialized(): boolean {
+    return this.history?.initialized ?? false;
+  }
+
+  get hasOlder(): boolean {
+    return this.history?.hasOlder ?? false;
+  }
+
+  /** By author and id: the files that the user removed from this device. */
+  get removedMediaKeys(): ReadonlySet<string> {
+    return this.localMediaRemoved;
+  }
+
+  get unread(): number {
+    return this.countUnread();
+  }
+
+  /** What the chat shows: the same list as long as nothing changes. */
+  get presentedMessages(): readonly GroupMessage[] {
+    return this.reactionPreview.rows(this.composerText?.rows(this.messages) ?? this.messages);
+  }
+}
+
+addOperations(GroupConversation, areas);

@@ -1,0 +1,137 @@
+import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
+import { memberEpoch } from '@/model/messages/groups/group-record';
+import { changedMessages } from '@/model/messages/local/chat-history';
+import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import { clearGroupMediaPrefetch } from '../files/part-prefetch';
+import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview';
+import type { GroupConversation } from './group-conversation';
+import { type GroupControl, type GroupHistoryRecord, NOT_A_MEMBER } from './history-record';
+import { rewriteHistory } from './stored-history';
+
+export const historyChangeOperations = {
+  /** Fails when the chat was closed, or the membership that it was opened for is over. */
+  assertOpen(this: GroupConversation): void {
+    this.hub.assertOpen();
+    const { closed, summary, epoch, publicKey } = this;
+    const isOver = summary.state !== 'active' && !summary.secureLifecycle;
+    if (closed || isOver || memberEpoch(summary, publicKey) !== epoch) throw new Error(NOT_A_MEMBER);
+  },
+
+  /** `assertOpen`, for whoever sends: the group may be left to read only, and a send may have been given up. */
+  assertSending(this: GroupConversation, signal?: AbortSignal): void {
+    this.assertOpen();
+    if (this.readOnly) throw new Error('Этот общий чат доступен для чтения. Новые сообщения не отправляются.');
+    if (signal?.aborted) throw new Error('Общий чат закрыт.');
+  },
+
+  /** Runs `step` when every earlier one has settled. Whoever makes new messages of the present ones does it inside. */
+  serial<Result>(this: GroupConversation, step: () => Promise<Result> | Result): Promise<Result> {
+    return this.operations.run('', () => {
+      this.assertOpen();
+      return step();
+    });
+  },
+
+  /**
+   * Stores what `update` makes of the stored record, and shows it. It is to give new lists with the old messages in them, and
+   * may run more than once. `afterWrite` is called as soon as it is stored, whatever fails then. With `detectNew` a new
+   * message brings the group to the front of the list.
+   */
+  async change(
+    this: GroupConversation,
+    update: (record: GroupHistoryRecord) => GroupHistoryRecord,
+    afterWrite?: () => void,
+    detectNew = false,
+  ): Promise<void> {
+    const { before, after } = await rewriteHistory(this, update);
+    afterWrite?.();
+    this.assertOpen();
+    this.applyLocal(after);
+
+    const isNew = (message: GroupMessage) => !message.deleted && !findGroupMessage(before.messages, message);
+    if (detectNew && changedMessages(before.messages, after.messages).some(isNew)) {
+      this.hub.promoteGroup(this.summary.id, this.epoch).catch(() => {});
+    }
+    const gone = changedMessages(after.messages, before.messages).filter(message => {
+      const left = findGroupMessage(after.messages, message);
+      return !message.deleted && (!left || left.deleted);
+    });
+    if (gone.length) await this.invalidatePreparedRows(gone);
+    this.hub.emit();
+  },
+
+  /** Merges messages into the history, and adds controls that aren't queued yet. */
+  async commit(
+    this: GroupConversation,
+    messages: readonly GroupMessage[],
+    controls: readonly GroupControl[] = [],
+    afterWrite?: () => void,
+    detectNew = false,
+  ): Promise<void> {
+    const update = (record: GroupHistoryRecord) => {
+      const queued = new Set(record.controls.map(({ id }) => id));
+      const added = controls.filter(({ id }) => !queued.has(id));
+      const merged = mergeGroupMessages(record.messages, messages);
+      if (merged === record.messages && !added.length) return record;
+      return { ...record, messages: merged, controls: added.length ? [...record.controls, ...added] : record.controls };
+    };
+    await this.change(update, afterWrite, detectNew);
+  },
+
+  /** Shows a record that is stored. */
+  applyLocal(this: GroupConversation, record: GroupHistoryRecord): void {
+    const { publicKey, summary, epoch } = this;
+    const belongs = (message: GroupMessage) => groupMessageBelongsTo(message, publicKey, summary.id, epoch);
+    const hasForeign = !changedMessages(this.messages, record.messages).every(belongs);
+    this.messages = hasForeign ? record.messages.filter(belongs) : record.messages;
+    const isOwn = ({ senderEpoch }: GroupControl) => senderEpoch === epoch;
+    this.controls = record.controls.every(isOwn) ? record.controls : record.controls.filter(isOwn);
+    if (this.applied?.localMediaRemoved !== record.localMediaRemoved) {
+      this.localMediaRemoved = new Set(record.localMediaRemoved?.map(groupMessageKey));
+    }
+    this.muted = record.muted;
+    summary.muted = record.muted;
+    this.localLifecycle = record.secureLifecycle;
+    this.history = record.history;
+    this.archiveControls = record.archiveControls ?? [];
+    this.deletions = record.deletions ?? [];
+    this.deletionCursor = record.deletionCursor ?? 0;
+    this.applied = record;
+
+    this.reservePending();
+    this.dropFinishedDownloads();
+  },
+
+  /** Ends the waiting, the fetching ahead and the early playing of files that are no longer on their way. */
+  dropFinishedDownloads(this: GroupConversation): void {
+    if (this.progressiveRetryAt.size) {
+      const pending = new Set(this.messages.filter(message => this.pendingFile(message)).map(groupMessageKey));
+      for (const key of this.progressiveRetryAt.keys()) {
+        if (pending.has(key)) continue;
+        this.progressiveRetryAt.delete(key);
+        this.progressiveBackoff.delete(key);
+      }
+      this.startPendingMedia();
+    }
+    const isComing = (message: GroupMessage) =>
+      !this.readOnly &&
+      !message.deleted &&
+      !message.serverDeleted &&
+      !this.localMediaRemoved.has(groupMessageKey(message));
+    const coming = (nameOf: (message: GroupMessage) => string) => {
+      let names: Set<string> | undefined;
+      return (name: string) => {
+        names ??= new Set(
+          this.messages.filter(message => message.remote && message.mediaDownload && isComing(message)).map(nameOf),
+        );
+        return names.has(name);
+      };
+    };
+    invalidateGroupPreviews(this, coming(groupPreviewKey));
+    clearGroupMediaPrefetch(
+      this,
+      coming(message => `${groupMessageKey(message)}:${message.remote!.wireId}`),
+    );
+  },
+};

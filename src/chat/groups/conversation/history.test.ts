@@ -1,0 +1,187 @@
+import { expect, test, vi } from 'vitest';
+import { device } from '@/core/crypto/profile/device.fixture';
+import type { GroupMessage } from '@/model/messages/message-records';
+import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
+import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson } from '../groups.fixture';
+import { GroupConversation } from './group-conversation';
+import type { GroupHistoryRecord } from './history-record';
+
+const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
+const group = groupOf([anna, boris]);
+
+const remote = (seq: number): GroupMessage['remote'] => ({
+  ...{ format: 2, seq, groupId: group.id, wireId: idOf(1000 + seq), revision: 1 },
+  ...{ sender: boris.publicKey, senderEpoch: idOf(2), recipient: anna.publicKey, recipientEpoch: idOf(1) },
+  ...{ createdAt: 1, expiresAt: 9e12, payloadKey: 'ab'.repeat(32) },
+});
+const text = (number: number, more: Partial<GroupMessage> = {}) => messageOf(number, boris, 2, more);
+const control = (number: number) => ({ id: idOf(number), kind: 'receipt', senderEpoch: idOf(1), data: {} }) as never;
+
+test('a change keeps the messages that it does not touch, and writes only news', async () => {
+  const changed = vi.fn();
+  const { chat } = await newGroupChat(anna, group, { changed });
+  await chat.commit(Array.from({ length: 200 }, (_, number) => text(number + 1)));
+  const before = chat.messages;
+  changed.mockClear();
+  await chat.commit([text(201), text(7, { readAt: 5 })], [control(1), control(1)]);
+  expect(chat.messages).toHaveLength(201);
+  expect(chat.messages.filter((message, place) => message !== before[place]).map(({ id }) => id)).toEqual([
+    idOf(7),
+    idOf(201),
+  ]);
+  expect(changed).toHaveBeenCalledOnce();
+  const disk = new Map(device.disk);
+  await chat.commit([text(201)], [control(1)]);
+  await chat.change(record => ({ ...record, messages: [...record.messages] }));
+  expect(new Map(device.disk)).toEqual(disk);
+});
+
+test.each<[string, Partial<GroupHistoryRecord>]>([
+  ['Очередь подтверждений общего чата заполнена.', { controls: Array.from({ length: 2001 }, (_, id) => control(id)) }],
+  ['История общего чата повреждена.', { secureHidden: Array(2).fill({ sender: boris.publicKey, id: idOf(1) }) }],
+  ['История общего чата повреждена.', { deletionCursor: -1 }],
+  ['Неверное имя участника.', { messages: [text(1, { authorName: 'x'.repeat(81) })] }],
+])('what could not be read again is refused: %s', async (failure, news) => {
+  const { chat } = await newGroupChat(anna, group);
+  await chat.commit([text(9)]);
+  await expect(chat.change(record => ({ ...record, ...news }))).rejects.toThrow(failure);
+  await chat.commit([text(10)]);
+  expect(chat.messages.map(({ id }) => id)).toEqual([idOf(9), idOf(10)]);
+});
+
+const marker = {
+  seq: 1,
+  sender: boris.publicKey,
+  id: idOf(1005),
+  scope: 'all',
+  deleteLocal: true,
+  createdAt: 1,
+} as const;
+const cursor = {
+  initialized: true,
+  after: 9,
+  before: 1,
+  hasOlder: false,
+  visibilityRevision: 1,
+  cutoff: 0,
+  hiddenIds: [],
+};
+test.each<[string, Partial<GroupHistoryRecord>, Partial<GroupMessage>]>([
+  ['hidden up to here', { history: { ...cursor, cutoff: 5 } }, { deleted: true }],
+  ['hidden below', { history: { ...cursor, cutoff: 4 } }, { text: 'Text 1' }],
+  [
+    'hidden by name',
+    { history: { ...cursor, hiddenIds: [{ sender: boris.publicKey, id: idOf(1005) }] } },
+    { deleted: true },
+  ],
+  [
+    'deleted at the server',
+    { deletions: [{ ...marker, deleteLocal: false }] },
+    { serverDeleted: true, text: 'Text 1' },
+  ],
+  ['deleted', { deletions: [marker] }, { serverDeleted: true, deleted: true }],
+  ['cleared here', { secureHidden: [{ sender: boris.publicKey, id: idOf(1) }] }, { deleted: true }],
+])('a message that was %s stays so, whoever brings it again', async (_name, fences, expected) => {
+  const { chat } = await newGroupChat(anna, group);
+  await chat.commit([text(1, { remote: remote(5) }), text(2)]);
+  await chat.change(record => ({ ...record, ...fences }));
+  const check = () => expect(chat.messages).toMatchObject([expected, { text: 'Text 2' }]);
+  check();
+  await chat.change(record => ({ ...record, messages: [text(1, { remote: remote(5) }), record.messages[1]!] }));
+  check();
+  expect(JSON.stringify([...device.disk.values()]).includes('Text 1')).toBe(!expected.deleted);
+});
+
+test('two hubs of one profile see what the other stores', async () => {
+  const { hub, server, chat } = await newGroupChat(anna, group);
+  await chat.commit([text(1)]);
+  const backup = await newHub(server.client);
+  await backup.initialize();
+  const other = backup.conversations.get(group.id)!;
+  await other.commit([text(2)]);
+  await chat.commit([text(3)]);
+  await other.setMuted(true);
+  await hub.refresh();
+  expect(chat.messages).toHaveLength(3);
+  expect(chat.muted).toBe(true);
+  expect(hub.groups[0]!.muted).toBe(true);
+});
+
+test('a damaged history stays as it is, and stops no other group', async () => {
+  const other = groupOf([anna, boris], { id: idOf(200) });
+  const { hub, server, chat } = await newGroupChat(anna, group);
+  await chat.commit([text(1)]);
+  hub.close();
+  const stored = device.disk.get(chat.historyKey)!;
+  device.disk.set(chat.historyKey, stored.replace('"from":"peer"', '"from":"stranger"'));
+  const damaged = device.disk.get(chat.historyKey);
+  server.groups = [group, other];
+
+  const next = await newHub(server.client);
+  await next.initialize();
+  const open = (id: string) => next.conversations.get(id) as GroupConversation;
+  const takesSecure = (id: string) => secureChatEndpoint(anna.publicKey, { kind: 'group', groupId: id }) !== undefined;
+  expect(open(group.id).error).not.toBe('');
+  expect(next.error).toBe(open(group.id).error);
+  expect([takesSecure(group.id), takesSecure(other.id)]).toEqual([false, true]);
+  await open(other.id).commit([text(2)]);
+  await expect(open(group.id).commit([text(3)])).rejects.toThrow();
+  expect(device.disk.get(chat.historyKey)).toBe(damaged);
+
+  const { groupStorage } = await import('../storage/group-storage');
+  await groupStorage.change(chat.historyKey, () => stored);
+  await next.refresh();
+  expect(open(group.id)).toMatchObject({ error: '', messages: [{ text: 'Text 1' }] });
+  expect([next.error, takesSecure(group.id)]).toEqual(['', true]);
+});
+
+test('unread is what somebody else wrote and nobody saw; in a discussion of a card nothing is', async () => {
+  const { chat } = await newGroupChat(anna, group);
+  const own = { author: anna.publicKey, senderEpoch: idOf(1), from: 'me' } as const;
+  await chat.commit([
+    text(1),
+    text(2, { readAt: 1 }),
+    text(3, { localSeenAt: 1 }),
+    text(4, { deleted: true, text: '' }),
+    text(5, own),
+  ]);
+  expect(chat.unread).toBe(1);
+  await chat.commit([text(6)]);
+  expect(chat.unread).toBe(2);
+  chat.summary = {
+    ...chat.summary,
+    purpose: { kind: 'together', tool: 'point', cardId: idOf(1), creator: anna.publicKey },
+  };
+  expect([chat.unread, chat.isSilentActivity(chat.messages[0]!)]).toEqual([0, true]);
+});
+
+test('a secure group that is being left can be read, and nothing more', async () => {
+  const { chat } = await newGroupChat(anna, group);
+  await chat.commit([text(1)]);
+  const { secureConversationId } = await import('@/secure/protocol/trust/chat-context');
+  const lifecycle = { room: secureConversationId({ kind: 'group', groupId: group.id }), state: 'leaving' } as const;
+  chat.summary = { ...chat.summary, secureLifecycle: lifecycle };
+  await expect(chat.reconcileLifecycle({ ...lifecycle, room: 'a'.repeat(64) })).rejects.toThrow('Неверный контекст');
+  await chat.reconcileLifecycle(lifecycle);
+  expect(() => chat.assertOpen()).not.toThrow();
+  expect(() => chat.assertSending()).toThrow('доступен для чтения');
+  expect((await chat.storedRecord()).secureLifecycle).toEqual(lifecycle);
+  chat.summary = { ...groupOf([anna, boris]), state: 'left' };
+  expect(() => chat.assertOpen()).toThrow('Вы больше не участвуете');
+});
+
+test('what an earlier membership left in the history goes at the next start, with its files', async () => {
+  const { hub, server, chat } = await newGroupChat(anna, group);
+  const own = text(1, { author: anna.publicKey, from: 'me', senderEpoch: idOf(8) });
+  await chat.commit([own, text(2)]);
+  expect(chat.messages).toMatchObject([{ text: 'Text 2' }]);
+  await hub.storage.blobSet(`${chat.mediaPrefix(own)}part:0`, 'A file');
+  hub.close();
+  const removeOutbox = vi.spyOn(GroupConversation.prototype, 'removeOutbox').mockResolvedValue();
+  const next = await newHub(server.client);
+  await next.initialize();
+  expect(removeOutbox).toHaveBeenCalledOnce();
+  removeOutbox.mockRestore();
+  expect((await next.conversations.get(group.id)!.storedRecord()).messages).toMatchObject([{ text: 'Text 2' }]);
+  expect([...device.blobs.values()].join()).not.toContain('A file');
+});

@@ -1,0 +1,98 @@
+import type { UnknownRecord } from '@/basics/record-checks';
+import { hex } from '@/core/crypto/codecs';
+import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
+import { parseGroupSecureLifecycle } from '@/model/messages/groups/group-record';
+import { sameRecord } from '@/model/messages/history-lists';
+import type { GroupMessage } from '@/model/messages/message-records';
+import { isSecureChatActive, isSecureGroupWireProtected } from '@/secure/protocol/chat/active-rule';
+import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
+import { prepareSecureChat } from '@/secure/protocol/chat/sending';
+import { secureConversationId } from '@/secure/protocol/trust/chat-context';
+import type { GroupControlKind, SecureGroupControl } from '../sending/wire-records';
+import type { GroupConversation } from './group-conversation';
+
+export const lifecycleOperations = {
+  /** From now on the secure protocol's messages of the group come here. */
+  attachSecure(this: GroupConversation): void {
+    if (this.closed || this.unregisterSecure) return;
+    this.unregisterSecure = registerSecureChatEndpoint(this.publicKey, this.secureTarget, {
+      receive: message => this.receiveSecure(message),
+      published: (id, _sequence, guard) => this.publishedSecure(id, guard),
+      failed: (failure, guard) => this.failedSecure(failure, guard),
+    });
+  },
+
+  detachSecure(this: GroupConversation): void {
+    this.unregisterSecure?.();
+    this.unregisterSecure = undefined;
+  },
+
+  /** Takes over how far the leaving or closing of a secure group has come. From the first step on it can only be read. */
+  async reconcileLifecycle(this: GroupConversation, value: unknown): Promise<void> {
+    const lifecycle = parseGroupSecureLifecycle(value);
+    if (lifecycle.room !== secureConversationId({ kind: 'group', groupId: this.summary.id })) {
+      throw new Error('Неверный контекст завершения общего чата.');
+    }
+    if (this.readOnly) {
+      this.composerText?.clear();
+      this.pausePendingMedia();
+      cancelAttachmentJobs(this);
+      this.stopWakes();
+      this.sender.close();
+    }
+    if (sameRecord(this.localLifecycle, lifecycle)) return;
+    await this.serial(() =>
+      this.change(record => {
+        return sameRecord(record.secureLifecycle, lifecycle) ? record : { ...record, secureLifecycle: lifecycle };
+      }),
+    );
+  },
+
+  setVisible(this: GroupConversation, visible: boolean): void {
+    if (this.visible === visible) return;
+    this.visible = visible;
+    if (!visible) return;
+    this.hub.dismissGroupMessageNotice(this.summary.id);
+    if (!this.readOnly) this.syncHistory().catch(() => {});
+  },
+
+  async setMuted(this: GroupConversation, muted: boolean): Promise<void> {
+    await this.serial(() => this.change(record => (record.muted === muted ? record : { ...record, muted })));
+    if (muted) this.hub.dismissGroupMessageNotice(this.summary.id);
+  },
+
+  /** Prepares a secure chat before its first message, where one is needed. */
+  async prepareProtection(this: GroupConversation): Promise<void> {
+    this.assertOpen();
+    await prepareSecureChat(this.publicKey, this.secureTarget);
+    this.assertOpen();
+  },
+
+  /** Whether messages take the secure road. `wire` asks for texts and receipts, which an ordinary server keeps sealed. */
+  async secureActive(this: GroupConversation, wire = false): Promise<boolean> {
+    this.assertOpen();
+    const isActive = wire ? isSecureGroupWireProtected : isSecureChatActive;
+    return isActive(this.publicKey, this.secureTarget);
+  },
+
+  /** Whether the message is a plain text for the server's archive. */
+  stagesArchiveText(
+    this: GroupConversation,
+    { voice, attachment }: Pick<GroupMessage, 'voice' | 'attachment'>,
+  ): boolean {
+    return this.hub.protocol === 2 && !voice && !attachment;
+  },
+
+  /** A receipt, reaction or deletion for the secure road. */
+  secureControl(
+    this: GroupConversation,
+    kind: GroupControlKind,
+    messageId: string,
+    time: number,
+    data: UnknownRecord,
+  ): SecureGroupControl {
+    const { hub, summary, epoch: senderEpoch } = this;
+    const id = hex(hub.random(16));
+    return { format: 3, id, revision: summary.revision, senderEpoch, kind, messageId, time, data, deliveries: [] };
+  },
+};

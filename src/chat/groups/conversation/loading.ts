@@ -1,0 +1,91 @@
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
+import { changedMessages } from '@/model/messages/local/chat-history';
+import type { GroupMessage } from '@/model/messages/message-records';
+import { clearSentOutbox } from '../sending/outbox-record';
+import { errorText } from './errors';
+import type { GroupConversation } from './group-conversation';
+import type { GroupControl, GroupHistoryRecord } from './history-record';
+import { type KnownHistory, readStored } from './stored-history';
+
+export const loadingOperations = {
+  /** Reads what the device keeps of the chat. A chat that can't be read says why, and takes no secure messages until it can. */
+  async load(this: GroupConversation): Promise<void> {
+    try {
+      await this.serial(() => loadHistory(this));
+    } catch (failure) {
+      if (!this.closed) {
+        this.damage = errorText(failure);
+        this.error = this.damage;
+        this.detachSecure();
+      }
+      throw failure;
+    }
+    if (this.damage !== undefined) {
+      if (this.error === this.damage) this.error = '';
+      this.damage = undefined;
+      this.attachSecure();
+    }
+    await this.restoreLocalReadyMedia();
+    if (this.videoStagesChecked || this.readOnly) return;
+    this.runs('video stages', () => this.recoverVideoStages()).catch(() => {});
+  },
+
+  /** The record as it is stored now. Never asked for inside `change`. */
+  async storedRecord(this: GroupConversation): Promise<GroupHistoryRecord> {
+    return (await this.storedHistory()).value;
+  },
+
+  storedHistory(this: GroupConversation): Promise<KnownHistory> {
+    return this.hub.storage.inTurn(this.historyKey, () => readStored(this));
+  },
+};
+
+async function loadHistory(chat: GroupConversation): Promise<void> {
+  const { hub, composerRecoveryKey } = chat;
+  const wantsTexts = !chat.composerTextLoaded && !chat.readOnly;
+  const [stored, texts] = await Promise.all([
+    chat.storedHistory(),
+    wantsTexts ? hub.storage.get(composerRecoveryKey) : undefined,
+  ]);
+  chat.assertOpen();
+  const { value: record } = stored;
+  if (hub.hooks.reuseUnchangedLocalHistory && chat.applied === record) {
+    await chat.invalidatePreparedRows([]);
+    await chat.purgeRemovedMedia([]);
+    return;
+  }
+  const before = chat.messages;
+  const foreign = record.messages.filter(message => !belongsTo(chat, message));
+  const isForeign = ({ senderEpoch }: GroupControl) => senderEpoch !== chat.epoch;
+  if (foreign.length || record.controls.some(isForeign)) {
+    await chat.change(current => ({
+      ...current,
+      messages: current.messages.filter(message => belongsTo(chat, message)),
+      controls: current.controls.filter(control => !isForeign(control)),
+    }));
+    for (const message of foreign) {
+      await hub.storage.blobRemovePrefix(chat.mediaPrefix(message));
+      await chat.removeOutbox(message);
+    }
+  } else if (chat.stored === stored) {
+    // Else somebody has changed it since, and shown that.
+    chat.applyLocal(record);
+  }
+  if (texts !== undefined) {
+    await chat.restoreComposerText(texts, record.secureHidden ?? []);
+    chat.composerTextLoaded = true;
+    clearSentOutbox(chat, record.sentOutbox).catch(() => {});
+  }
+  const deleted = changedMessages(before, record.messages).filter(message => {
+    const known = findGroupMessage(before, message);
+    return message.deleted && known && !known.deleted;
+  });
+  await chat.invalidatePreparedRows(deleted);
+  await chat.purgeRemovedMedia(record.localMediaRemoved ?? []);
+  hub.emit();
+}
+
+function belongsTo({ publicKey, summary, epoch }: GroupConversation, message: GroupMessage): boolean {
+  return groupMessageBelongsTo(message, publicKey, summary.id, epoch);
+}

@@ -1,0 +1,6 @@
+import type { GroupMessage } from '@/model/messages/message-records';
+
+/** Names a group message to the badge, to notices in the app and to those of the device. */
+export function groupNotificationId(groupId: string, { author, id, remote }: GroupMessage): string {
+  return `g:${groupId}:${author}:${remote?.wireId ?? id}`;
+}

@@ -1,0 +1,64 @@
+import { quietActivityKeys } from '@/model/activities/quiet-activities';
+import type { GroupMember } from '@/model/messages/groups/group-record';
+import { changedMessages } from '@/model/messages/local/chat-history';
+import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupConversation } from './group-conversation';
+
+/** Which steps of activities are quiet, for one state of the messages and members. */
+export type ActivitySnapshot = {
+  readonly messages: readonly GroupMessage[];
+  readonly members: readonly GroupMember[];
+  readonly quiet: ReadonlySet<string>;
+};
+
+export type UnreadSnapshot = {
+  readonly messages: readonly GroupMessage[];
+  readonly quiet: ReadonlySet<string>;
+  readonly count: number;
+};
+
+export const unreadOperations = {
+  /** The messages that only move an activity on, by author and id. */
+  activityPolicy(this: GroupConversation): ReadonlySet<string> {
+    const { messages, summary, activity } = this;
+    const { members } = summary;
+    if (activity?.messages === messages && activity.members === members) return activity.quiet;
+    const hasNews =
+      activity?.members !== members ||
+      changedMessages(activity.messages, messages).some(mayBeStep) ||
+      changedMessages(messages, activity.messages).some(mayBeStep);
+    const quiet = hasNews
+      ? quietActivityKeys(
+          messages.filter(mayBeStep).map(message => ({ message, author: message.author })),
+          members.map(({ publicKey }) => publicKey),
+          summary.id,
+        )
+      : activity.quiet;
+    this.activity = { messages, members, quiet };
+    return quiet;
+  },
+
+  /** Whether a message comes without a notice and doesn't count as unread. */
+  isSilentActivity(this: GroupConversation, message: GroupMessage): boolean {
+    return this.summary.purpose !== undefined || this.activityPolicy().has(groupMessageKey(message));
+  },
+
+  countUnread(this: GroupConversation): number {
+    if (this.summary.purpose) return 0;
+    const { messages, counted } = this;
+    const quiet = this.activityPolicy();
+    if (counted?.messages === messages && counted.quiet === quiet) return counted.count;
+    const count = messages.filter(message => isUnread(message) && !quiet.has(groupMessageKey(message))).length;
+    this.counted = { messages, quiet, count };
+    return count;
+  },
+};
+
+function isUnread({ from, deleted, readAt, localSeenAt }: GroupMessage): boolean {
+  return from === 'peer' && !deleted && !readAt && !localSeenAt;
+}
+
+/** Activities ride on the texts of messages, and a challenge on the caption of a file, too. */
+function mayBeStep({ text, attachment, deleted, replyTo }: GroupMessage): boolean {
+  return deleted ? replyTo !== undefined : text.includes('[RIVU:') || attachment?.caption?.includes('[RIVU:') === true;
+}

@@ -1,0 +1,56 @@
+import { hex } from '@/core/crypto/codecs';
+import { removeComposerText } from '@/model/contacts/composer/pending-text';
+import { GROUP_DELETION_MARKER_LIMIT, groupId, groupKey } from '@/model/messages/groups/group-record';
+import { clearStagedSecureChat, type StagedSecureMessage } from '@/secure/protocol/chat/staged';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupHistoryRecord } from '../conversation/history-record';
+import { eraseLeftovers } from './leftovers';
+import { NO_DELETION } from './status-and-readers';
+
+export const clearHistoryOperations = {
+  /** The whole chat, for this member. */
+  async clearHistory(this: GroupConversation): Promise<void> {
+    const { hub, epoch } = this;
+    this.composerText?.clear();
+    hub.emit();
+    await removeComposerText(update => this.composerRecoveryChange(update), epoch);
+    if (await this.secureActive()) return clearSecure(this);
+    if (hub.protocol === 1) return this.deleteLocal(this.messages);
+    const unsent = this.messages.filter(({ remote }) => !remote);
+    if (hub.messageDeletion !== 2) throw new Error(NO_DELETION);
+    await this.deleteMessages(unsent.filter(({ from, deleted }) => from === 'me' && !deleted));
+    this.pendingClearId ??= hex(hub.random(16));
+    const body = { groupId: this.summary.id, requestId: this.pendingClearId, epoch };
+    await this.refreshVisibility(await hub.api.groupRequest('/api/groups/history/clear', body));
+    await this.syncDeletions();
+    this.pendingClearId = undefined;
+    await this.deleteLocal(unsent);
+  },
+};
+
+/** The relay keeps no history: this device alone notes what is no longer to be seen, also of what hasn't come in yet. */
+async function clearSecure(chat: GroupConversation): Promise<void> {
+  const { hub, publicKey, secureTarget, summary } = chat;
+  await chat.serial(async () => {
+    await clearStagedSecureChat(publicKey, secureTarget, async staged => {
+      if (!staged.every(({ id, sender }) => groupId(id) && groupKey(sender))) {
+        throw new Error('Неверный список очистки защищённого чата.');
+      }
+      await chat.change(record => hideAll(record, staged));
+      for (const { sender, id } of staged) {
+        await hub.storage.processed(hub.identity, `g:${summary.id}:${sender}:${id}`);
+      }
+    });
+    await eraseLeftovers(chat);
+  });
+}
+
+function hideAll(record: GroupHistoryRecord, staged: readonly StagedSecureMessage[]): GroupHistoryRecord {
+  const hidden = new Map((record.secureHidden ?? []).map(entry => [`${entry.sender}:${entry.id}`, entry]));
+  const present = record.messages.map(({ author, id }) => ({ sender: author, id }));
+  for (const { sender, id } of [...present, ...staged]) hidden.set(`${sender}:${id}`, { sender, id });
+  if (hidden.size > GROUP_DELETION_MARKER_LIMIT) {
+    throw new Error('Достигнут лимит меток очистки общего чата. Переписка сохранена.');
+  }
+  return { ...record, secureHidden: [...hidden.values()] };
+}

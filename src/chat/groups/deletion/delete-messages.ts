@@ -1,0 +1,101 @@
+import { compareTexts } from '@/basics/text-order';
+import { hex } from '@/core/crypto/codecs';
+import type { GroupMessage } from '@/model/messages/message-records';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupWireReference } from '../conversation/history-record';
+import { MOST_ITEMS } from './deletion-page';
+import { type GroupSelection, isSecureSelection, NO_DELETION } from './status-and-readers';
+
+export const deleteMessagesOperations = {
+  async deleteMessages(this: GroupConversation, selection: GroupSelection, scope: 'me' | 'all' = 'me'): Promise<void> {
+    this.assertOpen();
+    if (scope !== 'me' && scope !== 'all') throw new Error('Неверное действие удаления.');
+    const selected = this.selectedMessages(selection);
+    if (isSecureSelection(selected)) return deleteSecure(this, selected, scope);
+    const { protocol, messageDeletion } = this.hub;
+    if (protocol === 1 && scope === 'me') return this.deleteLocal(selection);
+    if (protocol === 1 || messageDeletion !== 2) throw new Error(NO_DELETION);
+    if (scope === 'all' && selected.some(({ from }) => from !== 'me')) {
+      throw new Error('Удалить у всех можно только свои сообщения.');
+    }
+    await this.withPendingDeletion(selected, () => deleteAtServer(this, selection, scope));
+  },
+
+  /** Keeps what is still unsent of these messages from leaving while `work` runs. */
+  async withPendingDeletion<Result>(
+    this: GroupConversation,
+    messages: readonly GroupMessage[],
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const { deletingMedia, sender, retries } = this;
+    const own = messages.filter(({ from }) => from === 'me');
+    const unsent = own.filter(({ status }) => status === 'pending');
+    if (unsent.some(({ id }) => deletingMedia.has(id))) throw new Error('Отправка отменена.');
+    for (const { id } of unsent) deletingMedia.add(id);
+    try {
+      for (const { id, attachment, voice } of unsent) {
+        // A text that is on its way arrives sooner than it could be stopped.
+        const isStopped = (attachment ?? voice) !== undefined && sender.abortRunning(id);
+        if (!isStopped) sender.cancelPending(id);
+      }
+      await Promise.allSettled(own.map(({ id }) => retries.get(id)));
+      return await work();
+    } finally {
+      for (const { id } of unsent) deletingMedia.delete(id);
+      this.kickPending();
+    }
+  },
+};
+
+async function deleteAtServer(chat: GroupConversation, selection: GroupSelection, scope: 'me' | 'all'): Promise<void> {
+  const { hub, summary, epoch, pendingHide } = chat;
+  // Whatever was being sent has come to its end by now, and may have got its place on the server.
+  const references = await chat.wireReferences(chat.selectedMessages(selection));
+  references.sort(compareReferences);
+  try {
+    for (let at = 0; at < references.length; at += MOST_ITEMS) {
+      const items = references.slice(at, at + MOST_ITEMS);
+      const name = JSON.stringify([scope, items]);
+      const requestId = pendingHide.get(name) ?? hex(hub.random(16));
+      pendingHide.set(name, requestId);
+      const body = { groupId: summary.id, requestId, epoch, scope, items };
+      await chat.refreshVisibility(await hub.api.groupRequest('/api/groups/history/delete', body));
+      await chat.syncDeletions();
+      pendingHide.delete(name);
+    }
+  } catch (failure) {
+    await chat.syncDeletions().catch(() => {});
+    throw failure;
+  }
+  await chat.deleteLocal(selection);
+}
+
+/** The secure relay knows nothing of deletions: the others hear of it like of a message. */
+async function deleteSecure(
+  chat: GroupConversation,
+  selected: readonly GroupMessage[],
+  scope: 'me' | 'all',
+): Promise<void> {
+  if (scope === 'all' && selected.some(({ from, readAt }) => from !== 'me' || readAt)) {
+    throw new Error('Удалить у всех можно только свои непрочитанные сообщения.');
+  }
+  await chat.withPendingDeletion(selected, async () => {
+    if (scope === 'all') await chat.serial(() => queueDeletions(chat, selected));
+    await chat.deleteLocal(selected);
+    if (scope === 'all') await chat.flushControls();
+  });
+}
+
+async function queueDeletions(chat: GroupConversation, selected: readonly GroupMessage[]): Promise<void> {
+  const targetAuthor = chat.publicKey;
+  const controls = [];
+  for (let at = 0; at < selected.length; at += MOST_ITEMS) {
+    const ids = selected.slice(at, at + MOST_ITEMS).map(({ id }) => id);
+    controls.push(await chat.packetWire('delete', ids[0]!, Date.now(), { targetAuthor, ids }));
+  }
+  await chat.commit([], controls);
+}
+
+function compareReferences(one: GroupWireReference, other: GroupWireReference): number {
+  return compareTexts(one.sender, other.sender) || compareTexts(one.id, other.id);
+}

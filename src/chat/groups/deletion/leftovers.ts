@@ -1,0 +1,45 @@
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { changedMessages } from '@/model/messages/local/chat-history';
+import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupHistoryRecord } from '../conversation/history-record';
+
+/** Notes, in one write with the tombstones, of which messages files and sealed parts then have to go: a killed app must not forget it. */
+export function noteLeftovers(before: GroupHistoryRecord, after: GroupHistoryRecord): GroupHistoryRecord {
+  if (before.messages === after.messages) return after;
+  const deleted = changedMessages(before.messages, after.messages).filter(message => {
+    const known = message.deleted && findGroupMessage(before.messages, message);
+    return known && !known.deleted && hasMoreThanText(known);
+  });
+  if (!deleted.length) return after;
+  const noted = new Map([...(after.leftovers ?? []), ...deleted].map(message => [groupMessageKey(message), message]));
+  return { ...after, leftovers: [...noted.values()].map(({ author, id }) => ({ author, id })) };
+}
+
+/** An own message that the server hasn't confirmed may have a sealed copy that waits for it. */
+function hasMoreThanText({ from, remote, attachment, voice }: GroupMessage): boolean {
+  return (from === 'me' && !remote) || attachment !== undefined || voice !== undefined;
+}
+
+/**
+ * Removes what is left of deleted messages, those of an earlier run that was cut short as well. What can't be removed now is
+ * tried again when the chat is loaded. Called in a turn of `serial`.
+ */
+export async function eraseLeftovers(chat: GroupConversation): Promise<void> {
+  const erased = new Set<string>();
+  for (const { author, id } of chat.applied?.leftovers ?? []) {
+    const message = { author, id, from: author === chat.publicKey ? 'me' : 'peer' } as const;
+    try {
+      await chat.hub.storage.blobRemovePrefix(chat.mediaPrefix(message));
+      await chat.removeOutbox(message);
+      erased.add(groupMessageKey(message));
+    } catch {
+      chat.assertOpen();
+    }
+  }
+  if (!erased.size) return;
+  await chat.change(record => {
+    const left = (record.leftovers ?? []).filter(message => !erased.has(groupMessageKey(message)));
+    return { ...record, leftovers: left };
+  });
+}

@@ -1,0 +1,109 @@
+import { type Identity, sameKeys } from '@/core/crypto/identity';
+import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
+import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { outboxKey } from '../sending/outbox-record';
+import type { GroupOutboxRecord } from '../sending/wire-records';
+import { eraseLeftovers } from './leftovers';
+import { dropControlsOfDeleted } from './queued-controls';
+import { type GroupSelection, matchingMessages } from './status-and-readers';
+
+const NO_FILE = 'Файл больше недоступен. Обновите список.';
+
+export const localCleanupOperations = {
+  /** Makes tombstones of the messages, and takes their files along. */
+  deleteLocal(this: GroupConversation, selection: GroupSelection): Promise<void> {
+    return this.serial(async () => {
+      const tombstones = matchingMessages(this, selection)
+        .filter(({ deleted }) => !deleted)
+        .map(message => deleteGroupMessage(message));
+      if (tombstones.length) {
+        await this.change(record => {
+          const messages = mergeGroupMessages(record.messages, tombstones);
+          return dropControlsOfDeleted({ ...record, messages }, this.publicKey);
+        });
+      }
+      await eraseLeftovers(this);
+    });
+  },
+
+  /** What waits to be sent of an own message, with its sealed parts. With `wireId` only if it still waits under that name. */
+  async removeOutbox(
+    this: GroupConversation,
+    { id, from }: Pick<GroupMessage, 'id' | 'from'>,
+    wireId?: string,
+  ): Promise<void> {
+    if (from !== 'me') return;
+    const { storage } = this.hub;
+    const key = outboxKey(this, id);
+    const stored = await readOutbox(this, key);
+    if (!stored || (wireId !== undefined && stored.id !== wireId)) return;
+    const isText = wireId !== undefined && stored.kind === 'text' && !('file' in stored && stored.file);
+    // The record last: it names the parts.
+    if (!isText && stored.id) await storage.blobRemovePrefix(`${this.blobPrefix}wire:${stored.id}:`);
+    await storage.blobRemove(key);
+  },
+
+  /** The files alone: the messages stay. */
+  removeLocalMedia(this: GroupConversation, selection: GroupSelection): Promise<void> {
+    return this.serial(async () => {
+      assertMediaProfile(this);
+      const selected = selection.map(({ author, id, from }): MessageRef => {
+        if (author === undefined) throw new Error('Автор сообщения не найден.');
+        const message = findGroupMessage(this.messages, { author, id });
+        const hasFile = message?.from === from && (message.attachment ?? message.voice) !== undefined;
+        if (!hasFile || message.deleted || message.statusStory || message.profileCover) throw new Error(NO_FILE);
+        if (isLeaving(message)) throw new Error('Дождитесь завершения отправки файла.');
+        return { author, id };
+      });
+      if (!selected.length) return;
+      await this.change(record => {
+        assertMediaProfile(this);
+        for (const ref of selected) {
+          const message = findGroupMessage(record.messages, ref);
+          if (!message || message.deleted || isLeaving(message)) throw new Error(NO_FILE);
+        }
+        const removed = new Map(
+          [...(record.localMediaRemoved ?? []), ...selected].map(ref => [groupMessageKey(ref), ref]),
+        );
+        return { ...record, localMediaRemoved: [...removed.values()] };
+      });
+      assertMediaProfile(this);
+      await this.purgeRemovedMedia(selected);
+      assertMediaProfile(this);
+    });
+  },
+
+  /** Deletes files that the record calls removed, those of an earlier run that was cut short as well. */
+  async purgeRemovedMedia(this: GroupConversation, entries: readonly MessageRef[]): Promise<void> {
+    const { pendingLocalMediaCleanup: pending, hub, publicKey } = this;
+    for (const { author, id } of entries) pending.set(groupMessageKey({ author, id }), { author, id });
+    for (const [key, entry] of [...pending]) {
+      assertMediaProfile(this);
+      const message = { ...entry, from: entry.author === publicKey ? 'me' : 'peer' } as const;
+      await hub.storage.blobRemovePrefix(this.mediaPrefix(message));
+      await this.invalidatePrepared(message);
+      if (pending.get(key) === entry) pending.delete(key);
+    }
+    await eraseLeftovers(this);
+  },
+};
+
+/** Nothing when there is none. A record that can't be opened names no parts, and could never be sent. */
+async function readOutbox(chat: GroupConversation, key: string): Promise<Partial<GroupOutboxRecord> | undefined> {
+  try {
+    return (await chat.readBlob(key)) as GroupOutboxRecord | undefined;
+  } catch {
+    chat.assertOpen();
+    return (await chat.hub.storage.blobGet(key)) === null ? undefined : {};
+  }
+}
+
+const isLeaving = ({ from, status }: GroupMessage) => from === 'me' && status === 'pending';
+
+function assertMediaProfile(chat: GroupConversation): void {
+  chat.assertOpen();
+  const identity: Identity = chat.hub.identity;
+  if (!sameKeys(identity, chat.mediaIdentity)) throw new Error('Профиль изменился. Откройте файл заново.');
+}

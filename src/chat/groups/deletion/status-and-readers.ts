@@ -1,0 +1,190 @@
+import { isIntegerWithin, isRecord, isTime, type UnknownRecord } from '@/basics/record-checks';
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { groupId, groupKey } from '@/model/messages/groups/group-record';
+import type { GroupMessage } from '@/model/messages/message-records';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupWireReference } from '../conversation/history-record';
+import { outboxKey } from '../sending/outbox-record';
+import type { GroupOutboxRecord } from '../sending/wire-records';
+import { MOST_ITEMS } from './deletion-page';
+
+/** Names messages as screens do. Without an author every message of the side and id is meant. */
+export type GroupSelection = readonly { readonly id: string; readonly from: 'me' | 'peer'; readonly author?: string }[];
+
+export type GroupDeletionStatus = {
+  canDeleteForAll: boolean;
+  /** Everybody has read one of them at least. */
+  allRead: boolean;
+  items: readonly UnknownRecord[];
+};
+
+export type GroupReaders = {
+  readStateKnown: boolean;
+  recipientCount: number;
+  /** `readAt` is 0 where the time isn't known. */
+  readers: readonly { publicKey: string; name: string | null; readAt: number }[];
+};
+
+export const NO_DELETION = 'Сервер ещё не поддерживает новое удаление сообщений.';
+
+export const statusAndReadersOperations = {
+  /** Those that are not deleted. */
+  selectedMessages(this: GroupConversation, selection: GroupSelection): GroupMessage[] {
+    return matchingMessages(this, selection).filter(({ deleted }) => !deleted);
+  },
+
+  /** How the server knows the messages; those that it never saw are left out. */
+  async wireReferences(this: GroupConversation, messages: readonly GroupMessage[]): Promise<GroupWireReference[]> {
+    return [...(await findReferences(this, messages)).values()];
+  },
+
+  async deletionStatus(this: GroupConversation, selection: GroupSelection): Promise<GroupDeletionStatus> {
+    const selected = this.selectedMessages(selection);
+    if (isSecureSelection(selected)) return secureStatus(selected);
+    this.assertOpen();
+    if (this.hub.messageDeletion !== 2) throw new Error(NO_DELETION);
+    const references = await findReferences(this, selected);
+    const asked = [...references.values()];
+    const items: StatusItem[] = [];
+    for (let at = 0; at < asked.length; at += MOST_ITEMS) {
+      const body = { groupId: this.summary.id, epoch: this.epoch, items: asked.slice(at, at + MOST_ITEMS) };
+      const reply = await this.hub.api.groupRequest('/api/groups/history/status', body);
+      items.push(...parseStatus(reply, this.epoch));
+    }
+    const known = new Map(items.map(item => [nameOf(item), item]));
+    const mayGo = (message: GroupMessage) => {
+      const reference = references.get(message);
+      const item = reference && known.get(nameOf(reference));
+      return message.from === 'me' && (item ? item.canDeleteForAll : !message.remote);
+    };
+    const canDeleteForAll = selected.length > 0 && selected.every(mayGo);
+    return { canDeleteForAll, allRead: items.some(({ allRead }) => allRead), items };
+  },
+
+  async readers(this: GroupConversation, message: GroupMessage): Promise<GroupReaders> {
+    this.assertOpen();
+    if (isSecureMessage(message)) return secureReaders(this, message);
+    const items = await this.wireReferences([message]);
+    const [reference] = items;
+    if (!reference) throw new Error('Сообщение ещё не отправлено.');
+    const { summary, epoch, hub } = this;
+    const body = { groupId: summary.id, epoch, items };
+    const reply = await hub.api.groupRequest('/api/groups/history/readers', body);
+    this.assertOpen();
+    const readers = parseReaders(reply, epoch, message.author);
+    const isRead = readers.recipientCount > 0 && readers.readers.length === readers.recipientCount;
+    if (message.from === 'me' && readers.readStateKnown && isRead) {
+      const latest = Math.max(...readers.readers.map(({ readAt }) => readAt));
+      await this.applyServerReads(new Map([[reference.id, latest]]));
+    }
+    return readers;
+  },
+};
+
+type StatusItem = UnknownRecord & {
+  readonly sender: string;
+  readonly id: string;
+  readonly canDeleteForAll: boolean;
+  readonly allRead: boolean;
+};
+
+/** Deleted ones, too. */
+export function matchingMessages({ messages }: GroupConversation, selection: GroupSelection): GroupMessage[] {
+  const wanted = new Set(selection.map(({ from, id, author = '' }) => `${from}:${id}:${author}`));
+  return messages.filter(
+    ({ from, id, author }) => wanted.has(`${from}:${id}:`) || wanted.has(`${from}:${id}:${author}`),
+  );
+}
+
+const nameOf = ({ sender, id }: GroupWireReference) => `${sender}:${id}`;
+
+async function findReferences(
+  chat: GroupConversation,
+  messages: readonly GroupMessage[],
+): Promise<Map<GroupMessage, GroupWireReference>> {
+  const references = new Map<GroupMessage, GroupWireReference>();
+  for (const message of messages) {
+    const id = await wireIdOf(chat, message);
+    if (id !== undefined) references.set(message, { sender: message.author, id });
+  }
+  return references;
+}
+
+/** Under which id the server may know a message: an own one can have come there without a reply. */
+export async function wireIdOf(chat: GroupConversation, message: GroupMessage): Promise<string | undefined> {
+  if (message.remote) return message.remote.wireId;
+  if (message.from !== 'me') return undefined;
+  const stored = (await chat.readBlob(outboxKey(chat, message.id))) as GroupOutboxRecord | undefined;
+  return stored?.id;
+}
+
+export function isSecureMessage({ secure, secureCheckpoint }: GroupMessage): boolean {
+  return secure !== undefined || secureCheckpoint !== undefined;
+}
+
+/** Secure messages are deleted in another way than all others, so nobody can select both. */
+export function isSecureSelection(messages: readonly GroupMessage[]): boolean {
+  const secure = messages.filter(isSecureMessage);
+  if (secure.length && secure.length < messages.length) {
+    throw new Error('Выберите отдельно старые и защищённые сообщения.');
+  }
+  return secure.length > 0;
+}
+
+function secureStatus(selected: readonly GroupMessage[]): GroupDeletionStatus {
+  const items = selected.map(({ author, id, from, readAt, readBy = [], recipients = [] }) => ({
+    ...{ sender: author, author, id },
+    ...{ readCount: readBy.length, recipientCount: recipients.length, allRead: Boolean(readAt) },
+    ...{ canDeleteForAll: from === 'me' && !readAt, serverDeleted: false, deletedForAll: false },
+  }));
+  return {
+    canDeleteForAll: items.every(({ canDeleteForAll }) => canDeleteForAll),
+    allRead: items.some(({ allRead }) => allRead),
+    items,
+  };
+}
+
+function secureReaders({ messages, summary, archiveControls }: GroupConversation, ref: GroupMessage): GroupReaders {
+  const message = findGroupMessage(messages, ref);
+  if (!message || message.deleted) throw new Error('Сообщение удалено.');
+  const { author, id, readBy = [], recipients = [] } = message;
+  const times = new Map<string, number>();
+  for (const { secure, type, from, time, data } of archiveControls) {
+    if (!secure || type !== 'receipt' || data.stage !== 'read' || data.targetAuthor !== author) continue;
+    if (Array.isArray(data.ids) && data.ids.includes(id)) times.set(from, Math.min(time, times.get(from) ?? time));
+  }
+  const memberName = (key: string) => summary.members.find(({ publicKey }) => publicKey === key)?.name ?? null;
+  const readers = readBy.map(key => ({ publicKey: key, name: memberName(key), readAt: times.get(key) ?? 0 }));
+  return { readStateKnown: true, recipientCount: recipients.length, readers };
+}
+
+function parseStatus(value: unknown, epoch: string): StatusItem[] {
+  const isItem = (item: unknown): item is StatusItem =>
+    isRecord(item) &&
+    groupKey(item.sender) &&
+    groupId(item.id) &&
+    typeof item.canDeleteForAll === 'boolean' &&
+    typeof item.allRead === 'boolean';
+  const items = isRecord(value) && value.epoch === epoch ? value.items : undefined;
+  if (!Array.isArray(items) || !items.every(isItem)) throw new Error('Неверный статус удаления сообщений.');
+  return items;
+}
+
+function parseReaders(value: unknown, epoch: string, author: string): GroupReaders {
+  const failure = () => new Error('Неверный список прочтений.');
+  if (!isRecord(value) || value.epoch !== epoch || typeof value.readStateKnown !== 'boolean') throw failure();
+  const { readStateKnown, recipientCount, readers } = value;
+  if (!isIntegerWithin(recipientCount, 0) || !Array.isArray(readers) || readers.length > recipientCount)
+    throw failure();
+  const isReader = (reader: unknown): reader is GroupReaders['readers'][number] =>
+    isRecord(reader) &&
+    groupKey(reader.publicKey) &&
+    reader.publicKey !== author &&
+    isTime(reader.readAt) &&
+    reader.readAt > 0 &&
+    (reader.name === null || typeof reader.name === 'string');
+  if (!readers.every(isReader) || new Set(readers.map(({ publicKey }) => publicKey)).size !== readers.length) {
+    throw failure();
+  }
+  return { readStateKnown, recipientCount, readers };
+}

@@ -1,0 +1,208 @@
+import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import { withMediaTransfer } from '../../media/transfer/transfer-slots';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupControl } from '../conversation/history-record';
+import { invalidateGroupPreviews } from '../video/video-preview';
+import { fetchAhead } from './fetch-ahead';
+import { MediaGoneError } from './media-fetch';
+import { clearGroupMediaPrefetch, groupMediaPrefetch } from './part-prefetch';
+import { prefetchKey } from './remote-file';
+import { placeOf } from './server-parts';
+import { changeComing, withFile } from './stored-message';
+
+export type GroupFileStatus = { ready: boolean; uploaded?: readonly number[] };
+
+const POLL_MS = 2000;
+const LONGEST_POLL_MS = 15_000;
+const SHORTEST_RETRY_MS = 15_000;
+const LONGEST_RETRY_MS = 30_000;
+const NEVER = Number.POSITIVE_INFINITY;
+/** Asking again leads to the same answer. */
+const FINAL = [403, 404, 410];
+
+export const pendingFilesOperations = {
+  /** Whether the file of this message may be fetched now. */
+  pendingFile(this: GroupConversation, message: GroupMessage): boolean {
+    const { mediaDownload, deleted, serverDeleted, remote } = message;
+    if (!mediaDownload || deleted || serverDeleted || !remote || this.closed || this.readOnly) return false;
+    return remote.expiresAt > this.hub.now && !this.localMediaRemoved.has(groupMessageKey(message));
+  },
+
+  /** Puts the chat into the line of those with a file to fetch, or takes it out. */
+  startPendingMedia(this: GroupConversation): void {
+    const { hub, progressiveReceives, progressiveRetryAt } = this;
+    let next: GroupMessage | undefined;
+    let due = NEVER;
+    if (hub.mediaActive && !progressiveReceives.size) {
+      for (const message of this.messages) {
+        if (!message.mediaDownload || !this.pendingFile(message)) continue;
+        const at = progressiveRetryAt.get(groupMessageKey(message)) ?? 0;
+        if (at >= due) continue;
+        next = message;
+        due = at;
+      }
+    }
+    if (!next) {
+      hub.pendingMedia.remove(this);
+      return;
+    }
+    const key = groupMessageKey(next);
+    const ref = next;
+    const run = async () => {
+      try {
+        const message = findGroupMessage(this.messages, ref);
+        if (!message || !hub.mediaActive || !this.pendingFile(message)) return;
+        progressiveReceives.add(key);
+        await this.finishPendingMedia(message);
+      } finally {
+        progressiveReceives.delete(key);
+        this.startPendingMedia();
+      }
+    };
+    hub.pendingMedia.set(this, due, run, () => (this.visible ? 1 : 0));
+  },
+
+  /** Until `startPendingMedia`. */
+  pausePendingMedia(this: GroupConversation): void {
+    this.hub.pendingMedia.remove(this);
+    clearGroupMediaPrefetch(this);
+    invalidateGroupPreviews(this);
+    if (!this.progressiveReceives.size) return;
+    this.receiveController.abort();
+    this.receiveController = new AbortController();
+  },
+
+  /** For the user who tries again. */
+  async retryIncomingAttachment(this: GroupConversation, id: string, author?: string): Promise<void> {
+    this.assertOpen();
+    const [message, another] = this.messages.filter(message => {
+      return message.id === id && (author === undefined || message.author === author) && this.pendingFile(message);
+    });
+    if (!message || another) return;
+    this.progressiveRetryAt.delete(groupMessageKey(message));
+    this.progressiveBackoff.delete(groupMessageKey(message));
+    this.startPendingMedia();
+  },
+
+  /** One attempt. It never fails. */
+  async finishPendingMedia(this: GroupConversation, message: GroupMessage): Promise<void> {
+    const { signal } = this.receiveController;
+    try {
+      await attempt(this, message, signal);
+    } catch (failure) {
+      clearGroupMediaPrefetch(this, key => key !== prefetchKey(message));
+      const held = findGroupMessage(this.messages, message);
+      if (!this.hub.mediaActive || signal.aborted || !held || !this.pendingFile(held)) return;
+      await noteFailure(this, held, failure);
+    }
+  },
+
+  async pendingFileStatus(
+    this: GroupConversation,
+    message: GroupMessage,
+    includeParts: boolean,
+    signal?: AbortSignal,
+  ): Promise<GroupFileStatus> {
+    this.assertPendingAccess(message, signal);
+    const query = new URLSearchParams({ ...placeOf(this, message), ...(includeParts && { includeParts: '1' }) });
+    const path = `/api/groups/history/files/status?${query}`;
+    const status = await this.hub.api.groupRequest(path, undefined, signal);
+    this.assertPendingAccess(message, signal);
+    if (!isRecord(status) || typeof status.ready !== 'boolean') throw new Error('Неверный ответ сервера.');
+    return status as GroupFileStatus;
+  },
+};
+
+async function attempt(chat: GroupConversation, message: GroupMessage, signal: AbortSignal): Promise<void> {
+  const { hub } = chat;
+  if (message.mediaDownload === 'failed') {
+    await chat.serial(() => {
+      chat.assertPendingAccess(message, signal);
+      return changeComing(chat, message, held => ({ ...held, mediaDownload: 'pending' }));
+    });
+  }
+  const isHere = (await chat.locallySavedAttachment(message, signal)) !== undefined;
+  const status: GroupFileStatus = isHere ? { ready: true } : await chat.pendingFileStatus(message, true, signal);
+  if (!hub.mediaActive || signal.aborted) return;
+  if (!status.ready) {
+    await fetchAhead(chat, message, uploadedParts(message, status), signal);
+    planNextLook(chat, message, status.uploaded?.length ?? 0);
+    return;
+  }
+  groupMediaPrefetch(chat, prefetchKey(message))?.committed();
+  if (!isHere) await withMediaTransfer('receive', signal, () => chat.materializeAttachment(message, signal));
+  await keepComplete(chat, message, signal);
+  clearGroupMediaPrefetch(chat, key => key !== prefetchKey(message));
+  chat.progressiveRetryAt.delete(groupMessageKey(message));
+  chat.progressiveBackoff.delete(groupMessageKey(message));
+  chat.assertOpen();
+  if (hub.mayReceive) {
+    const { groupId, sender, id } = placeOf(chat, message);
+    await hub.api.groupRequest('/api/groups/history/ack', { items: [{ groupId, sender, id }] });
+  }
+  await chat.flushReadMarkers();
+  await chat.flushControls();
+}
+
+/** The parts that the sender has uploaded so far. */
+function uploadedParts({ attachment }: GroupMessage, { uploaded }: { uploaded?: unknown }): readonly number[] {
+  if (uploaded === undefined || !attachment) return [];
+  const isSound =
+    Array.isArray(uploaded) &&
+    uploaded.every(part => isIntegerWithin(part, 0, attachment.parts - 1)) &&
+    new Set(uploaded).size === uploaded.length;
+  if (!isSound) throw new Error('Неверный ответ сервера.');
+  return uploaded;
+}
+
+/** The file is here: the message says so, and its author hears of it. */
+async function keepComplete(chat: GroupConversation, message: GroupMessage, signal: AbortSignal): Promise<void> {
+  chat.checkMediaCancelled(signal);
+  chat.assertOpen();
+  // It may open a secure chat, which hands over messages in the very line that is entered next.
+  await chat.secureActive(true);
+  await chat.serial(async () => {
+    const held = findGroupMessage(chat.messages, message);
+    if (!held || !chat.pendingFile(held)) throw new MediaGoneError();
+    const receipt = held.from === 'peer' && !held.deliveryReceiptSent ? await receiptFor(chat, held) : undefined;
+    const keep = (stored: GroupMessage): GroupMessage => {
+      chat.assertPendingAccess(message, signal);
+      return {
+        ...withFile(stored),
+        ...(stored.from === 'peer' && { deliveryReceiptSent: true }),
+        ...(stored.readAt && { readReceiptSent: true }),
+      };
+    };
+    await changeComing(chat, message, keep, receipt);
+    if (findGroupMessage(chat.messages, message)?.mediaDownload !== undefined) throw new MediaGoneError();
+  });
+}
+
+async function receiptFor(chat: GroupConversation, { id, author, readAt }: GroupMessage): Promise<GroupControl> {
+  const said = { targetAuthor: author, ids: [id], stage: readAt ? 'read' : 'delivered' };
+  return (await chat.packetWire('receipt', id, Date.now(), said)) as GroupControl;
+}
+
+/** Soon while the upload goes on, later and later while it stands still. */
+function planNextLook(chat: GroupConversation, message: GroupMessage, parts: number): void {
+  const key = groupMessageKey(message);
+  const last = chat.progressiveBackoff.get(key);
+  const delay = !last || parts > last.parts ? POLL_MS : Math.min(LONGEST_POLL_MS, 2 * last.delay);
+  chat.progressiveBackoff.set(key, { parts, delay });
+  chat.progressiveRetryAt.set(key, Date.now() + delay);
+}
+
+async function noteFailure(chat: GroupConversation, message: GroupMessage, failure: unknown): Promise<void> {
+  const key = groupMessageKey(message);
+  const { parts, delay: last } = chat.progressiveBackoff.get(key) ?? { parts: 0, delay: 0 };
+  const delay = Math.min(LONGEST_RETRY_MS, Math.max(SHORTEST_RETRY_MS, 2 * last));
+  const isFinal = FINAL.includes((failure as { status?: number } | undefined)?.status ?? 0);
+  chat.progressiveBackoff.set(key, { parts, delay });
+  chat.progressiveRetryAt.set(key, isFinal ? NEVER : Date.now() + delay);
+  const fail = (held: GroupMessage): GroupMessage | undefined =>
+    held.mediaDownload === 'pending' ? { ...held, mediaDownload: 'failed' } : undefined;
+  // What it shows is all that is lost.
+  await chat.serial(() => changeComing(chat, message, fail)).catch(() => {});
+}

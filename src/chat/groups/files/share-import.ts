@@ -1,0 +1,205 @@
+import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { encodeMediaBase64, unhex } from '@/core/crypto/codecs';
+import { open, type SealedBox } from '@/core/crypto/sealed-packets';
+import { type Attachment, attachmentLabel, parseAttachment, parseFilePart } from '@/core/formats/attachment';
+import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { groupMessageOptions } from '@/model/messages/groups/group-messages';
+import { type GroupCapsule, type GroupWire, openGroupPayload } from '@/model/messages/groups/group-wire';
+import { parseTextMessage } from '@/model/messages/message-options';
+import type { GroupMessage } from '@/model/messages/message-records';
+import type { SealedPartReader } from '../../media/outgoing/share-import';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { outboxKey } from '../sending/outbox-record';
+import { findOwnMessage, isWaiting } from '../sending/waiting-messages';
+
+/** What another app has shared into the group: the system's share sheet has sealed it already. */
+export type GroupShareJob = {
+  readonly owner: string;
+  /** Of the message that it becomes. */
+  readonly id: string;
+  readonly wireId: string;
+  readonly time: number;
+  readonly target: {
+    readonly kind: string;
+    readonly id: string;
+    readonly revision?: number;
+    readonly members?: readonly { readonly publicKey: string; readonly epoch: string }[];
+  };
+  readonly header: SealedBox;
+  readonly payloadKey?: string;
+  readonly capsules?: readonly (SealedBox & { readonly recipient: string })[];
+  /** The message was announced before its file was complete. */
+  readonly progressive?: 1;
+  /** The share sheet has sent it all. */
+  readonly complete?: boolean;
+};
+
+const WRONG_CONTENT = 'Неверное содержимое конверта.';
+const DAMAGED = 'Повреждённое содержимое общего чата.';
+
+/** What the share sheet has sealed, opened and checked. */
+type Share = {
+  readonly message: GroupMessage;
+  readonly wire: GroupWire;
+};
+
+export const shareImportOperations = {
+  /** Takes something shared from another app over as an own message, once, and sends it. */
+  async importSystemShare(
+    this: GroupConversation,
+    job: GroupShareJob,
+    bytes: Uint8Array | undefined,
+    readSharedPart: SealedPartReader,
+  ): Promise<void> {
+    this.assertOpen();
+    const { id, owner, target, payloadKey, capsules, complete } = job;
+    const isOwn = owner === this.publicKey && target.kind === 'group' && target.id === this.summary.id;
+    if (!isOwn || !payloadKey || !capsules) throw new Error(WRONG_CONTENT);
+    if (epochOf(job, this.publicKey) !== this.epoch) throw new Error('Вы больше не участвуете в этом общем чате.');
+    if (complete) return this.syncHistory(true);
+
+    const known = findOwnMessage(this, id);
+    if (known && !awaitsShare(known, job)) return;
+    await this.assertLegacyWritable();
+    const share = await openShare(this, { ...job, payloadKey, capsules });
+    if (known) requireSameShare(known, share);
+    this.assertOriginalAudience(share.message);
+    if (share.message.attachment) await storeFile(this, share, share.message.attachment, bytes, readSharedPart);
+    await this.serial(() => keepMessage(this, share, job));
+    const held = findOwnMessage(this, id);
+    if (held && isWaiting(held) && !held.remote) this.retry(id).catch(() => {});
+  },
+};
+
+function epochOf({ target }: GroupShareJob, member: string): string | undefined {
+  return target.members?.find(({ publicKey }) => publicKey === member)?.epoch;
+}
+
+/** The message was announced when its file was still being uploaded, and nothing more has come of it. */
+function awaitsShare({ deleted, serverDeleted, remote }: GroupMessage, { progressive }: GroupShareJob): boolean {
+  return Boolean(progressive && !deleted && !serverDeleted && remote?.format === 2 && remote.file?.pending);
+}
+
+function requireSameShare({ remote, attachment }: GroupMessage, { message, wire }: Share): void {
+  const isSame =
+    remote?.wireId === wire.id &&
+    remote.payloadKey === wire.payloadKey &&
+    remote.revision === wire.revision &&
+    attachment?.digest === message.attachment?.digest;
+  if (!isSame) throw new Error('Системная отправка относится к другому вложению.');
+}
+
+async function openShare(
+  chat: GroupConversation,
+  job: GroupShareJob & Required<Pick<GroupShareJob, 'payloadKey' | 'capsules'>>,
+): Promise<Share> {
+  const { hub, publicKey, epoch, summary } = chat;
+  const { id, wireId, time, header, payloadKey, capsules, target } = job;
+  const own = capsules.find(({ recipient }) => recipient === publicKey);
+  if (!own) throw new Error(WRONG_CONTENT);
+  const packet = open(own, hub.identity, publicKey);
+  const payload = openGroupPayload(header, payloadKey);
+  const isOfJob =
+    isRecord(payload) &&
+    packet.id === wireId &&
+    packet.data.payloadKey === payloadKey &&
+    packet.data.payloadDigest === (await hub.storage.digest(unhex(header.nonce + header.ciphertext))) &&
+    payload.sender === publicKey &&
+    payload.senderEpoch === epoch &&
+    payload.groupId === summary.id &&
+    payload.messageId === id &&
+    payload.wireId === wireId &&
+    payload.time === time &&
+    payload.revision === target.revision &&
+    (payload.kind === 'text' || payload.kind === 'attachment') &&
+    isRecord(payload.data);
+  if (!isOfJob) throw new Error(DAMAGED);
+
+  const data = payload.data as UnknownRecord;
+  const kind = payload.kind as 'text' | 'attachment';
+  const attachment = kind === 'attachment' ? parseAttachment(data.attachment) : undefined;
+  const text = attachment ? attachmentLabel(attachment) : parseTextMessage(data).text;
+  const others = (target.members ?? []).filter(member => member.publicKey !== publicKey);
+  const member = summary.members.find(one => one.publicKey === publicKey);
+  const message: GroupMessage = {
+    ...groupMessageOptions(data),
+    ...(attachment && { attachment }),
+    text,
+    id,
+    author: publicKey,
+    senderEpoch: epoch,
+    ...(member && { authorName: member.name, authorColorIndex: member.colorIndex }),
+    from: 'me',
+    time,
+    status: 'pending',
+    recipients: others.map(one => one.publicKey),
+    recipientEpochs: Object.fromEntries(others.map(one => [one.publicKey, one.epoch])),
+  };
+  const deliveries = capsules.map(({ recipient, nonce, ciphertext }): GroupCapsule => {
+    const recipientEpoch = epochOf(job, recipient);
+    if (recipientEpoch === undefined) throw new Error(DAMAGED);
+    return { recipient, epoch: recipientEpoch, nonce, ciphertext };
+  });
+  const wire: GroupWire = {
+    format: 2,
+    id: wireId,
+    revision: payload.revision as number,
+    senderEpoch: epoch,
+    kind,
+    messageId: id,
+    time,
+    data,
+    payload: { nonce: header.nonce, ciphertext: header.ciphertext },
+    payloadKey,
+    deliveries,
+    ...(attachment && { file: { bytes: attachment.bytes, parts: attachment.parts } }),
+  };
+  return { message, wire };
+}
+
+/** The clear parts, and those that are sealed already: they leave as they are. */
+async function storeFile(
+  chat: GroupConversation,
+  { message, wire }: Share,
+  attachment: Attachment,
+  bytes: Uint8Array | undefined,
+  readSharedPart: SealedPartReader,
+): Promise<void> {
+  const { storage } = chat.hub;
+  if (bytes?.length !== attachment.bytes || (await storage.digest(bytes)) !== attachment.digest) {
+    throw new Error('Размер или контрольная сумма файла не совпадает.');
+  }
+  const prefix = chat.mediaPrefix(message);
+  for (let index = 0; index < attachment.parts; index++) {
+    chat.assertOpen();
+    const part = bytes.subarray(index * FILE_PART_BYTES, (index + 1) * FILE_PART_BYTES);
+    await chat.writeBlob(`${prefix}part:${index}`, { index, base64: encodeMediaBase64(part) });
+    const sealed = await readSharedPart(index);
+    if (!sealed) continue;
+    const content = await storage.payloadOpen(sealed, wire.payloadKey);
+    const isOfFile =
+      isRecord(content) && content.v === 2 && content.groupId === chat.summary.id && content.wireId === wire.id;
+    if (!isOfFile) throw new Error('Повреждённый фрагмент файла.');
+    parseFilePart(content, attachment, index);
+    const { nonce, ciphertext } = sealed;
+    await chat.writeBlob(`${chat.blobPrefix}wire:${wire.id}:shared:${index}`, { nonce, ciphertext });
+  }
+}
+
+async function keepMessage(chat: GroupConversation, share: Share, job: GroupShareJob): Promise<void> {
+  const { message, wire } = share;
+  const known = findOwnMessage(chat, message.id);
+  if (known && !awaitsShare(known, job)) return;
+  if (known) requireSameShare(known, share);
+  const elected = await chat.electBlob(outboxKey(chat, message.id), wire);
+  const sealedAs = ({ id, payloadKey, payload, deliveries }: GroupWire) =>
+    JSON.stringify([id, payloadKey, payload?.nonce, payload?.ciphertext, deliveries]);
+  if (sealedAs(elected) !== sealedAs(wire)) throw new Error('Очередь отправки изменилась.');
+  if (!known) return chat.commit([message], [], undefined, true);
+  await chat.change(record => ({
+    ...record,
+    messages: record.messages.map(held =>
+      held.id === message.id && held.author === message.author && awaitsShare(held, job) ? message : held,
+    ),
+  }));
+}

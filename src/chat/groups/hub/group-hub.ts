@@ -1,0 +1,153 @@
+import { addOperations, type Joined } from '@/basics/class-operations';
+import { createSerialQueue } from '@/basics/serial-queue';
+import { createSingleFlight } from '@/basics/single-flight';
+import type { Identity } from '@/core/crypto/identity';
+import type { Group } from '@/model/messages/groups/group-record';
+import type { ServerClient } from '@/net/api/client/server-client';
+import type { RandomSource } from '@/platform/random';
+import type { GroupActivityOrder } from '../activity/activity-order';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { GroupMediaReceiveQueue } from '../files/receive-queue';
+import { audienceOperations } from '../members/audience';
+import { createGroupOperations, type PendingGroupCreation } from '../members/create-group';
+import { lifecycleActionOperations } from '../members/lifecycle-action';
+import { mutingOperations } from '../members/muting';
+import { removalOperations } from '../members/removal';
+import { serverChangeOperations } from '../members/server-change';
+import { togetherGroupOperations } from '../members/together-group';
+import type { OutgoingVideoPartReuse } from '../sending/wire-records';
+import type { GroupStorage } from '../storage/group-storage-type';
+import { activityPromotionOperations } from './activity-promotion';
+import { type AppliedDirectory, directoryApplyOperations } from './directory-apply';
+import { directorySyncOperations } from './directory-sync';
+import { hubLifeOperations } from './hub-life';
+import type { GroupHubHooks, GroupInboxPass, GroupMessageNotice, KnownDirectory, WallpaperLoad } from './hub-records';
+import { liveInboxOperations } from './live-inbox';
+import { messageNoticeOperations } from './message-notice';
+import { picturesOperations } from './pictures';
+import { refreshOperations } from './refresh';
+import { serverPolicyOperations } from './server-policy';
+
+/** Every operation of the hub, by area: each file holds its methods, written with `this: GroupHub`. */
+const areas = [
+  hubLifeOperations,
+  serverPolicyOperations,
+  directoryApplyOperations,
+  directorySyncOperations,
+  liveInboxOperations,
+  refreshOperations,
+  messageNoticeOperations,
+  picturesOperations,
+  activityPromotionOperations,
+  serverChangeOperations,
+  createGroupOperations,
+  togetherGroupOperations,
+  removalOperations,
+  lifecycleActionOperations,
+  audienceOperations,
+  mutingOperations,
+] as const;
+
+export interface GroupHub extends Joined<typeof areas> {}
+
+/** The group chats of one profile. A closed hub is never opened again. */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
+export class GroupHub {
+  /** Where the list of groups is stored, and where their order. */
+  readonly directoryKey: string;
+  readonly activityKey: string;
+
+  /** What the server can do. */
+  protocol: 1 | 2 = 2;
+  groupVideoStream = false;
+  progressiveFiles = false;
+  groupFileReadBatch = false;
+  messageDeletion: 0 | 2 = 0;
+  deliverySnapshot = false;
+  /** For so many days the server keeps messages. */
+  retentionDays = 30;
+  /** How far its clock is ahead of this one. */
+  serverOffset = 0;
+
+  /** Ordered by their last message. Always replaced, never changed in place. */
+  groups: readonly Group[] = [];
+  /** One for each group in which the profile is, and for secure ones that it left. */
+  readonly conversations = new Map<string, GroupConversation>();
+  /** What went wrong in the last refresh. */
+  error = '';
+  online = false;
+  closed = false;
+  /** The first refresh is over: what comes now is new. */
+  historyBootstrapped = false;
+
+  notice?: GroupMessageNotice | undefined;
+  /** Rises whenever `notice` comes or goes. */
+  noticeRevision = 0;
+  readonly wallpapers = new Map<string, WallpaperLoad>();
+  readonly pendingMedia = new GroupMediaReceiveQueue(() => this.mediaActive);
+
+  /** On it the list of groups changes, one step after the other. */
+  readonly applying = createSerialQueue();
+  directory?: KnownDirectory | undefined;
+  /** The numbers of the last request for the list, and of the newest one that was answered. */
+  directoryRequest = 0;
+  directoryApplied = 0;
+  /** A record of the last list that could not be read. */
+  directoryFailure?: unknown;
+  appliedDirectory?: AppliedDirectory | undefined;
+  localDirectoryLoad?: Promise<void> | undefined;
+  activityOrder: GroupActivityOrder = [];
+  /** The storage's count of changes at which `activityOrder` was read. */
+  activityRevision?: number;
+
+  liveInboxReady = false;
+  /** The number of the last wake. */
+  liveInboxWake = 0;
+  readonly inboxAcknowledging = new Set<string>();
+  inboxWork?: Promise<GroupInboxPass> | undefined;
+  refreshing?: Promise<void> | undefined;
+
+  /** The creation that is under way, or has failed and may be repeated. */
+  pendingCreate?: PendingGroupCreation | undefined;
+  /** Together creations, removals of members and secure lifecycle actions that run. */
+  readonly togetherCreates = createSingleFlight<Group>();
+  readonly secureRemovals = createSingleFlight<Group | undefined>();
+  readonly lifecycleActions = createSingleFlight<Group | undefined>();
+  outgoingVideoParts?: OutgoingVideoPartReuse | undefined;
+
+  constructor(
+    readonly identity: Identity,
+    readonly api: ServerClient,
+    readonly storage: GroupStorage,
+    readonly random: RandomSource,
+    readonly hooks: GroupHubHooks = {},
+  ) {
+    this.directoryKey = `roda.groups.v1:${identity.publicKey}`;
+    this.activityKey = `roda.group-activity.v1:${identity.publicKey}`;
+  }
+
+  get publicKey(): string {
+    return this.identity.publicKey;
+  }
+
+  /** By the server's clock. */
+  get now(): number {
+    return Date.now() + this.serverOffset;
+  }
+
+  /** Files may be fetched. */
+  get mediaActive(): boolean {
+    return !this.closed && this.mayReceive && this.hooks.canPollMedia?.() !== false;
+  }
+
+  get mayReceive(): boolean {
+    return this.hooks.canReceive?.() !== false;
+  }
+
+  /** The newest message that the user hasn't seen, as long as it is one. */
+  get messageNotice(): GroupMessageNotice | undefined {
+    return this.notice && this.isNoticeCurrent(this.notice) ? this.notice : undefined;
+  }
+}
+
+addOperations(GroupHub, areas);

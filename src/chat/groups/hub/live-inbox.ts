@@ -1,0 +1,135 @@
+import { groupMessageKey } from '@/model/messages/message-records';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { deletionSnapshots } from './deletion-snapshots';
+import type { GroupHub } from './group-hub';
+import type { GroupInboxAck, GroupInboxPass, GroupInboxRow } from './hub-records';
+import { noteFailure, type RunningPass } from './running-pass';
+
+/** A chat takes so many rows at once. */
+const BATCH = 8;
+
+export const liveInboxOperations = {
+  inboxAckKey(this: GroupHub, { groupId, sender, id }: Pick<GroupInboxRow, 'groupId' | 'sender' | 'id'>): string {
+    return `${groupId}:${sender}:${id}`;
+  },
+
+  /** The server says that something has come. Many calls during one pass cause one more. */
+  async receivePending(this: GroupHub): Promise<void> {
+    const mayReceive = () => !this.closed && this.mayReceive;
+    if (!mayReceive() || !this.liveInboxReady || this.protocol !== 2) return;
+    const wake = ++this.liveInboxWake;
+    let pass = await this.receiveLiveInbox();
+    if (pass.wake < wake && mayReceive()) pass = await this.receiveLiveInbox();
+    const failure = pass.failure ?? (await pass.ack);
+    this.assertOpen();
+    this.emit();
+    if (failure !== undefined) throw failure;
+  },
+
+  /** Takes in what waits at the server. Whoever calls meanwhile gets the same pass. */
+  receiveLiveInbox(this: GroupHub): Promise<GroupInboxPass> {
+    if (!this.inboxWork) {
+      const forget = () => {
+        this.inboxWork = undefined;
+      };
+      // On a later turn: the pass is known before it begins.
+      const work = Promise.resolve().then(() => receiveAll(this));
+      this.inboxWork = work;
+      work.then(forget, forget);
+    }
+    return this.inboxWork;
+  },
+
+  /** Tells the server what was taken. It never fails: it gives the failure. */
+  async sendInboxAcknowledgements(this: GroupHub, items: readonly GroupInboxAck[]): Promise<unknown> {
+    if (!items.length || !this.mayReceive) return undefined;
+    const keys = items.map(item => this.inboxAckKey(item));
+    for (const key of keys) this.inboxAcknowledging.add(key);
+    try {
+      await this.api.groupRequest('/api/groups/history/ack', { items });
+      return undefined;
+    } catch (failure) {
+      return failure;
+    } finally {
+      for (const key of keys) this.inboxAcknowledging.delete(key);
+    }
+  },
+};
+
+async function receiveAll(hub: GroupHub): Promise<GroupInboxPass> {
+  const wake = hub.liveInboxWake;
+  const acknowledging = new Set(hub.inboxAcknowledging);
+  const pass: RunningPass = { hub, deletionChecks: new Map(), acks: [] };
+  const snapshots = deletionSnapshots(pass);
+  const items = await snapshots.readInbox();
+  const known = keysBefore(hub);
+  const rows = new Map<GroupConversation, GroupInboxRow[]>();
+  let needsDirectory = false;
+  for (const item of items) {
+    if (acknowledging.has(hub.inboxAckKey(item))) continue;
+    const chat = hub.conversations.get(item.groupId);
+    if (!chat || item.recipientEpoch !== chat.epoch || (item.revision as number) > chat.summary.revision) {
+      needsDirectory = true;
+    } else if (!chat.readOnly) {
+      rows.set(chat, [...(rows.get(chat) ?? []), item]);
+    }
+  }
+  const later = snapshots.readOthers();
+  await Promise.all(
+    [...rows].map(async ([chat, batch]) => {
+      if (snapshots.isLater(chat)) await later;
+      await receiveRows(pass, chat, batch, known.get(chat));
+    }),
+  );
+  await later;
+  await Promise.allSettled(pass.deletionChecks.values());
+  hub.assertOpen();
+  const { deletionChecks, failure, acks } = pass;
+  return { wake, deletionChecks, failure, needsDirectory, ack: hub.sendInboxAcknowledgements(acks) };
+}
+
+/** The messages that chats held before a pass, where all that comes counts as new. */
+function keysBefore(hub: GroupHub): Map<GroupConversation, ReadonlySet<string>> {
+  const known = new Map<GroupConversation, ReadonlySet<string>>();
+  if (!hub.hooks.notifyPendingOnBootstrap) return known;
+  for (const chat of hub.conversations.values()) {
+    if (hub.historyBootstrapped && chat.historyInitialized) continue;
+    known.set(chat, new Set(chat.messages.map(groupMessageKey)));
+  }
+  return known;
+}
+
+async function receiveRows(
+  pass: RunningPass,
+  chat: GroupConversation,
+  rows: readonly GroupInboxRow[],
+  known: ReadonlySet<string> | undefined,
+): Promise<void> {
+  const { hub, deletionChecks, acks } = pass;
+  const check = deletionChecks.get(chat) ?? chat.syncDeletions();
+  deletionChecks.set(chat, check);
+  try {
+    await check;
+  } catch (failure) {
+    // What may be deleted must not be shown. The rows come again.
+    return noteFailure(pass, chat, failure);
+  }
+  const receive = async (batch: readonly GroupInboxRow[]) => {
+    const failure = await chat.receiveArchiveBatch(batch, known, acks);
+    if (failure !== undefined) noteFailure(pass, chat, failure);
+  };
+  for (let at = 0; at < rows.length; at += BATCH) {
+    const batch = rows.slice(at, at + BATCH);
+    try {
+      await receive(batch);
+    } catch (failure) {
+      noteFailure(pass, chat, failure);
+      if (batch.length === 1 || hub.closed) continue;
+      const taken = new Set(acks.map(ack => hub.inboxAckKey(ack)));
+      for (const row of batch) {
+        if (taken.has(hub.inboxAckKey(row))) continue;
+        await receive([row]).catch(single => noteFailure(pass, chat, single));
+      }
+    }
+  }
+}

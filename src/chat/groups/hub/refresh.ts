@@ -1,0 +1,114 @@
+import { isRecord } from '@/basics/record-checks';
+import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
+import { errorText, GroupProtocolError } from '../conversation/errors';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupHub } from './group-hub';
+import type { GroupInboxPass, GroupInboxRow } from './hub-records';
+import { MOST_AT_ONCE, takeFailureBack, tellFailure } from './running-pass';
+
+/** The first of the failures that a refresh met and went on after. */
+type Failures = { first?: unknown };
+
+export const refreshOperations = {
+  /** Brings all groups up to date. While a refresh runs, everybody gets that one. */
+  refresh(this: GroupHub, syncVisible = false): Promise<void> {
+    if (!this.refreshing) {
+      const forget = () => {
+        this.refreshing = undefined;
+      };
+      const run = Promise.resolve().then(() => this.runRefresh(syncVisible));
+      this.refreshing = run;
+      run.then(forget, forget);
+    }
+    return this.refreshing;
+  },
+
+  async runRefresh(this: GroupHub, syncVisible: boolean): Promise<void> {
+    try {
+      this.assertOpen();
+      const isEarly = this.liveInboxReady && this.protocol === 2 && this.mayReceive;
+      const early = isEarly ? this.receiveLiveInbox().catch(() => undefined) : undefined;
+      const failures: Failures = {};
+      await this.syncGroups();
+      note(failures, this.directoryFailure);
+      for (const chat of [...this.conversations.values()]) {
+        await chat.load().catch(failure => note(failures, failure));
+        this.assertOpen();
+      }
+      await synchronizeSecureChats(this.publicKey).catch(failure => note(failures, failure));
+      await this.reconcileDirectory();
+      if (this.protocol === 2) await refreshArchive(this, failures, await early, syncVisible);
+      else await refreshOlderInbox(this, failures);
+      this.assertOpen();
+      this.online = true;
+      this.error = failures.first === undefined ? '' : errorText(failures.first);
+      if (this.protocol === 2) this.historyBootstrapped = true;
+    } catch (failure) {
+      if (!this.closed) {
+        this.online = false;
+        this.error = errorText(failure);
+      }
+      throw failure;
+    } finally {
+      this.emit();
+    }
+  },
+};
+
+function note(failures: Failures, failure: unknown): void {
+  failures.first ??= failure;
+}
+
+function noteFor(failures: Failures, chat: GroupConversation, failure: unknown): void {
+  tellFailure(chat, failure);
+  note(failures, failure);
+}
+
+async function refreshArchive(
+  hub: GroupHub,
+  failures: Failures,
+  early: GroupInboxPass | undefined,
+  syncVisible: boolean,
+): Promise<void> {
+  hub.liveInboxReady = true;
+  const pass = early && !early.needsDirectory ? early : await hub.receiveLiveInbox();
+  note(failures, pass.failure);
+  await Promise.all(
+    [...hub.conversations.values()].map(async chat => {
+      if (chat.readOnly || chat.damage !== undefined) return;
+      try {
+        await (pass.deletionChecks.get(chat) ?? chat.syncDeletions());
+        await chat.flush();
+        await chat.syncHistory(syncVisible && chat.visible);
+        if (pass.failure === undefined) takeFailureBack(chat);
+      } catch (failure) {
+        if (!chat.closed) noteFor(failures, chat, failure);
+      }
+    }),
+  );
+  note(failures, await pass.ack);
+}
+
+/** For a server that has no archive: one message at a time. */
+async function refreshOlderInbox(hub: GroupHub, failures: Failures): Promise<void> {
+  const reply = await hub.api.groupRequest('/api/groups/inbox');
+  const items = isRecord(reply) ? reply.items : undefined;
+  if (!Array.isArray(items) || items.length > MOST_AT_ONCE || !items.every(isRecord)) {
+    throw new Error('Неверная очередь общего чата.');
+  }
+  for (const item of items as unknown as readonly GroupInboxRow[]) {
+    hub.assertOpen();
+    const chat = hub.conversations.get(item.groupId);
+    if (!chat || chat.epoch !== item.recipientEpoch) continue;
+    try {
+      await chat.receive(item);
+    } catch (failure) {
+      const isRefused = failure instanceof GroupProtocolError;
+      const refusal = isRefused ? await chat.rejectMalformed(item).catch((other: unknown) => other) : undefined;
+      noteFor(failures, chat, refusal ?? failure);
+    }
+  }
+  for (const chat of hub.conversations.values()) {
+    await chat.flush().catch(failure => noteFor(failures, chat, failure));
+  }
+}

@@ -1,0 +1,34 @@
+import { errorText } from '../conversation/errors';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupHub } from './group-hub';
+import type { GroupInboxAck } from './hub-records';
+
+/** What one pass over the inbox has done so far. */
+export type RunningPass = {
+  readonly hub: GroupHub;
+  readonly deletionChecks: Map<GroupConversation, Promise<void>>;
+  readonly acks: GroupInboxAck[];
+  failure?: unknown;
+};
+
+/** So many chats fit into one request, and so many rows into a reply. */
+export const MOST_AT_ONCE = 100;
+
+/** The pass goes on: the first failure is its own, and each chat tells its last one. */
+export function noteFailure(pass: RunningPass, chat: GroupConversation, failure: unknown): void {
+  pass.failure ??= failure;
+  tellFailure(chat, failure);
+}
+
+/** What the exchange with the server has said of a chat. */
+const told = new WeakMap<GroupConversation, string>();
+
+export function tellFailure(chat: GroupConversation, failure: unknown): void {
+  chat.error = errorText(failure);
+  told.set(chat, chat.error);
+}
+
+/** The exchange works again. What somebody else has said of the chat stays. */
+export function takeFailureBack(chat: GroupConversation): void {
+  if (told.get(chat) === chat.error) chat.error = '';
+}

@@ -1,0 +1,73 @@
+import { vi } from 'vitest';
+import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
+import { connectPhones, type restartableServer, startPhone } from '../personal/phones.fixture';
+import type { GroupConversation } from './conversation/group-conversation';
+import type { GroupHub } from './hub/group-hub';
+
+export type GroupPhone = Awaited<ReturnType<typeof startGroupPhone>>;
+type Server = Awaited<ReturnType<typeof restartableServer>>;
+
+/** A phone as those of the personal chat, whose groups run as well. */
+export async function startGroupPhone(name: string, server: Server, content?: DeviceContent) {
+  const phone = await startPhone(name, server, content);
+  const { attachGroupRuntime } = await import('./runtime/group-runtime');
+  let groups: GroupHub | undefined;
+  const detach = attachGroupRuntime(state => {
+    groups = state.hub ?? groups;
+  });
+  const kill = phone.kill;
+  phone.kill = () => {
+    const left = kill();
+    detach();
+    groups?.close();
+    groups?.api.close();
+    return left;
+  };
+  await vi.waitFor(() => {
+    if (!groups?.online) throw new Error(`The groups of ${name} don't get through. ${groups?.error ?? ''}`);
+  }, 20_000);
+
+  const hub = groups as unknown as GroupHub;
+  return Object.assign(phone, {
+    groups: hub,
+    /** Asks the server now, and not at the next turn, until it answers. */
+    async refresh(): Promise<void> {
+      await hub.refreshing?.catch(() => {});
+      await vi.waitFor(() => hub.refresh(true), 10_000);
+    },
+    async chat(groupId: string): Promise<GroupConversation> {
+      return vi.waitFor(() => {
+        const chat = hub.conversations.get(groupId);
+        if (!chat) throw new Error(`${name} has no such group. ${hub.error}`);
+        return chat;
+      }, 20_000);
+    },
+    /** Accepts or declines the invitation to a group. */
+    async decide(groupId: string, accept = true): Promise<void> {
+      const { items } = (await hub.api.groupRequest('/api/groups/invitations')) as {
+        items: { id: string; groupId: string; direction: string }[];
+      };
+      const invitation = items.find(item => item.groupId === groupId && item.direction === 'incoming');
+      if (invitation) await hub.api.groupRequest('/api/groups/invitations/decision', { id: invitation.id, accept });
+    },
+  });
+}
+
+/** Phones of people who are contacts of the first one. */
+export async function friends(names: readonly string[], server: Server): Promise<GroupPhone[]> {
+  const phones: GroupPhone[] = [];
+  for (const name of names) phones.push(await startGroupPhone(name, server));
+  for (const other of phones.slice(1)) await connectPhones(phones[0]!, other);
+  return phones;
+}
+
+export const personOf = ({ key, name }: GroupPhone) => ({ publicKey: key, name });
+
+/** A group of the first phone's person and the others, all of whom have joined. */
+export async function groupOfPhones(phones: readonly GroupPhone[]): Promise<string> {
+  const [first, ...others] = phones as [GroupPhone, ...GroupPhone[]];
+  const { id } = await first.groups.create('Friends', others.map(personOf));
+  for (const other of others) await other.decide(id);
+  for (const phone of phones) await phone.refresh();
+  return id;
+}

@@ -1,0 +1,149 @@
+import type { UnknownRecord } from '@/basics/record-checks';
+import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import { sameRecord } from '@/model/messages/history-lists';
+import type { GroupMessage } from '@/model/messages/message-records';
+import type { LegacyWriteContext } from '@/net/api/fence/legacy-write-context';
+import { LegacyWriteBlockedError, prepareLegacyGroupArchive } from '@/net/api/fence/legacy-write-fence';
+import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
+import { applyArchiveControls, unfinishedControls } from '../activity/archive-controls';
+import { errorText, GroupProtocolError } from '../conversation/errors';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { defaultCursor, type GroupArchiveControl, type GroupHistoryRecord } from '../conversation/history-record';
+import { eraseLeftovers } from '../deletion/leftovers';
+import type { GroupInboxRow } from '../hub/hub-records';
+import { openArchiveRow } from './archive-rows';
+import { cursorAfter, type PageMode } from './history-cursor';
+import { checkedFile, KEPT_FOR_REVIEW } from './kept-for-review';
+
+export const archiveIngestOperations = {
+  /** Takes rows of the archive into the history. "retained-incomplete": the group is secure by now, and they were set aside. */
+  async ingestArchive(
+    this: GroupConversation,
+    items: readonly GroupInboxRow[],
+    page?: UnknownRecord,
+    mode: PageMode = 'after',
+    live = false,
+    rejections?: Map<GroupInboxRow, unknown>,
+  ): Promise<'retained-incomplete' | undefined> {
+    this.assertOpen();
+    const fence = await prepareFence(this);
+    const isTaken = await this.serial(async () => {
+      if (!(await fence(this.legacyGroupContext()))) return false;
+      const opened = await openRows(this, items, page !== undefined, live, rejections);
+      await this.change(record => withRows(record, this, opened, page, mode), undefined, live);
+      for (const message of opened.sent) await this.removeOutbox(message, message.remote!.wireId);
+      for (const message of opened.recorded) {
+        const isHidden = findGroupMessage(this.messages, message)?.deleted;
+        if (isHidden) await this.hub.storage.blobRemovePrefix(this.mediaPrefix(message));
+      }
+      await eraseLeftovers(this);
+      return true;
+    });
+    return isTaken ? undefined : setAside(this, items);
+  },
+
+  /** Keeps a row as it came: the group has become a secure one, and it may not get into the chat. */
+  async retainLegacyArchive(this: GroupConversation, item: GroupInboxRow): Promise<void> {
+    const file = checkedFile(item, this);
+    const scope = { kind: 'group', groupId: this.summary.id, epoch: this.epoch } as const;
+    const held = file && { parts: file.parts, complete: false, boxes: [] };
+    await retainLegacySecureMessage(this.publicKey, scope, 'archive', item, held);
+  },
+};
+
+type OpenedRows = {
+  messages: GroupMessage[];
+  controls: GroupArchiveControl[];
+  /** Own ones that waited here to be sent, and are at the server. */
+  sent: GroupMessage[];
+  /** Those whose recording came along, and was stored. */
+  recorded: GroupMessage[];
+};
+
+/** Asked again inside the chat's line, where no server can be: whether the group still is an ordinary one. */
+async function prepareFence(chat: GroupConversation) {
+  type Context = Extract<LegacyWriteContext, { kind: 'group' }>;
+  const orBlocked = async <Result>(check: Promise<Result>) => {
+    try {
+      return { passed: await check };
+    } catch (failure) {
+      if (failure instanceof LegacyWriteBlockedError) return undefined;
+      throw failure;
+    }
+  };
+  const { publicKey, hub } = chat;
+  const fence = await orBlocked(prepareLegacyGroupArchive(publicKey, chat.legacyGroupContext(), hub.api.origin));
+  return async (context: Context) => fence !== undefined && (await orBlocked(fence.passed(context))) !== undefined;
+}
+
+/** Keeps what isn't known here for somebody to examine. The server keeps it, too: nobody tells it that it was taken. */
+async function setAside(chat: GroupConversation, items: readonly GroupInboxRow[]): Promise<'retained-incomplete'> {
+  const known = new Set(chat.messages.map(({ author, remote }) => `${author}:${remote?.wireId}`));
+  for (const item of items) if (!known.has(`${item.sender}:${item.id}`)) await chat.retainLegacyArchive(item);
+  if (items.length) chat.historyError = KEPT_FOR_REVIEW;
+  return 'retained-incomplete';
+}
+
+async function openRows(
+  chat: GroupConversation,
+  items: readonly GroupInboxRow[],
+  isPage: boolean,
+  live: boolean,
+  rejections: Map<GroupInboxRow, unknown> | undefined,
+): Promise<OpenedRows> {
+  const rows: OpenedRows = { messages: [], controls: [], sent: [], recorded: [] };
+  for (const item of items) {
+    const isOver = (item.expiresAt as number) <= chat.hub.now;
+    if (isOver || chat.deletions.some(({ sender, id }) => sender === item.sender && id === item.id)) continue;
+    try {
+      const opened = await openArchiveRow(chat, item, live);
+      if (!opened) continue;
+      if ('control' in opened) {
+        rows.controls.push(opened.control);
+        continue;
+      }
+      const { message, known, recording } = opened;
+      if (recording) {
+        rows.recorded.push(message);
+        await chat.writeBlob(`${chat.mediaPrefix(message)}voice`, recording);
+      }
+      rows.messages.push(message);
+      if (known?.from === 'me') rows.sent.push(message);
+    } catch (failure) {
+      if (!(failure instanceof GroupProtocolError)) throw failure;
+      if (rejections) rejections.set(item, failure);
+      else if (!isPage) throw failure;
+      else if (item.kind !== 'receipt' && item.kind !== 'reaction') chat.historyError = errorText(failure);
+    }
+  }
+  return rows;
+}
+
+/** What the history is with these rows in it. Messages that the server hides become tombstones when it is stored. */
+function withRows(
+  record: GroupHistoryRecord,
+  { hub, publicKey }: GroupConversation,
+  { messages, controls }: OpenedRows,
+  page: UnknownRecord | undefined,
+  mode: PageMode,
+): GroupHistoryRecord {
+  const history = page ? cursorAfter(record.history ?? defaultCursor(), page, mode) : record.history;
+  const stored = record.archiveControls ?? [];
+  const known = new Map(stored.map(control => [nameOf(control), control]));
+  for (const control of controls) known.set(nameOf(control), control);
+  const isLeft = ({ secure, expiresAt, seq }: GroupArchiveControl) =>
+    secure || (expiresAt > hub.now && seq > (history?.cutoff ?? 0));
+  const left = [...known.values()].filter(isLeft).sort((one, other) => one.seq - other.seq);
+  const merged = applyArchiveControls(mergeGroupMessages(record.messages, messages), left, publicKey);
+  const archiveControls = unfinishedControls(left, merged, publicKey);
+  return {
+    ...record,
+    messages: merged,
+    ...(history && { history }),
+    archiveControls: sameRecord(stored, archiveControls) ? stored : archiveControls,
+  };
+}
+
+function nameOf({ secure, from, id, seq }: GroupArchiveControl): string {
+  return secure ? `secure:${from}:${id}` : `legacy:${seq}`;
+}

@@ -1,0 +1,38 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { restartableServer } from '../../personal/phones.fixture';
+import { friends, groupOfPhones, startGroupPhone } from '../phones.fixture';
+
+test('an author learns who has got and read a message, and everybody sees the reactions, on a phone that starts anew as well', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
+  const server = await restartableServer(folder);
+  const phones = await friends(['Anna', 'Boris', 'Vera'], server);
+  onTestFinished(async () => {
+    for (const phone of phones) phone.kill();
+    await server.close();
+    await rm(folder, { recursive: true });
+  });
+  const id = await groupOfPhones(phones);
+  const [anna, boris, vera] = await Promise.all(phones.map(phone => phone.chat(id)));
+  const own = () => anna!.messages[0];
+
+  await anna!.sendText('Who comes?');
+  await vi.waitFor(() => expect(own()).toMatchObject({ status: 'delivered' }), 10_000);
+  expect(own()!.readAt).toBeUndefined();
+  for (const chat of [boris!, vera!]) {
+    await chat.markRead(chat.messages.map(message => message.id));
+    await chat.react(chat.messages[0]!, '👍');
+  }
+  const isKnown = (chat: typeof anna) => {
+    const [message] = chat!.messages;
+    expect(Object.keys(message?.groupReactions ?? {}).sort()).toEqual([phones[1]!.key, phones[2]!.key].sort());
+    expect(message!.readAt).toBeGreaterThan(0);
+  };
+  await vi.waitFor(() => [anna, boris, vera].forEach(isKnown), 10_000);
+  expect([anna, boris, vera].map(chat => chat!.controls.length)).toEqual([0, 0, 0]);
+
+  phones[0] = await startGroupPhone('Anna', server, phones[0]!.kill());
+  isKnown(await phones[0].chat(id));
+}, 120_000);

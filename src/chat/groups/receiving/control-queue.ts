@@ -1,0 +1,107 @@
+import { setIdleTimeout } from '@/basics/idle-timeout';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupControl } from '../conversation/history-record';
+import { tellFailure } from '../hub/running-pass';
+
+export const controlQueueOperations = {
+  /** Sends what waits of all kinds, and goes on with files that are to be fetched. */
+  async flush(this: GroupConversation): Promise<void> {
+    if (this.readOnly) return;
+    this.startPendingMedia();
+    this.kickPending();
+    await this.flushReadMarkers();
+    await this.flushControls();
+  },
+
+  async flushControls(this: GroupConversation): Promise<void> {
+    if (this.readOnly) return;
+    this.flushing ??= Promise.resolve()
+      .then(() => this.runControls())
+      .finally(() => {
+        this.flushing = undefined;
+      });
+    await this.flushing;
+  },
+
+  /** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
+  async runControls(this: GroupConversation): Promise<void> {
+    const { hub, publicKey, historyKey } = this;
+    const passed = new Set<string>();
+    for (;;) {
+      const control = this.controls.find(({ id }) => !passed.has(id));
+      if (!control) break;
+      passed.add(control.id);
+      this.assertSending();
+      if (await hub.storage.legacyRecoveryCancelled(publicKey, `${historyKey}:control:${control.id}`)) continue;
+      this.assertSending();
+      try {
+        await sendControl(this, control, passed);
+      } catch (failure) {
+        if (!isRefusal(failure)) throw failure;
+      }
+    }
+  },
+
+  /** `flushControls` soon, once for many calls. */
+  deferSecureFlush(this: GroupConversation): void {
+    if (this.secureFlushWake !== undefined || this.closed || this.hub.closed || this.readOnly) return;
+    this.secureFlushWake = setIdleTimeout(() => {
+      this.secureFlushWake = undefined;
+      this.flushControls().catch(failure => {
+        if (this.closed) return;
+        tellFailure(this, failure);
+        this.hub.emit();
+      });
+    });
+  },
+};
+
+/** The members have changed since the control was sealed. */
+const CONFLICT = 409;
+
+async function sendControl(chat: GroupConversation, control: GroupControl, passed: Set<string>): Promise<void> {
+  let sent = control;
+  try {
+    await chat.submit(control);
+  } catch (failure) {
+    if (statusOf(failure) !== CONFLICT) throw failure;
+    await chat.hub.syncGroups();
+    chat.assertSending();
+    if (answersNobody(chat, control)) return removeControl(chat, control);
+    const { kind, messageId, time, data } = control;
+    sent = (await chat.packetWire(kind, messageId, time, data)) as GroupControl;
+    passed.add(sent.id);
+    await replaceControl(chat, control, sent);
+    await chat.submit(sent);
+  }
+  await removeControl(chat, sent);
+}
+
+/** A receipt whose author has left the group. */
+function answersNobody({ summary }: GroupConversation, { kind, data }: GroupControl): boolean {
+  return kind === 'receipt' && !summary.members.some(({ publicKey }) => publicKey === data.targetAuthor);
+}
+
+function replaceControl(chat: GroupConversation, old: GroupControl, next: GroupControl): Promise<void> {
+  const replace = (control: GroupControl) => (control.id === old.id ? next : control);
+  return chat.serial(() => chat.change(record => ({ ...record, controls: record.controls.map(replace) })));
+}
+
+function removeControl(chat: GroupConversation, { id }: Pick<GroupControl, 'id'>): Promise<void> {
+  const isOther = (control: GroupControl) => control.id !== id;
+  return chat.serial(() =>
+    chat.change(record => {
+      return record.controls.every(isOther) ? record : { ...record, controls: record.controls.filter(isOther) };
+    }),
+  );
+}
+
+function statusOf(failure: unknown): unknown {
+  return (failure as { status?: unknown } | undefined)?.status;
+}
+
+/** The server has looked at the control and doesn't want it. Too many requests, or a lost sign-in, say nothing of it. */
+function isRefusal(failure: unknown): boolean {
+  const status = statusOf(failure);
+  return typeof status === 'number' && status >= 400 && status < 500 && ![401, 403, 408, 425, 429].includes(status);
+}

@@ -1,0 +1,145 @@
+import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import { groupId, groupKey } from '@/model/messages/groups/group-record';
+import { changedMessages } from '@/model/messages/local/chat-history';
+import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupControl } from '../conversation/history-record';
+import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
+
+const MOST_REJECTED = 100;
+
+export const liveBatchOperations = {
+  /** Takes rows of the inbox, and adds to `acks` what the server may hear of. Gives the first failure. */
+  async receiveArchiveBatch(
+    this: GroupConversation,
+    items: readonly GroupInboxRow[],
+    knownKeys: ReadonlySet<string> | undefined,
+    acks: GroupInboxAck[],
+  ): Promise<unknown> {
+    const { hub } = this;
+    if (!hub.mayReceive) return undefined;
+    const before = this.messages;
+    const rejections = new Map<GroupInboxRow, unknown>();
+    if (await this.ingestArchive(items, undefined, 'after', true, rejections)) {
+      hub.emit();
+      return undefined;
+    }
+    this.startPendingMedia();
+    const rows = items.map(item => ({ item, message: rejections.has(item) ? undefined : messageOf(this, item) }));
+    await confirmDelivery(
+      this,
+      rows.flatMap(({ message }) => message ?? []),
+    );
+
+    let [failure] = rejections.values();
+    const newsOf = newsAfter(this, before, knownKeys);
+    const announced = new Set<string>();
+    for (const { item } of rows) {
+      this.assertOpen();
+      if (!hub.mayReceive) break;
+      const { groupId: group, sender, id } = item;
+      try {
+        if (rejections.has(item)) {
+          await this.rejectArchive(item, acks);
+          continue;
+        }
+        await hub.storage.processed(hub.identity, `g:${group}:${sender}:${id}`);
+      } catch (other) {
+        failure ??= other;
+        continue;
+      }
+      this.assertOpen();
+      if (!hub.mayReceive) break;
+      const message = messageOf(this, item);
+      acks.push({ groupId: group, sender, id, ...(message?.mediaDownload && { headerOnly: true }) });
+      const news = message && !message.deleted && newsOf(message);
+      if (!news) continue;
+      if (news === 'in the history') hub.promoteGroup(this.summary.id, this.epoch).catch(() => {});
+      const key = groupMessageKey(message);
+      if (announced.has(key) || message.from === 'me' || message.readAt || message.localSeenAt) continue;
+      if (this.muted || this.isSilentActivity(message)) continue;
+      announced.add(key);
+      hub.hooks.received?.(this.summary, message);
+    }
+    return failure;
+  },
+
+  /** Notes a row that makes no sense: it is never asked for again. */
+  async rejectArchive(this: GroupConversation, item: GroupInboxRow, acks?: GroupInboxAck[]): Promise<void> {
+    const { sender, id } = item;
+    await this.assertLegacyWritable();
+    await this.serial(() => noteRejected(this, item));
+    this.assertOpen();
+    const ack: GroupInboxAck = { groupId: this.summary.id, sender, id, rejected: true };
+    if (acks) acks.push(ack);
+    else await this.hub.api.groupRequest('/api/groups/history/ack', { items: [ack] });
+  },
+};
+
+/** Writes down, once, that this was refused. */
+export async function noteRejected(chat: GroupConversation, { sender, id }: GroupInboxRow): Promise<void> {
+  if (!groupKey(sender) || !groupId(id)) return;
+  const time = Date.now();
+  await chat.change(record => {
+    const others = (record.rejected ?? []).filter(entry => entry.sender !== sender || entry.id !== id);
+    return { ...record, rejected: [...others, { sender, id, time }].slice(-MOST_REJECTED) };
+  });
+}
+
+/** The message that came with a row. */
+function messageOf(chat: GroupConversation, { sender, id }: GroupInboxRow): GroupMessage | undefined {
+  // A batch has the newest messages, or nearly so.
+  return chat.messages.findLast(({ author, remote }) => remote?.wireId === id && author === sender);
+}
+
+/** Tells the authors that their messages are here; of a file only once it is. */
+async function confirmDelivery(chat: GroupConversation, messages: readonly GroupMessage[]): Promise<void> {
+  const isDue = ({ from, deleted, mediaDownload, deliveryReceiptSent }: GroupMessage) =>
+    from === 'peer' && !deleted && !mediaDownload && !deliveryReceiptSent;
+  const receipts = new Map<string, { wireId: string | undefined; receipt: GroupControl }>();
+  for (const message of messages.filter(isDue)) {
+    const { id, author, remote } = message;
+    const said = { targetAuthor: author, ids: [id], stage: 'delivered' };
+    const receipt = (await chat.packetWire('receipt', id, Date.now(), said)) as GroupControl;
+    receipts.set(groupMessageKey(message), { wireId: remote?.wireId, receipt });
+  }
+  if (!receipts.size) return;
+  await chat.serial(() =>
+    chat.change(record => {
+      const queued: GroupControl[] = [];
+      const marked = messages.flatMap(ref => {
+        const message = findGroupMessage(record.messages, ref);
+        const due = receipts.get(groupMessageKey(ref));
+        if (!message || !due || !isDue(message) || message.remote?.wireId !== due.wireId) return [];
+        queued.push(due.receipt);
+        return { ...message, deliveryReceiptSent: true };
+      });
+      if (!marked.length) return record;
+      const controls = [...record.controls, ...queued];
+      return { ...record, messages: mergeGroupMessages(record.messages, marked), controls };
+    }),
+  );
+}
+
+/**
+ * What a row's message is to the user, `before` being the list before the batch: new, or new and in the history already,
+ * whose page was faster than the row. With `knownKeys` what wasn't there at the start is new.
+ */
+function newsAfter(
+  chat: GroupConversation,
+  before: readonly GroupMessage[],
+  knownKeys: ReadonlySet<string> | undefined,
+): (message: GroupMessage) => 'new' | 'in the history' | undefined {
+  if (knownKeys) return message => (knownKeys.has(groupMessageKey(message)) ? undefined : 'in the history');
+  if (!chat.hub.historyBootstrapped) return () => undefined;
+  const replaced = new Map(changedMessages(chat.messages, before).map(message => [groupMessageKey(message), message]));
+  const changed = new Set(changedMessages(before, chat.messages).map(groupMessageKey));
+  return message => {
+    const key = groupMessageKey(message);
+    const known = replaced.get(key);
+    if (!changed.has(key)) return undefined;
+    if (!known) return 'new';
+    // Whoever has taken a row in tells its author, or is still fetching the file.
+    return known.deliveryReceiptSent || known.mediaDownload ? undefined : 'in the history';
+  };
+}

@@ -1,0 +1,182 @@
+import { isIntegerWithin, isTextWithin } from '@/basics/record-checks';
+import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
+import { attachmentLabel, parseAttachment, parseFilePart } from '@/core/formats/attachment';
+import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { groupMessageOptions, parseGroupMessages } from '@/model/messages/groups/group-messages';
+import { groupId, groupKey } from '@/model/messages/groups/group-record';
+import { parseTextMessage } from '@/model/messages/message-options';
+import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import { LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
+import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
+import { GroupProtocolError, protocol } from '../conversation/errors';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupControl } from '../conversation/history-record';
+import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
+import { VOICE_LABEL } from './archive-rows';
+import { assertOwnRow, KEPT_FOR_REVIEW } from './kept-for-review';
+import { noteRejected } from './live-batch';
+
+/** For servers without an archive: they forget a message as soon as it was taken. */
+export const olderInboxOperations = {
+  async receive(this: GroupConversation, item: GroupInboxRow): Promise<void> {
+    if (!this.hub.mayReceive) return;
+    if (!(await isOrdinary(this))) return setAside(this, item);
+    await this.serial(async () => {
+      const packet = this.decrypt(item);
+      if (packet.type !== item.kind) throw new GroupProtocolError('Неверный тип сообщения общего чата.');
+      if (packet.type === 'receipt') await this.receiveReceipt(packet);
+      else if (packet.type === 'reaction') await this.receiveReaction(packet);
+      else await receiveContent(this, item, packet);
+      this.assertOpen();
+      if (this.hub.mayReceive) await acknowledge(this, item);
+    });
+  },
+
+  decrypt(this: GroupConversation, item: GroupInboxRow, body: SealedBox = item as unknown as SealedBox): PeerPacket {
+    const { hub, summary, publicKey, epoch } = this;
+    const { sender, id, revision, senderEpoch } = item;
+    const isOfChat = item.groupId === summary.id && item.recipient === publicKey && item.recipientEpoch === epoch;
+    if (!isOfChat || !groupId(id)) throw new GroupProtocolError('Сообщение относится к другому общему чату.');
+    const packet = protocol(() => open(body, hub.identity, sender));
+    const { data } = packet;
+    const isSameOrigin =
+      packet.id === id &&
+      packet.mode === 'vps-relay' &&
+      data.groupId === summary.id &&
+      data.revision === revision &&
+      data.recipientEpoch === epoch &&
+      groupId(senderEpoch) &&
+      data.senderEpoch === senderEpoch &&
+      groupId(data.messageId);
+    if (!isSameOrigin) throw new GroupProtocolError('Участник или версия общего чата изменились.');
+    return packet;
+  },
+
+  async rejectMalformed(this: GroupConversation, item: GroupInboxRow): Promise<void> {
+    const { sender, id } = item;
+    await this.assertLegacyWritable();
+    if (!groupId(id) || !groupKey(sender)) return;
+    await this.serial(async () => {
+      await noteRejected(this, item);
+      await acknowledge(this, item, { rejected: true });
+    });
+  },
+};
+
+async function isOrdinary(chat: GroupConversation): Promise<boolean> {
+  try {
+    await chat.assertLegacyWritable();
+    return true;
+  } catch (failure) {
+    if (failure instanceof LegacyWriteBlockedError) return false;
+    throw failure;
+  }
+}
+
+/** The group has become a secure one: the message is kept for somebody to examine, and stays with the server. */
+async function setAside(chat: GroupConversation, item: GroupInboxRow): Promise<void> {
+  const { publicKey, summary, epoch } = chat;
+  assertOwnRow(item, chat);
+  await retainLegacySecureMessage(publicKey, { kind: 'group', groupId: summary.id, epoch }, 'live', item);
+  chat.error = KEPT_FOR_REVIEW;
+  chat.hub.emit();
+}
+
+async function acknowledge(
+  { hub, summary }: GroupConversation,
+  { sender, id }: GroupInboxRow,
+  outcome: Pick<GroupInboxAck, 'rejected'> = {},
+): Promise<void> {
+  await hub.api.groupRequest('/api/groups/ack', { items: [{ groupId: summary.id, sender, id, ...outcome }] });
+}
+
+async function receiveContent(chat: GroupConversation, item: GroupInboxRow, packet: PeerPacket): Promise<void> {
+  const { hub, summary, publicKey } = chat;
+  const { from: author, data } = packet;
+  const id = data.messageId as string;
+  if (findGroupMessage(chat.messages, { author, id })) return;
+  const { message, recording } = protocol(() => readContent(chat, item, packet));
+  const prefix = chat.mediaPrefix(message);
+  if (recording && !chat.localMediaRemoved.has(groupMessageKey(message))) {
+    await chat.writeBlob(`${prefix}voice`, recording);
+  }
+  if (message.attachment) await fetchFile(chat, item, message);
+
+  const said = { targetAuthor: author, ids: [id], stage: 'delivered' };
+  const receipt = (await chat.packetWire('receipt', id, Date.now(), said)) as GroupControl;
+  // A row that can't be stored must not come again for ever.
+  protocol(() => parseGroupMessages([message], publicKey));
+  await chat.commit([message], [receipt], undefined, true);
+  const stored = findGroupMessage(chat.messages, message);
+  if (stored?.deleted) return hub.storage.blobRemovePrefix(prefix);
+  if (stored && !stored.readAt && !chat.muted && !chat.isSilentActivity(stored)) hub.hooks.received?.(summary, stored);
+}
+
+function readContent(
+  { summary }: GroupConversation,
+  { senderName, senderColorIndex }: GroupInboxRow,
+  { from: author, time, type, data }: PeerPacket,
+): { message: GroupMessage; recording?: VoiceMessage } {
+  const member = summary.members.find(({ publicKey }) => publicKey === author);
+  const name = isTextWithin(senderName, 1, 80) ? senderName : author.slice(0, 12);
+  const colour = isIntegerWithin(senderColorIndex, 0) ? senderColorIndex : 0;
+  const message: GroupMessage = {
+    ...groupMessageOptions(data),
+    id: data.messageId as string,
+    author,
+    senderEpoch: data.senderEpoch as string,
+    authorName: member?.name ?? name,
+    authorColorIndex: member?.colorIndex ?? colour,
+    from: 'peer',
+    time,
+    status: 'delivered',
+    text: '',
+  };
+  if (type === 'text') return { message: { ...message, text: parseTextMessage(data).text } };
+  if (type === 'voice') {
+    const recording = parseVoice(data.voice);
+    return { message: { ...message, text: VOICE_LABEL, voice: parseVoiceMetadata(recording) }, recording };
+  }
+  if (type !== 'attachment') throw new Error('Неподдерживаемое сообщение общего чата.');
+  const attachment = parseAttachment(data.attachment);
+  return { message: { ...message, text: attachmentLabel(attachment), attachment } };
+}
+
+/** Fetches the file of a message before the message is stored. After a failure nothing is left of it. */
+async function fetchFile(chat: GroupConversation, item: GroupInboxRow, message: GroupMessage): Promise<void> {
+  const prefix = chat.mediaPrefix(message);
+  try {
+    for (let index = 0; index < message.attachment!.parts; index++) await fetchPart(chat, item, message, index);
+    await chat.attachmentData(message);
+  } catch (failure) {
+    await chat.hub.storage.blobRemovePrefix(prefix);
+    const isDamaged = failure instanceof Error && failure.message === 'Контрольная сумма файла не совпадает.';
+    throw isDamaged ? new GroupProtocolError(failure.message) : failure;
+  }
+}
+
+async function fetchPart(
+  chat: GroupConversation,
+  item: GroupInboxRow,
+  message: GroupMessage,
+  index: number,
+): Promise<void> {
+  const { hub, summary, epoch } = chat;
+  const attachment = message.attachment!;
+  const key = `${chat.mediaPrefix(message)}part:${index}`;
+  chat.assertOpen();
+  const stored = await chat.readBlob(key);
+  if (stored !== undefined) {
+    parseFilePart(stored, attachment, index);
+    return;
+  }
+  const { sender, id } = item;
+  const query = new URLSearchParams({ groupId: summary.id, epoch, sender, id, part: String(index) });
+  const reply = await hub.api.groupRequest(`/api/groups/files/part?${query}`);
+  const { type, data } = chat.decrypt(item, reply as SealedBox);
+  if (type !== 'file-part' || data.messageId !== message.id) {
+    throw new GroupProtocolError('Фрагмент относится к другому файлу.');
+  }
+  await chat.writeBlob(key, { index, base64: protocol(() => parseFilePart(data, attachment, index)) });
+}

@@ -1,0 +1,208 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { device, withFailingWrite } from '@/core/crypto/profile/device.fixture';
+import type { Attachment } from '@/core/formats/attachment';
+import { groupOf, idOf, newGroupChat, newHub, newPerson } from '../groups.fixture';
+import type { GroupHubHooks, GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
+import { rowsFor } from './archive-rows.fixture';
+
+const [anna, boris, clara] = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')];
+const group = groupOf([anna, boris, clara]);
+const SNAPSHOT = '/api/groups/history/delivery-snapshot';
+const HISTORY = '/api/groups/history';
+const SEND = '/api/groups/history/send';
+
+const photo: Attachment = {
+  ...{ name: 'a.jpg', mime: 'image/jpeg', bytes: 9, parts: 1, digest: 'd'.repeat(64), kind: 'image' },
+  delivery: { v: 1 },
+};
+
+async function start(hooks: GroupHubHooks = {}) {
+  const opened = await newGroupChat(anna, group, hooks);
+  const { hub, server } = opened;
+  const page = { epoch: idOf(1), items: [], hiddenIds: [], visibilityRevision: 0, cutoff: 0, hasMore: false };
+  let shown = {};
+  const deletions = { groupId: group.id, epoch: idOf(1), items: [], afterCursor: 0, hasMore: false };
+  server.answers[HISTORY] = () => ({ ...page, deletions, ...shown });
+  server.answers['/api/groups/history/status'] = () => ({ epoch: idOf(1), serverTime: 5, items: [] });
+  await hub.refresh();
+  return {
+    ...opened,
+    write: rowsFor(anna, group),
+    /** What the next pages of the history hold. */
+    show: (more: object) => {
+      shown = more;
+    },
+    /** The rows wait in the inbox until they are acknowledged for good. */
+    deliver: async (...items: GroupInboxRow[]) => {
+      server.answers[SNAPSHOT] = () => ({ items, deletions: [deletions] });
+      await hub.receivePending();
+    },
+    acks: () => server.sent('/api/groups/history/ack').flatMap(body => (body as { items: GroupInboxAck[] }).items),
+    texts: () => opened.chat.messages.map(({ text, deleted }) => (deleted ? '-' : text)),
+  };
+}
+
+test('messages come in once, are confirmed to their authors, and alert the user', async () => {
+  const received = vi.fn();
+  const { chat, server, write, deliver, acks } = await start({ received });
+  const rows = [await write(boris, 'text', 1, { text: 'Hi' }), await write(clara, 'text', 2, { text: 'Hey' })];
+  await deliver(...rows);
+  expect(chat.messages).toMatchObject([
+    { text: 'Hi', author: boris.publicKey, authorName: 'Boris', from: 'peer', deliveryReceiptSent: true },
+    { text: 'Hey', author: clara.publicKey },
+  ]);
+  expect(acks()).toEqual(rows.map(({ groupId, sender, id }) => ({ groupId, sender, id })));
+  expect(received.mock.calls.map(([, { text }]) => text)).toEqual(['Hi', 'Hey']);
+  expect(chat.unread).toBe(2);
+  await deliver(...rows);
+  expect([chat.messages.length, received.mock.calls.length, chat.controls.length]).toEqual([2, 2, 2]);
+
+  await chat.flushControls();
+  const sent = server.sent(SEND) as { kind: string; capsules: { recipient: string }[] }[];
+  const readers = sent.map(({ kind, capsules }) => [kind, ...capsules.map(({ recipient }) => recipient)]);
+  expect(readers).toEqual([
+    ['receipt', anna.publicKey, boris.publicKey],
+    ['receipt', anna.publicKey, clara.publicKey],
+  ]);
+  expect(chat.controls).toEqual([]);
+});
+
+test('a message alerts the user once, also when the history was faster than the inbox', async () => {
+  const received = vi.fn();
+  const { chat, hub, write, deliver, show } = await start({ received });
+  const promoted = vi.spyOn(hub, 'promoteGroup');
+  const row = await write(boris, 'text', 1, { text: 'Hi' });
+  show({ items: [row] });
+  await chat.syncHistory(true);
+  expect([received.mock.calls.length, promoted.mock.calls.length]).toEqual([0, 0]);
+  for (let time = 0; time < 2; time++) await deliver(row);
+  expect([received.mock.calls.length, promoted.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('a row that makes no sense is refused for good, and stops no other', async () => {
+  const { chat, server, hub, write, deliver, acks, show, texts } = await start();
+  const bad = [
+    await write(boris, 'text', 1, { text: '' }),
+    await write(boris, 'attachment', 2, { attachment: photo }),
+    await write(boris, 'attachment', 3, { attachment: photo }, { file: { bytes: 8, parts: 1 } }),
+    await write(boris, 'receipt', 4, { targetAuthor: anna.publicKey, ids: Array(101).fill(idOf(1)), stage: 'read' }),
+    await write(boris, 'text', 5, { text: 'Not from Clara' }, { sender: clara.publicKey }),
+    await write(boris, 'text', 6, { text: 'Where', location: {} }),
+  ];
+  const good = await write(clara, 'text', 7, { text: 'Hi' });
+  await expect(deliver(...bad, good)).rejects.toThrow('Неверное текстовое сообщение.');
+  expect(texts()).toEqual(['Hi']);
+  expect(acks().map(({ rejected }) => rejected)).toEqual([...bad.map(() => true), undefined]);
+  expect((await chat.storedRecord()).rejected).toMatchObject(bad.map(({ sender, id }) => ({ sender, id })));
+
+  server.answers[SNAPSHOT] = () => ({ items: [], deletions: [] });
+  show({ items: [...bad, await write(clara, 'text', 8, { text: 'More' })] });
+  await chat.syncHistory(true);
+  expect(texts()).toEqual(['Hi', 'More']);
+  expect(chat.historyError).not.toBe('');
+  expect(hub.closed).toBe(false);
+});
+
+test('a file is confirmed when it is here, and its row stays readable until then', async () => {
+  const { chat, write, deliver, acks } = await start();
+  const video: Attachment = { ...photo, name: 'a.mp4', mime: 'video/mp4', kind: 'video' };
+  const { delivery: _, ...older } = video;
+  const file = { file: { bytes: 9, parts: 1 } };
+  await deliver(
+    await write(boris, 'attachment', 1, { attachment: photo }, file),
+    await write(boris, 'attachment', 2, { attachment: older }, file),
+  );
+  expect(chat.messages.map(({ mediaDownload, deliveryReceiptSent }) => [mediaDownload, deliveryReceiptSent])).toEqual([
+    ['pending', undefined],
+    ['pending', undefined],
+  ]);
+  expect(acks().map(({ headerOnly }) => headerOnly)).toEqual([true, true]);
+  expect(chat.controls).toEqual([]);
+});
+
+test('while the queue is full the rows wait at the server, and nothing is lost', async () => {
+  const { chat, write, deliver, acks, texts } = await start();
+  const control = (id: number) => ({ id: idOf(id), kind: 'receipt', senderEpoch: idOf(1), data: {} }) as never;
+  await chat.change(record => ({ ...record, controls: Array.from({ length: 2000 }, (_, id) => control(id)) }));
+  const row = await write(boris, 'text', 1, { text: 'Hi' });
+  await expect(deliver(row)).rejects.toThrow('Очередь подтверждений общего чата заполнена.');
+  expect(acks()).toEqual([]);
+  await chat.change(record => ({ ...record, controls: [] }));
+  await deliver(row);
+  expect([texts(), acks().length, chat.controls.length]).toEqual([['Hi'], 1, 1]);
+});
+
+test('receipts and reactions wait for their messages', async () => {
+  const { chat, write, show } = await start();
+  const to = { targetAuthor: anna.publicKey };
+  const own = await write(anna, 'text', 1, { text: 'Who comes?' });
+  const replies = [
+    await write(boris, 'receipt', 1, { ...to, ids: [idOf(1)], stage: 'delivered' }),
+    await write(clara, 'receipt', 1, { ...to, ids: [idOf(1)], stage: 'read' }),
+    await write(boris, 'reaction', 1, { ...to, targetId: idOf(1), emoji: '👍' }),
+  ];
+  show({ items: replies, afterCursor: 4, beforeCursor: 2, hasMore: true });
+  await chat.syncHistory(true);
+  expect([chat.messages, chat.archiveControls.length]).toEqual([[], 3]);
+  show({ items: [own], afterCursor: 1, beforeCursor: 1 });
+  await chat.syncHistory(true);
+  expect(chat.messages).toMatchObject([
+    { status: 'delivered', readBy: [clara.publicKey], groupReactions: { [boris.publicKey]: { emoji: '👍' } } },
+  ]);
+  expect(chat.archiveControls).toEqual([]);
+});
+
+test('the history is read page by page, and not more often than it changes', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  const { chat, server, write, show, texts } = await start();
+  const rows = [await write(boris, 'text', 1, { text: 'Old' }), await write(boris, 'text', 2, { text: 'New' })];
+  await chat.change(({ history: _, ...record }) => record);
+  const asked: string[] = [];
+  const answer = server.answers[HISTORY]!;
+  server.answers[HISTORY] = request => {
+    const [before, after] = ['before', 'after'].map(name => request.query.get(name));
+    asked.push(`${before}-${after}`);
+    if (before) show({ items: rows.slice(0, 1), afterCursor: 1, beforeCursor: 1 });
+    else show(after ? {} : { items: rows.slice(1), afterCursor: 2, beforeCursor: 2, hasMore: true });
+    return answer(request);
+  };
+  await chat.syncHistory();
+  expect([texts(), chat.hasOlder]).toEqual([['New'], true]);
+  vi.setSystemTime(Date.now() + 14_000);
+  await chat.syncHistory();
+  chat.visible = true;
+  await Promise.all([chat.syncHistory(), chat.loadOlder(), chat.loadOlder()]);
+  await chat.loadOlder();
+  expect(asked).toEqual(['null-null', 'null-2', '2-null']);
+  expect([texts(), chat.hasOlder]).toEqual([['Old', 'New'], false]);
+
+  server.answers[HISTORY] = request => ({ ...(answer(request) as object), items: Array(101).fill(rows[0]) });
+  await expect(chat.syncHistory(true)).rejects.toThrow('Неверная страница истории общего чата.');
+  expect(chat.historyError).toBe('Неверная страница истории общего чата.');
+});
+
+test('what the server hides goes with its files, wherever the app is killed', async () => {
+  for (let landed = 0, writes = 1; writes > landed; landed++) {
+    const { chat, hub, write, deliver, show } = await start();
+    const file = { file: { bytes: 9, parts: 1 } };
+    await deliver(
+      await write(boris, 'attachment', 1, { attachment: photo }, file),
+      await write(boris, 'text', 2, { text: 'Hidden by name' }),
+      await write(boris, 'text', 3, { text: 'Stays' }),
+    );
+    const [picture, named] = chat.messages;
+    await hub.storage.blobSet(`${chat.mediaPrefix(picture!)}part:0`, 'A file');
+    const hiddenIds = [{ sender: boris.publicKey, id: named!.remote!.wireId }];
+    show({ visibilityRevision: 2, cutoff: 1, hiddenIds });
+    writes = await withFailingWrite(landed, 'killed', () => chat.syncHistory(true));
+    hub.close();
+
+    const next = await newHub(hub.api);
+    await next.initialize();
+    expect(next.conversations.get(group.id)!.messages.map(({ text }) => text)).toEqual(['', '', 'Stays']);
+    expect([...device.blobs.values()].join()).not.toContain('A file');
+  }
+});

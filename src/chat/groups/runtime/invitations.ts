@@ -1,0 +1,165 @@
+import { createListeners } from '@/basics/listeners';
+import { isHex, isIntegerWithin, isOneOf, isRecord, isTextWithin } from '@/basics/record-checks';
+import type { GroupHub } from '../hub/group-hub';
+
+/** Somebody is asked into a group. Who has asked gets to know the answer. */
+export type GroupInvitation = {
+  readonly id: string;
+  readonly groupId: string;
+  /** "incoming" for whoever is asked; such an invitation is always pending. */
+  readonly direction: 'incoming' | 'outgoing';
+  readonly state: 'pending' | 'accepted' | 'declined' | 'canceled';
+  readonly title: string;
+  /** Of the other side. It may be empty. */
+  readonly peerName: string;
+  readonly createdAt: number;
+};
+
+export type InvitationState = {
+  /** The one that is to be shown now. */
+  readonly invitation?: GroupInvitation | undefined;
+  readonly isAnswering: boolean;
+  /** Why the last answer didn't arrive. */
+  readonly error: string;
+};
+
+export type GroupInvitations = ReturnType<typeof createGroupInvitations>;
+
+const MOST_ITEMS = 100;
+const PAUSE_MS = 2000;
+const INTERVAL_MS = 30_000;
+
+/** One that is damaged spoils the list: the one before stays. */
+export function parseInvitations(reply: unknown): readonly GroupInvitation[] {
+  const items = isRecord(reply) ? reply.items : undefined;
+  if (!Array.isArray(items) || items.length > MOST_ITEMS || !items.every(isInvitation)) {
+    throw new Error('Неверное приглашение.');
+  }
+  return items;
+}
+
+function isInvitation(value: unknown): value is GroupInvitation {
+  if (!isRecord(value)) return false;
+  const { id, groupId, direction, state, title, peerName, createdAt } = value;
+  return (
+    isHex(id, 32) &&
+    isHex(groupId, 32) &&
+    isOneOf(state, ['pending', 'accepted', 'declined', 'canceled']) &&
+    (direction === 'outgoing' || (direction === 'incoming' && state === 'pending')) &&
+    isTextWithin(title, 1, 80) &&
+    title.trim() !== '' &&
+    isTextWithin(peerName, 0, 120) &&
+    isIntegerWithin(createdAt, Number.MIN_SAFE_INTEGER)
+  );
+}
+
+const nameOf = ({ id, state }: GroupInvitation) => `${id}:${state}`;
+
+/** The invitations of a profile, as the server lists them. `watchGroups` tells of changes, after which there may be new ones. */
+export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: () => void) => () => void) {
+  const listeners = createListeners();
+  let state: InvitationState = { isAnswering: false, error: '' };
+  let items: readonly GroupInvitation[] = [];
+  /** There while the list is followed. */
+  let following: AbortController | undefined;
+  /** Answered, though the server may still list them. */
+  let answered = new Set<string>();
+  let isReading = false;
+  let isWantedAgain = false;
+  let lastStart = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function update(news: Partial<InvitationState> = {}): void {
+    // The talk about a card has no invitations: its people are in it from the start.
+    const talks = new Set(hub.groups.flatMap(({ id, purpose }) => (purpose ? id : [])));
+    const invitation = items.find(item => !answered.has(nameOf(item)) && !talks.has(item.groupId));
+    const isSame = invitation && state.invitation && nameOf(invitation) === nameOf(state.invitation);
+    if (isSame && Object.keys(news).length === 0) return;
+    if (!invitation && !state.invitation && !state.isAnswering) return;
+    state = { ...state, ...(!isSame && { error: '' }), ...news, invitation };
+    listeners.notify();
+  }
+
+  /** Never two at a time, and never in quick succession. */
+  function read(): void {
+    if (!following) return;
+    if (isReading) {
+      isWantedAgain = true;
+      return;
+    }
+    clearTimeout(timer);
+    const wait = lastStart + PAUSE_MS - Date.now();
+    if (wait > 0) {
+      timer = setTimeout(read, wait);
+      return;
+    }
+    void readNow(following);
+  }
+
+  async function readNow(own: AbortController): Promise<void> {
+    isReading = true;
+    isWantedAgain = false;
+    lastStart = Date.now();
+    try {
+      hub.assertOpen();
+      const list = parseInvitations(await hub.api.groupRequest('/api/groups/invitations', undefined, own.signal));
+      if (following === own) {
+        items = list;
+        update();
+      }
+    } catch {
+      // The next look will tell.
+    }
+    if (following !== own) return;
+    isReading = false;
+    if (isWantedAgain) read();
+  }
+
+  return {
+    current: () => state,
+    watch: listeners.add,
+
+    /** Follows the list until the function is called that it gives back. */
+    follow(): () => void {
+      const own = new AbortController();
+      following = own;
+      answered = new Set();
+      isReading = false;
+      lastStart = 0;
+      const interval = setInterval(read, INTERVAL_MS);
+      const unwatch = watchGroups(() => {
+        update();
+        read();
+      });
+      read();
+      return () => {
+        unwatch();
+        clearInterval(interval);
+        clearTimeout(timer);
+        if (following === own) following = undefined;
+        own.abort();
+      };
+    },
+
+    /** For an invitation that the user has sent, `accept` says nothing: the outcome was seen. */
+    async answer(accept: boolean): Promise<void> {
+      const { invitation, isAnswering } = state;
+      if (!invitation || isAnswering) return;
+      update({ isAnswering: true, error: '' });
+      const { id, direction, state: outcome } = invitation;
+      try {
+        hub.assertOpen();
+        if (direction === 'incoming') await hub.api.groupRequest('/api/groups/invitations/decision', { id, accept });
+        else await hub.api.groupRequest('/api/groups/invitations/ack', { id, state: outcome });
+        answered.add(nameOf(invitation));
+        items = items.filter(item => nameOf(item) !== nameOf(invitation));
+        update({ isAnswering: false });
+        read();
+        hub.refresh().catch(() => {});
+      } catch {
+        const isShown = state.invitation && nameOf(state.invitation) === nameOf(invitation);
+        update({ isAnswering: false, error: isShown ? 'Не удалось подтвердить. Попробуйте ещё раз.' : '' });
+      }
+    },
+  };
+}

@@ -1,0 +1,41 @@
+import { notifyNativeMessage } from '@/android/push/message-notices';
+import type { Group } from '@/model/messages/groups/group-record';
+import type { GroupMessage } from '@/model/messages/message-records';
+import { appState } from '@/platform/app-state';
+import { messengerSounds } from '../../personal/messenger/call-sounds';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { groupNotificationId } from '../conversation/notification-id';
+import type { GroupHub } from '../hub/group-hub';
+import { shouldSoundIncoming } from './incoming-sound';
+
+/** Many messages at once are one sound. */
+const SOUND_PAUSE_MS = 1000;
+let soundedAt = 0;
+
+/** Tells the user of a new message, each way where it is the right one. `isCurrent` says whether the hub still runs. */
+export function announceMessage(hub: GroupHub, group: Group, message: GroupMessage, isCurrent: () => boolean): void {
+  if (appState.current === 'active') {
+    playSound(hub, group, message, isCurrent).catch(() => {});
+    hub.showMessageNotice(group, message);
+  }
+  const author = group.members.find(({ publicKey }) => publicKey === message.author)?.name || message.authorName;
+  const id = groupNotificationId(group.id, message);
+  const name = [author, group.title].filter(Boolean).join(' · ');
+  void notifyNativeMessage({ id, owner: hub.publicKey, groupId: group.id, name, body: message.text });
+}
+
+async function playSound(hub: GroupHub, { id }: Group, message: GroupMessage, isCurrent: () => boolean): Promise<void> {
+  const eventOf = (one: GroupMessage) => ({ event: groupNotificationId(id, one), time: one.time });
+  const history = () => messagesOfOthers(hub.conversations.get(id)).map(eventOf);
+  const isVisible = () => hub.conversations.get(id)?.isVisible === true;
+  const isAllowed = await shouldSoundIncoming(hub.publicKey, `g:${id}`, [eventOf(message)], history, isVisible);
+  const now = Date.now();
+  if (!isAllowed || !isCurrent() || Math.abs(now - soundedAt) < SOUND_PAUSE_MS) return;
+  soundedAt = now;
+  messengerSounds().message('message', () => undefined);
+}
+
+function messagesOfOthers(chat: GroupConversation | undefined): GroupMessage[] {
+  if (!chat) return [];
+  return chat.messages.filter(message => message.from === 'peer' && !chat.isSilentActivity(message));
+}

@@ -1,0 +1,173 @@
+import { throwIfAborted } from '@/basics/abort';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
+import { type Attachment, parseFilePart } from '@/core/formats/attachment';
+import {
+  encodePlainMedia,
+  isPlainMediaContentKey,
+  type MediaValue,
+  readPlainMedia,
+} from '@/core/storage/media/media-records';
+import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupHistoryRecord } from '../conversation/history-record';
+import type { BlobGuard } from './wire-records';
+
+const CANCELLED = 'Загрузка отменена.';
+const NOT_SAVED = 'Не удалось сохранить историю. Данные не изменены.';
+
+export const blobSpaceOperations = {
+  /** What the keys of all files of a message begin with. */
+  mediaPrefix(this: GroupConversation, { id, from, author }: MediaMessageRef): string {
+    const own = from === 'me' ? this.publicKey : undefined;
+    const writer = author ?? own ?? this.messages.find(message => message.id === id && message.from === from)?.author;
+    if (!writer) throw new Error('Автор сообщения не найден.');
+    return `${this.blobPrefix}${writer}:${id}:`;
+  },
+
+  /** Fails, and removes the blob, when its message is deleted or its files were removed. */
+  async guardBlob(this: GroupConversation, key: string, guard?: BlobGuard): Promise<void> {
+    try {
+      this.assertOpen();
+      const record = await this.storedRecord();
+      this.assertOpen();
+      const [author = '', id = ''] = key.slice(this.blobPrefix.length).split(':');
+      const { identity } = this.hub;
+      const { checked } = guard ?? {};
+      const isChecked =
+        checked?.record === record &&
+        checked.author === author &&
+        checked.id === id &&
+        sameKeys(checked.identity, identity);
+      if (isChecked) return;
+      checkWanted(record, author, id, this.publicKey, guard);
+      if (guard) guard.checked = { record, author, id, identity: { ...identity } };
+    } catch (failure) {
+      await this.hub.storage.blobRemove(key);
+      throw failure;
+    }
+  },
+
+  async writeBlob(
+    this: GroupConversation,
+    key: string,
+    value: unknown,
+    signal?: AbortSignal,
+    guard?: BlobGuard,
+  ): Promise<void> {
+    this.assertOpen();
+    throwIfAborted(signal, CANCELLED);
+    const { identity, storage } = this.hub;
+    const { historyKey } = identity;
+    const text = await encodeBlob(this, key, value, signal);
+    throwIfAborted(signal, CANCELLED);
+    this.assertOpen();
+    if (identity.historyKey !== historyKey) throw new Error(NOT_SAVED);
+    await storage.blobSet(key, text);
+    await this.guardBlob(key, guard);
+  },
+
+  /** Nothing when there is none. */
+  async readBlob(this: GroupConversation, key: string, signal?: AbortSignal): Promise<unknown> {
+    const { identity, storage } = this.hub;
+    const text = await storage.blobGet(key);
+    if (text === null) return undefined;
+    const { historyKey } = identity;
+    const value = await decodeBlob(this, key, text, signal);
+    throwIfAborted(signal, CANCELLED);
+    this.assertOpen();
+    if (identity.historyKey !== historyKey) throw new Error('Не удалось прочитать локальную историю.');
+    return value;
+  },
+
+  /** The first that is stored wins, and every caller goes on with it. */
+  async electBlob<Value>(this: GroupConversation, key: string, value: Value, guard?: BlobGuard): Promise<Value> {
+    const { identity, storage } = this.hub;
+    const own: Identity = { ...identity };
+    const check = () => {
+      this.assertOpen();
+      if (!sameKeys(identity, own)) throw new Error(NOT_SAVED);
+    };
+    check();
+    const text = await encodeBlob(this, key, value);
+    check();
+    const stored = await storage.blobGetOrSet(key, text);
+    await this.guardBlob(key, guard);
+    check();
+    if (stored === text) return value;
+    const winner = await decodeBlob(this, key, stored);
+    check();
+    return winner as Value;
+  },
+
+  /** A part of a stored file, as base64. */
+  async part(
+    this: GroupConversation,
+    message: MediaMessageRef,
+    attachment: Attachment,
+    index: number,
+    signal?: AbortSignal,
+  ): Promise<string> {
+    const part = await this.readBlob(`${this.mediaPrefix(message)}part:${index}`, signal);
+    if (part === undefined) throw new Error('Файл отсутствует на этом устройстве.');
+    return parseFilePart(part, attachment, index);
+  },
+};
+
+/** Parts of files and recordings lie there as they are; what is on its way to the server is sealed. */
+async function encodeBlob(
+  { hub, publicKey }: GroupConversation,
+  key: string,
+  value: unknown,
+  signal?: AbortSignal,
+): Promise<string> {
+  if (isPlainMediaContentKey(key, publicKey)) return encodePlainMedia(value as MediaValue, publicKey);
+  return hub.storage.blobSeal(value, hub.identity, hub.random, signal);
+}
+
+async function decodeBlob(
+  { hub, publicKey }: GroupConversation,
+  key: string,
+  text: string,
+  signal?: AbortSignal,
+): Promise<unknown> {
+  const plain = isPlainMediaContentKey(key, publicKey) ? readPlainMedia(text, publicKey) : null;
+  return plain ? plain.value : hub.storage.blobOpen(text, hub.identity, signal);
+}
+
+/** `author` and `id` name a message; of an outbox record and of a sealed part they are "outbox" and "wire" with its id. */
+function checkWanted(
+  record: GroupHistoryRecord,
+  author: string,
+  id: string,
+  ownKey: string,
+  guard: BlobGuard | undefined,
+): void {
+  const { messages, localMediaRemoved = [], deletions = [] } = record;
+  const isRemoved = (one: { author: string; id: string }) =>
+    localMediaRemoved.some(removed => removed.author === one.author && removed.id === one.id);
+  const source = guard?.sourceRow;
+  if (source) {
+    const held = findGroupMessage(messages, source);
+    const isThere =
+      held &&
+      !held.deleted &&
+      !held.serverDeleted &&
+      held.attachment?.digest === source.attachment?.digest &&
+      !isRemoved(source);
+    if (!isThere) throw new Error('Медиа удалены на этом устройстве.');
+  }
+  if (isRemoved({ author, id })) throw new Error('Медиа удалены на этом устройстве.');
+  const isGone =
+    author === 'wire'
+      ? deletions.some(marker => marker.sender === ownKey && marker.id === id) ||
+        messages.some(({ deleted, remote }) => deleted && remote?.wireId === id)
+      : author === 'outbox'
+        ? findGroupMessage(messages, { author: ownKey, id })?.deleted
+        : isDeleted(findGroupMessage(messages, { author, id }));
+  if (isGone) throw new Error('Сообщение удалено.');
+}
+
+function isDeleted(message: { deleted?: boolean; serverDeleted?: boolean } | undefined): boolean {
+  return Boolean(message?.deleted || message?.serverDeleted);
+}

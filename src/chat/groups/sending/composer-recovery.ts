@@ -1,0 +1,98 @@
+import {
+  type PendingText,
+  preserveComposerText,
+  readComposerTextRecovery,
+  removeComposerText,
+} from '@/model/contacts/composer/pending-text';
+import { parseGroupMessages } from '@/model/messages/groups/group-messages';
+import { parseTextMessage } from '@/model/messages/message-options';
+import type { GroupMessage } from '@/model/messages/message-records';
+import { errorText } from '../conversation/errors';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupWireReference } from '../conversation/history-record';
+import { findOwnMessage } from './waiting-messages';
+
+type AddressedText = GroupMessage & Required<Pick<GroupMessage, 'recipients' | 'recipientEpochs'>>;
+
+export const composerRecoveryOperations = {
+  /** Brings back the texts that were sent but not yet stored when the app ended. Never fails. */
+  async restoreComposerText(
+    this: GroupConversation,
+    stored: string | null,
+    hidden: readonly GroupWireReference[],
+  ): Promise<void> {
+    const isHidden = (id: string) => hidden.some(entry => entry.id === id && entry.sender === this.publicKey);
+    try {
+      for (const { binding, row } of readComposerTextRecovery(stored)) {
+        if (binding !== this.epoch || this.stagedText(row.id)) continue;
+        const isSettled = findOwnMessage(this, row.id) || isHidden(row.id);
+        if (isSettled) await discardPendingText(this, row.id).catch(() => {});
+        else showAgain(this, parsePendingMessage(this, row));
+      }
+    } catch (failure) {
+      if (this.closed) return;
+      this.error = errorText(failure);
+    }
+  },
+};
+
+/** Keeps a text safe until the history has it. `check` fails for one that is not to be sent any more. */
+export function keepPendingText(
+  chat: GroupConversation,
+  message: GroupMessage,
+  stamp: string,
+  check: () => void,
+): Promise<void> {
+  return preserveComposerText(
+    update =>
+      chat.composerRecoveryChange(stored => {
+        check();
+        return update(stored);
+      }),
+    chat.epoch,
+    message,
+    stamp,
+  );
+}
+
+export function discardPendingText(chat: GroupConversation, id: string): Promise<void> {
+  return removeComposerText(update => chat.composerRecoveryChange(update), chat.epoch, id);
+}
+
+function parsePendingMessage({ publicKey, epoch }: GroupConversation, row: PendingText['row']): AddressedText {
+  try {
+    const [message] = parseGroupMessages([row], publicKey);
+    const { id, author, authorName, authorColorIndex, senderEpoch, from, time, status } = message!;
+    const { recipients, recipientEpochs, attachment, voice } = message!;
+    const isText = !attachment && !voice && from === 'me' && status === 'pending' && senderEpoch === epoch;
+    if (!isText || !recipients || !recipientEpochs) throw new Error('No text of a composer.');
+    const name = {
+      ...(authorName !== undefined && { authorName }),
+      ...(authorColorIndex !== undefined && { authorColorIndex }),
+    };
+    return {
+      ...parseTextMessage(message),
+      ...{ id, author, senderEpoch, ...name, from, time, status, recipients, recipientEpochs },
+    };
+  } catch {
+    throw new Error('Не удалось прочитать черновик. Сохранённые данные не удалены.');
+  }
+}
+
+/** The text waits for the user, and holds up no other. */
+function showAgain(chat: GroupConversation, message: AddressedText): void {
+  const intent = chat.createOutgoing('text', message);
+  intent.deferPreparationFailure();
+  chat.composerPresentation().recover(
+    message,
+    async () => {
+      chat.assertOriginalAudience(message);
+      await chat.persistOutgoing(message, intent, false);
+    },
+    async () => {
+      await discardPendingText(chat, message.id).catch(() => {});
+      await chat.retry(message.id);
+    },
+    intent.cancel,
+  );
+}

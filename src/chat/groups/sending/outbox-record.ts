@@ -1,0 +1,79 @@
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupOutboxRecord } from './wire-records';
+
+/** Where what is sent for an own message waits for the server. */
+export function outboxKey({ blobPrefix }: GroupConversation, messageId: string): string {
+  return `${blobPrefix}outbox:${messageId}`;
+}
+
+/** Up to here it takes longer to hand a text over than to seal it. */
+const SHORT_TEXT = 100_000;
+/** As what the wires that were put into the outbox lie there: whoever takes one out again needn't open it. */
+const storedTexts = new WeakMap<GroupOutboxRecord, string>();
+
+/** Puts a wire into the outbox, or gives the one that is there already. */
+export async function electWire(chat: GroupConversation, wire: GroupOutboxRecord): Promise<GroupOutboxRecord> {
+  const { identity, storage, random } = chat.hub;
+  const key = outboxKey(chat, wire.messageId);
+  const json = JSON.stringify(wire);
+  if (json.length > SHORT_TEXT) return chat.electBlob(key, wire);
+  chat.assertOpen();
+  const text = encryptLocalSerialized(json, identity, random);
+  const stored = await storage.blobGetOrSet(key, text);
+  await chat.guardBlob(key);
+  if (stored !== text) return decryptLocal(stored, identity) as GroupOutboxRecord;
+  storedTexts.set(wire, text);
+  return wire;
+}
+
+/** Takes a wire that was sent out of the outbox, with its sealed parts. A text may have another wire there by now. */
+export async function removeSentWire(chat: GroupConversation, wire: GroupOutboxRecord): Promise<void> {
+  const { storage } = chat.hub;
+  const { messageId: id, kind } = wire;
+  const isText = kind === 'text' && !('file' in wire && wire.file);
+  const text = isText ? storedTexts.get(wire) : undefined;
+  const key = outboxKey(chat, id);
+  if (text === undefined) await chat.removeOutbox({ id, from: 'me' }, isText ? wire.id : undefined);
+  else if ((await storage.blobGet(key)) === text) await storage.blobRemove(key);
+  chat.sentOutbox.delete(id);
+}
+
+/** What an app that was killed has left of messages that were sent. */
+export async function clearSentOutbox(chat: GroupConversation, ids: readonly string[] = []): Promise<void> {
+  for (const id of ids) chat.sentOutbox.add(id);
+  for (const id of ids) {
+    await chat.removeOutbox({ id, from: 'me' });
+    chat.sentOutbox.delete(id);
+  }
+}
+
+/** Puts a new wire in the place of an old one, unless `isCurrent` says that somebody was faster. Gives what is stored then. */
+export async function replaceWire(
+  chat: GroupConversation,
+  wire: GroupOutboxRecord,
+  isCurrent: (stored: GroupOutboxRecord) => boolean,
+): Promise<GroupOutboxRecord> {
+  const { identity, storage, random } = chat.hub;
+  const key = outboxKey(chat, wire.messageId);
+  let held = wire;
+  await storage.blobChange(key, text => {
+    chat.assertOpen();
+    const stored = text === null ? undefined : (decryptLocal(text, identity) as GroupOutboxRecord);
+    held = stored && isCurrent(stored) ? stored : wire;
+    return text !== null && held === stored ? text : encryptLocal(wire, identity, random);
+  });
+  await chat.guardBlob(key);
+  return held;
+}
+
+/** Whether it is this very wire that waits for the server. */
+export async function isInOutbox(
+  chat: GroupConversation,
+  wire: GroupOutboxRecord,
+  identity: Identity,
+): Promise<boolean> {
+  const text = await chat.hub.storage.blobGet(outboxKey(chat, wire.messageId));
+  return text !== null && JSON.stringify(decryptLocal(text, identity)) === JSON.stringify(wire);
+}

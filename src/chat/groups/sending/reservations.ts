@@ -1,0 +1,101 @@
+import { hex } from '@/core/crypto/codecs';
+import { type OutgoingIntent, timeAfter } from '../../personal/conversation/outgoing-places';
+import type { SendLane } from '../../personal/sending/message-send-queue';
+import { laneOf } from '../../personal/sending/outbox';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { waitingMessages } from './waiting-messages';
+import type { GroupOutgoingState, RestoredOutgoing } from './wire-records';
+
+export const reservationsOperations = {
+  /** Takes the place of a new message, or again that of a stored one. */
+  createOutgoing(this: GroupConversation, lane: SendLane, restore?: RestoredOutgoing): OutgoingIntent {
+    this.assertSending();
+    this.reservePending();
+    const { hub, sender, publicKey, epoch, lastIntentTime } = this;
+    const id = restore?.id ?? hex(hub.random(16));
+    const time = restore?.time ?? timeAfter(lastIntentTime);
+    this.lastIntentTime = restore ? Math.max(lastIntentTime, time) : time;
+
+    const state: GroupOutgoingState = {
+      id,
+      time,
+      owner: publicKey,
+      historyKey: hub.identity.historyKey,
+      epoch,
+      ...(restore ? { recipients: restore.recipients, recipientEpochs: restore.recipientEpochs } : audienceOf(this)),
+      committed: false,
+      saving: false,
+      cancelled: false,
+    };
+    const intent: OutgoingIntent = Object.freeze({
+      id,
+      time,
+      cancel: () => {
+        if (state.committed || state.cancelled) return;
+        state.cancelled = true;
+        // Whoever is saving it gives the place up in the end.
+        if (state.saving) return;
+        sender.cancelPending(id);
+        this.kickPending();
+      },
+      deferPreparationFailure: () => {
+        const isHeld = !state.committed && !state.saving && !state.cancelled;
+        if (isHeld && sender.deferPending(id)) this.kickPending();
+      },
+    });
+    this.outgoing.set(intent, state);
+    sender.reserve(id, lane);
+    return intent;
+  },
+
+  /** Holds the place of a recording or file from the moment in which the user begins it. */
+  reserveOutgoing(this: GroupConversation): OutgoingIntent {
+    return this.createOutgoing('media');
+  },
+
+  /** Fails for a place that was given up, or taken in another membership or profile. */
+  outgoingState(this: GroupConversation, intent: OutgoingIntent): GroupOutgoingState {
+    this.assertSending();
+    const state = this.outgoing.get(intent);
+    const isCurrent =
+      state &&
+      !state.cancelled &&
+      state.owner === this.publicKey &&
+      state.historyKey === this.hub.identity.historyKey &&
+      state.epoch === this.epoch;
+    if (!isCurrent) throw new Error('Общий чат закрыт.');
+    return state;
+  },
+
+  /** Gives the own messages that wait to be sent their places. */
+  reservePending(this: GroupConversation): void {
+    if (this.closed || this.hub.closed || this.readOnly) return;
+    const { sender, reservedPending, retryAfter, deletingMedia } = this;
+    const { list } = waitingMessages(this);
+    if (!list.length && !reservedPending.size) return;
+    const waiting = new Set(list.map(({ id }) => id));
+    for (const id of reservedPending) {
+      if (waiting.has(id) || !(sender.cancelPending(id) || sender.state(id) === undefined)) continue;
+      reservedPending.delete(id);
+      retryAfter.delete(id);
+    }
+    for (const message of list) {
+      const { id, retryBlocked } = message;
+      if (deletingMedia.has(id)) continue;
+      if (sender.state(id) === undefined) {
+        sender.reserve(id, laneOf(message));
+        if (retryBlocked) sender.deferPending(id);
+      }
+      reservedPending.add(id);
+    }
+  },
+};
+
+/** Who is to get a message that is written now. */
+function audienceOf({ summary, publicKey }: GroupConversation) {
+  const others = summary.members.filter(member => member.publicKey !== publicKey);
+  return {
+    recipients: others.map(member => member.publicKey),
+    recipientEpochs: Object.fromEntries(others.map(member => [member.publicKey, member.epoch])),
+  };
+}

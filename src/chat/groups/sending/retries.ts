@@ -1,0 +1,94 @@
+import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import { laneOf } from '../../personal/sending/outbox';
+import { errorText, GroupAudienceChangedError } from '../conversation/errors';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { findOwnMessage, isWaiting, waitingMessages } from './waiting-messages';
+
+/** The server will never take this message. */
+const GONE = 410;
+
+export const retriesOperations = {
+  /** Joins the attempt that is running, or starts one. */
+  retry(this: GroupConversation, id: string): Promise<void> {
+    const { hub, deletingMedia, retries, outgoingErrors, retryAfter } = this;
+    if (deletingMedia.has(id)) return Promise.reject(new Error('Отправка отменена.'));
+    const running = this.composerText?.retry(id) ?? retries.get(id);
+    if (running) return running;
+    outgoingErrors.delete(id);
+    retryAfter.delete(id);
+    const attempt = sendInTurn(this, id).finally(() => {
+      retries.delete(id);
+      if (!isStillWaiting(this, id)) outgoingErrors.delete(id);
+      if (this.closed) return;
+      hub.emit();
+      this.kickPending();
+    });
+    retries.set(id, attempt);
+    hub.emit();
+    return attempt;
+  },
+
+  /** Starts what is due of the own messages that wait. */
+  kickPending(this: GroupConversation): void {
+    clearTimeout(this.sendWake);
+    this.sendWake = undefined;
+    if (this.closed || this.hub.closed || this.readOnly) return;
+    this.reservePending();
+    const { list } = waitingMessages(this);
+    const { retryAfter, retries, deletingMedia } = this;
+    for (const id of retryAfter.keys()) if (!isStillWaiting(this, id)) retryAfter.delete(id);
+
+    const now = Date.now();
+    let next = Number.POSITIVE_INFINITY;
+    for (const { id, retryBlocked } of list) {
+      if (retryBlocked || retries.has(id) || deletingMedia.has(id)) continue;
+      const due = retryAfter.get(id) ?? 0;
+      if (due > now) next = Math.min(next, due);
+      else this.retry(id).catch(() => {});
+    }
+    if (Number.isFinite(next)) this.sendWake = setTimeout(() => this.kickPending(), Math.max(1, next - now));
+  },
+};
+
+function isStillWaiting(chat: GroupConversation, id: string): boolean {
+  const message = findOwnMessage(chat, id);
+  return message !== undefined && isWaiting(message);
+}
+
+/** Messages of a lane leave in the order of their places. One that fails lets the others pass. */
+async function sendInTurn(chat: GroupConversation, id: string): Promise<void> {
+  const { sender, hub } = chat;
+  try {
+    await sender.run(id, laneOf(findOwnMessage(chat, id) ?? {}), async (signal, release) => {
+      await chat.transmit(id, signal, release);
+      const message = findOwnMessage(chat, id);
+      if (message && !message.deleted && message.status === 'pending') {
+        throw new Error('Не удалось проверить очередь отправки.');
+      }
+    });
+  } catch (failure) {
+    if (!chat.closed && !hub.closed && !chat.deletingMedia.has(id) && isStillWaiting(chat, id)) {
+      await keepFailure(chat, id, failure);
+    }
+    throw failure;
+  }
+}
+
+/** A message that was written for other people, or that the server has refused for good, waits for the user. */
+async function keepFailure(chat: GroupConversation, id: string, failure: unknown): Promise<void> {
+  const isBlocked =
+    failure instanceof GroupAudienceChangedError || (failure as { status?: unknown } | undefined)?.status === GONE;
+  chat.retryAfter.set(id, isBlocked ? Number.POSITIVE_INFINITY : Date.now() + chat.sender.retryDelay(id, failure));
+  chat.error = errorText(failure);
+  chat.outgoingErrors.set(id, chat.error);
+  chat.hub.emit();
+  if (!isBlocked) return;
+  const block = () =>
+    chat.change(record => {
+      const message = findOwnMessage({ messages: record.messages, publicKey: chat.publicKey }, id);
+      if (!message || !isWaiting(message) || message.retryBlocked) return record;
+      return { ...record, messages: mergeGroupMessages(record.messages, [{ ...message, retryBlocked: true }]) };
+    });
+  // Until the next start it is blocked in any case.
+  await chat.serial(block).catch(() => {});
+}

@@ -1,0 +1,56 @@
+import type { Attachment } from '@/core/formats/attachment';
+import { sendSecureChat } from '@/secure/protocol/chat/sending';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupOutboxRecord, GroupPacket, GroupSendReply } from './wire-records';
+
+export const submitOperations = {
+  /** Hands a sealed message or control to the server. `early`: its file is still being uploaded. */
+  async submit(
+    this: GroupConversation,
+    wire: GroupPacket,
+    attachment?: Attachment,
+    signal?: AbortSignal,
+    early = false,
+  ): Promise<GroupSendReply> {
+    const isStaged =
+      wire.format === 2 && (wire.kind === 'text' || wire.kind === 'receipt') && !wire.file && !attachment && !early;
+    if (await this.secureActive(isStaged)) {
+      this.assertSending(signal);
+      return submitControl(this, wire);
+    }
+    if (wire.format === 3) throw new Error('Защита общего чата недоступна.');
+    await this.assertLegacyWritable(isStaged);
+    this.assertSending(signal);
+    const [path, body] = requestOf(this, wire, attachment, early);
+    return ((await this.hub.api.groupRequest(path, body, signal)) ?? {}) as GroupSendReply;
+  },
+};
+
+/** What was sealed for an ordinary group is not sealed anew for whoever is in the secure one. */
+async function submitControl(chat: GroupConversation, wire: GroupPacket): Promise<GroupSendReply> {
+  const { id, kind, time, messageId, senderEpoch } = wire;
+  if (kind !== 'receipt' && kind !== 'reaction' && kind !== 'delete') {
+    throw new Error('Старое сообщение не может быть повторно зашифровано для новых участников.');
+  }
+  const data = { ...wire.data, groupId: chat.summary.id, messageId, senderEpoch };
+  if (await sendSecureChat(chat.publicKey, chat.secureTarget, id, { type: kind, time, data })) return { queued: true };
+  throw new Error('Защита общего чата недоступна.');
+}
+
+function requestOf(
+  chat: GroupConversation,
+  wire: GroupOutboxRecord,
+  attachment: Attachment | undefined,
+  early: boolean,
+) {
+  const { id, revision, kind, notify, deliveries } = wire;
+  const head = { groupId: chat.summary.id, revision, id, kind, ...(notify === false && { notify }) };
+  const boxes = deliveries.map(({ recipient, nonce, ciphertext }) => ({ recipient, nonce, ciphertext }));
+  if (wire.format === 2) {
+    const { payload, file } = wire;
+    const body = { ...head, payload, capsules: boxes, ...(file && { file }), ...(early && { early }) };
+    return ['/api/groups/history/send', body] as const;
+  }
+  const file = attachment && { bytes: attachment.bytes, parts: attachment.parts };
+  return ['/api/groups/send', { ...head, deliveries: boxes, ...(file && { file }) }] as const;
+}

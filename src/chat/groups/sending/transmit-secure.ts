@@ -1,0 +1,112 @@
+import { VOICE_INLINE_MAX_BYTES } from '@/core/formats/voice-message';
+import { groupMessageOptions } from '@/model/messages/groups/group-messages';
+import type { GroupMessage } from '@/model/messages/message-records';
+import { uploadSecureFile, uploadSecureVoice } from '@/secure/protocol/chat/media-upload';
+import { prepareSecureChat, sendSecureChat } from '@/secure/protocol/chat/sending';
+import type { ReelSendHandle } from '../../media/transfer/send-progress';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { outboxKey } from './outbox-record';
+import { findOwnMessage, isWaiting } from './waiting-messages';
+
+const NOT_SECURED = 'Старое сообщение сохранено. Отправьте его заново после проверки защиты чата.';
+const UNAVAILABLE = 'Защита общего чата недоступна.';
+
+export const transmitSecureOperations = {
+  /** One attempt in a secure group. What becomes of the message then, the secure protocol tells. */
+  async transmitSecure(
+    this: GroupConversation,
+    message: GroupMessage,
+    signal: AbortSignal,
+    progress?: ReelSendHandle,
+  ): Promise<void> {
+    if (!isWaiting(message)) return;
+    this.assertSending(signal);
+    const { hub, publicKey, secureTarget } = this;
+    const { id, time, secureCheckpoint } = message;
+    if (!secureCheckpoint) throw new Error(NOT_SECURED);
+    await hub.assertSecureAudience(this.summary, secureCheckpoint);
+    this.assertSending(signal);
+    // It was sealed for an ordinary group before: whoever read it there must not get it twice.
+    if ((await hub.storage.blobGet(outboxKey(this, id))) !== null) throw new Error(NOT_SECURED);
+    this.assertOriginalAudience(message);
+
+    const { type, content } = await contentOf(this, message, signal, progress);
+    this.assertSending(signal);
+    this.assertOriginalAudience(message);
+    progress?.publishing();
+    const data = { ...groupMessageOptions(message), ...headOf(this, message), ...content };
+    const isNotable = !this.isSilentActivity(message);
+    const isSent = await sendSecureChat(publicKey, secureTarget, id, { type, time, data }, isNotable, secureCheckpoint);
+    if (!isSent) throw new Error(UNAVAILABLE);
+    this.assertSending(signal);
+    await this.serial(async () => {
+      const sent = findOwnMessage(this, id);
+      if (sent && isWaiting(sent)) await this.commit([{ ...sent, status: 'queued' }]);
+    });
+    this.error = '';
+  },
+};
+
+function headOf({ summary, publicKey }: GroupConversation, message: GroupMessage) {
+  const own = summary.members.find(member => member.publicKey === publicKey);
+  const { id: messageId, senderEpoch, recipients = [] } = message;
+  const { authorName = own?.name, authorColorIndex = own?.colorIndex } = message;
+  return { groupId: summary.id, messageId, senderEpoch, authorName, authorColorIndex, recipients };
+}
+
+/** A file, and a recording that is too long for a message, are uploaded first. */
+async function contentOf(
+  chat: GroupConversation,
+  message: GroupMessage,
+  signal: AbortSignal,
+  progress: ReelSendHandle | undefined,
+) {
+  const { text, attachment, voice } = message;
+  if (attachment) {
+    const secureMedia = message.secureMedia ?? (await uploadFile(chat, message, signal, progress));
+    progress?.update(attachment.bytes);
+    return { type: 'attachment', content: { attachment, secureMedia } };
+  }
+  if (!voice) return { type: 'text', content: { text } };
+  const recording = await chat.voiceData(message, signal);
+  chat.assertSending(signal);
+  if (recording.bytes <= VOICE_INLINE_MAX_BYTES) return { type: 'voice', content: { voice: recording } };
+  const { api, identity } = chat.hub;
+  const { pinned, present } = await audienceOf(chat, message);
+  return {
+    type: 'voice',
+    content: await uploadSecureVoice(api, identity, message.id, recording, pinned, present, signal),
+  };
+}
+
+async function uploadFile(
+  chat: GroupConversation,
+  message: GroupMessage,
+  signal: AbortSignal,
+  progress: ReelSendHandle | undefined,
+) {
+  const { bytes, meta } = await chat.attachmentData(message, signal);
+  chat.assertSending(signal);
+  const { api, identity } = chat.hub;
+  const { pinned, present } = await audienceOf(chat, message);
+  const isVideo = meta.kind === 'video' && !meta.roundVideo;
+  const media = await uploadSecureFile(api, identity, message.id, bytes, pinned, present, {
+    ...(isVideo && { mediaKind: 'video' }),
+    acknowledged: count => progress?.update(count),
+    signal,
+  });
+  chat.assertSending(signal);
+  // Kept with the message: another attempt has nothing to upload.
+  await chat.serial(async () => {
+    const known = findOwnMessage(chat, message.id);
+    const secure = { room: media.room, senderDevice: media.senderDevice };
+    if (known && isWaiting(known)) await chat.commit([{ ...known, secure, secureMedia: media }]);
+  });
+  return media;
+}
+
+async function audienceOf({ publicKey, secureTarget }: GroupConversation, { secureCheckpoint }: GroupMessage) {
+  const present = await prepareSecureChat(publicKey, secureTarget);
+  if (!present || !secureCheckpoint) throw new Error(UNAVAILABLE);
+  return { pinned: secureCheckpoint, present };
+}

@@ -1,0 +1,148 @@
+import { isIntegerWithin, isTime } from '@/basics/record-checks';
+import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import type { GroupMessage, GroupRemoteRef } from '@/model/messages/message-records';
+import type { ReelSendHandle } from '../../media/transfer/send-progress';
+import { beginProgress } from '../../personal/sending/outbox';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { removeSentWire, replaceWire } from './outbox-record';
+import { findOwnMessage } from './waiting-messages';
+import type { GroupOutboxRecord, GroupSendReply } from './wire-records';
+
+/** The members are not those for whom the message was sealed. */
+const CONFLICT = 409;
+
+export const transmitOperations = {
+  /** One attempt. `release` lets the next message of the lane start. */
+  async transmit(
+    this: GroupConversation,
+    id: string,
+    signal: AbortSignal,
+    release: () => void = () => {},
+  ): Promise<void> {
+    this.assertSending(signal);
+    const message = findOwnMessage(this, id);
+    if (!message || message.deleted || message.status === 'delivered' || message.remote?.format === 2) return;
+    const progress = message.secureFailure ? undefined : beginProgress(this, message);
+    try {
+      if (await this.secureActive(this.stagesArchiveText(message))) {
+        await this.transmitSecure(message, signal, progress);
+        progress?.finish();
+      } else {
+        if (message.secure) throw new Error('Защита общего чата недоступна.');
+        await sendWire(this, message, signal, release, progress);
+      }
+    } catch (failure) {
+      progress?.fail();
+      throw failure;
+    }
+  },
+};
+
+async function sendWire(
+  chat: GroupConversation,
+  message: GroupMessage,
+  signal: AbortSignal,
+  release: () => void,
+  progress: ReelSendHandle | undefined,
+): Promise<void> {
+  const wire = await chat.stableWire(message, signal);
+  try {
+    await sendOnce(chat, message, wire, signal, release, progress);
+  } catch (failure) {
+    chat.assertSending(signal);
+    if ((failure as { status?: unknown }).status !== CONFLICT) throw failure;
+    const rebuilt = await rebuildWire(chat, message, wire, signal);
+    await sendOnce(chat, message, rebuilt, signal, release, progress);
+  }
+}
+
+async function sendOnce(
+  chat: GroupConversation,
+  message: GroupMessage,
+  wire: GroupOutboxRecord,
+  signal: AbortSignal,
+  release: () => void,
+  progress: ReelSendHandle | undefined,
+): Promise<void> {
+  const { attachment, voice } = message;
+  chat.assertSending(signal);
+  chat.assertWireAudience(message, wire);
+  if (attachment || (voice && wire.format === 2)) await chat.upload(wire, message, signal, release, progress);
+  chat.assertSending(signal);
+  progress?.publishing();
+  const reply = await chat.submit(wire, attachment, signal);
+  chat.assertSending(signal);
+  await keepSent(chat, message, wire, reply, signal);
+
+  chat.error = reply.rejected ? 'Не все участники смогли проверить сообщение.' : '';
+  if (reply.rejected || reply.canceled) progress?.fail();
+  else progress?.finish();
+  if (wire.format !== 2) return;
+  if (wire.kind === 'text' && !wire.file) release();
+  // The message is sent. What can't be removed now goes at the next start.
+  await removeSentWire(chat, wire).catch(() => {});
+}
+
+async function keepSent(
+  chat: GroupConversation,
+  message: GroupMessage,
+  wire: GroupOutboxRecord,
+  reply: GroupSendReply,
+  signal: AbortSignal,
+): Promise<void> {
+  const recipients = wire.deliveries.map(({ recipient }) => recipient).filter(key => key !== chat.publicKey);
+  const status = reply.delivered || recipients.length === 0 ? 'delivered' : 'queued';
+  const remote = wire.format === 2 ? { remote: remoteOf(chat, wire, reply) } : {};
+  await chat.serial(async () => {
+    chat.assertSending(signal);
+    const known = findOwnMessage(chat, message.id);
+    // Who cleared the history meanwhile doesn't want it back.
+    if (!known) return;
+    const next = {
+      ...{ ...known, status, recipients, ...remote },
+      ...(known.retryBlocked && { retryBlocked: false }),
+      // For whom it may be sent matters no more, and takes more room than all the rest.
+      recipientEpochs: undefined,
+    } as GroupMessage;
+    if (wire.format === 2) chat.sentOutbox.add(message.id);
+    const sentOutbox = [...chat.sentOutbox];
+    await chat.change(record => ({ ...record, messages: mergeGroupMessages(record.messages, [next]), sentOutbox }));
+  });
+}
+
+/** Where the server keeps the message. */
+function remoteOf(
+  { publicKey, epoch, summary }: GroupConversation,
+  { id: wireId, revision, senderEpoch, payloadKey, file, data }: Extract<GroupOutboxRecord, { format: 2 }>,
+  { seq, createdAt, expiresAt }: GroupSendReply,
+): GroupRemoteRef {
+  if (!isIntegerWithin(seq, 1) || !isTime(createdAt) || !isTime(expiresAt)) throw new Error('Неверный ответ сервера.');
+  const { voiceDigest } = data;
+  return {
+    format: 2,
+    ...{ seq, groupId: summary.id, wireId, revision },
+    ...{ sender: publicKey, senderEpoch, recipient: publicKey, recipientEpoch: epoch },
+    ...{ payloadKey, createdAt, expiresAt },
+    ...(file && { file }),
+    ...(typeof voiceDigest === 'string' && { voiceDigest }),
+  };
+}
+
+/** Seals the message anew for the members of now, if all of them were there when it was written. */
+async function rebuildWire(
+  chat: GroupConversation,
+  message: GroupMessage,
+  refused: GroupOutboxRecord,
+  signal: AbortSignal,
+): Promise<GroupOutboxRecord> {
+  const { kind, messageId, time, data, notify } = refused;
+  await chat.hub.syncGroups();
+  chat.assertSending(signal);
+  chat.assertOriginalAudience(message, refused);
+  const fresh = (await chat.packetWire(kind, messageId, time, data)) as GroupOutboxRecord;
+  if (notify === false) fresh.notify = notify;
+  if (refused.format === 2 && fresh.format === 2 && refused.file) fresh.file = refused.file;
+  const wire = await replaceWire(chat, fresh, stored => stored.id !== refused.id);
+  await chat.hub.storage.blobRemovePrefix(`${chat.blobPrefix}wire:${refused.id}:`);
+  return wire;
+}

@@ -1,0 +1,86 @@
+import type { UnknownRecord } from '@/basics/record-checks';
+import type { Identity } from '@/core/crypto/identity';
+import type { SealedBox } from '@/core/crypto/sealed-packets';
+import type { GroupWire, GroupWireKind } from '@/model/messages/groups/group-wire';
+import type { GroupMessage } from '@/model/messages/message-records';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupHistoryRecord } from '../conversation/history-record';
+
+export type GroupControlKind = 'receipt' | 'reaction' | 'delete';
+
+type WireHead = {
+  /** The name of this wire; a message that is sealed anew gets a new one. */
+  id: string;
+  revision: number;
+  senderEpoch: string;
+  messageId: string;
+  time: number;
+  data: UnknownRecord;
+};
+
+/** A receipt, reaction or deletion as the secure protocol carries it. */
+export type SecureGroupControl = WireHead & { format: 3; kind: GroupControlKind; deliveries: readonly never[] };
+
+/** A message sealed for each recipient by itself, for servers that know no other form. */
+export type LegacyGroupWire = WireHead & {
+  format?: undefined;
+  kind: GroupWireKind;
+  deliveries: readonly (SealedBox & { recipient: string; epoch: string })[];
+  notify?: false;
+};
+
+/** What waits in the outbox for one own message. */
+export type GroupOutboxRecord = GroupWire | LegacyGroupWire;
+
+export type GroupPacket = SecureGroupControl | GroupOutboxRecord;
+
+/** What the server says of a message that it has taken. The secure protocol only says that it queued it. */
+export type GroupSendReply = {
+  queued?: true;
+  seq?: number;
+  createdAt?: number;
+  expiresAt?: number;
+  /** Everybody has it. */
+  delivered?: boolean;
+  /** Somebody couldn't read it. */
+  rejected?: boolean;
+  canceled?: boolean;
+};
+
+/** Under which name and key the parts of a video leave before the message is written. */
+export type GroupVideoReservation = { readonly id: string; readonly key: string; readonly revision: number };
+
+/** Shared by the writes of one operation, so that each history is looked at once for all of them. */
+export type BlobGuard = {
+  checked?: { record: GroupHistoryRecord; author: string; id: string; identity: Identity };
+  /** The message whose file is being copied from memory. */
+  sourceRow?: GroupMessage;
+};
+
+/** The video that was just saved: its upload takes the parts from here. At most one for each hub. */
+export type OutgoingVideoPartReuse = {
+  readonly conversation: GroupConversation;
+  readonly id: string;
+  readonly digest: string;
+  readonly bytes: Uint8Array;
+  /** SHA-256 of each part as it was stored. */
+  readonly hashes: (string | undefined)[];
+  wire?: GroupWire;
+};
+
+/** What a reserved place stands for: who was to get the message when it was taken. */
+export type GroupOutgoingState = {
+  readonly id: string;
+  readonly time: number;
+  readonly owner: string;
+  readonly historyKey: string;
+  readonly epoch: string;
+  readonly recipients: readonly string[];
+  readonly recipientEpochs: { readonly [member: string]: string };
+  committed: boolean;
+  saving: boolean;
+  cancelled: boolean;
+};
+
+/** A stored message whose place is taken again. */
+export type RestoredOutgoing = Pick<GroupOutgoingState, 'id' | 'time' | 'recipients' | 'recipientEpochs'>;

@@ -1,0 +1,135 @@
+import type { UnknownRecord } from '@/basics/record-checks';
+import { decodeBase64, hex } from '@/core/crypto/codecs';
+import { seal } from '@/core/crypto/sealed-packets';
+import { partCount } from '@/core/formats/attachment-limits';
+import { groupMessageOptions } from '@/model/messages/groups/group-messages';
+import { createGroupWire, type GroupWireKind } from '@/model/messages/groups/group-wire';
+import type { GroupMessage } from '@/model/messages/message-records';
+import type { LegacyWriteContext } from '@/net/api/fence/legacy-write-context';
+import { assertLegacyGroupWireStaging, assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { GroupAudienceChangedError } from '../conversation/errors';
+import type { GroupConversation } from '../conversation/group-conversation';
+import { electWire, outboxKey, replaceWire } from './outbox-record';
+import type {
+  GroupControlKind,
+  GroupOutboxRecord,
+  GroupPacket,
+  GroupVideoReservation,
+  LegacyGroupWire,
+} from './wire-records';
+
+export const wireOperations = {
+  legacyGroupContext(this: GroupConversation): Extract<LegacyWriteContext, { kind: 'group' }> {
+    const { id, members } = this.summary;
+    return { kind: 'group', groupId: id, recipients: members.map(member => member.publicKey) };
+  },
+
+  /** Fails for a group that has moved to the secure protocol. With `staging` no server is asked: for what is only kept yet. */
+  async assertLegacyWritable(this: GroupConversation, staging = false): Promise<void> {
+    this.assertOpen();
+    const assertWrite = staging ? assertLegacyGroupWireStaging : assertLegacyWrite;
+    await assertWrite(this.publicKey, this.legacyGroupContext());
+    this.assertOpen();
+  },
+
+  /** Seals a message or control for the members of this moment. */
+  async packetWire(
+    this: GroupConversation,
+    kind: GroupWireKind | GroupControlKind,
+    messageId: string,
+    time: number,
+    data: UnknownRecord,
+    reservation?: GroupVideoReservation,
+  ): Promise<GroupPacket> {
+    const { hub, epoch } = this;
+    const isStaged = hub.protocol === 2 && (kind === 'text' || kind === 'receipt');
+    if (await this.secureActive(isStaged)) {
+      if (kind === 'receipt' || kind === 'reaction' || kind === 'delete') {
+        return this.secureControl(kind, messageId, time, data);
+      }
+      throw new Error('Защищённое сообщение должно отправляться через новый протокол.');
+    }
+    if (kind === 'delete') throw new Error('Защита общего чата ещё не включена.');
+    await this.assertLegacyWritable(isStaged);
+    const { id: groupId, revision, members } = this.summary;
+    if (hub.protocol === 1) return olderWire(this, kind, messageId, time, data);
+    if (reservation && reservation.revision !== revision) throw new GroupAudienceChangedError();
+    return createGroupWire(
+      {
+        groupId,
+        revision,
+        epoch,
+        kind,
+        messageId,
+        time,
+        data,
+        members,
+        ...(reservation && { videoReservation: reservation }),
+      },
+      hub.identity,
+      hub.random,
+      hub.storage.digest,
+    );
+  },
+
+  /** What is sent for an own message: built once, and the same at every attempt. */
+  async stableWire(this: GroupConversation, message: GroupMessage, signal?: AbortSignal): Promise<GroupOutboxRecord> {
+    const { hub, videoReservations } = this;
+    const { id, time, text, attachment, voice } = message;
+    await this.assertLegacyWritable(this.stagesArchiveText(message));
+    this.assertSending(signal);
+    const options = groupMessageOptions(message);
+    const key = outboxKey(this, id);
+    const stored = (await this.readBlob(key, signal)) as GroupOutboxRecord | undefined;
+    this.assertSending(signal);
+    if (stored && (hub.protocol === 1 || stored.format === 2)) {
+      groupMessageOptions(stored.data);
+      return stored;
+    }
+    this.assertOriginalAudience(message, stored);
+
+    const kind = attachment ? 'attachment' : voice ? 'voice' : 'text';
+    const content = attachment ? { attachment } : voice ? await voiceContent(this, message, signal) : { text };
+    this.assertSending(signal);
+    const reservation = attachment && videoReservations.get(id);
+    const wire = (await this.packetWire(kind, id, time, { ...content, ...options }, reservation)) as GroupOutboxRecord;
+    this.assertSending(signal);
+    if (this.isSilentActivity(message)) wire.notify = false;
+    const file = attachment ?? voice;
+    if (wire.format === 2 && file) wire.file = { bytes: file.bytes, parts: partCount(file.bytes) };
+
+    if (stored) return replaceWire(this, wire, current => current.format === 2);
+    const elected = await electWire(this, wire);
+    const { outgoingVideoParts: reuse } = hub;
+    const isReused = reuse?.conversation === this && reuse.id === id;
+    if (isReused && elected === wire && wire.format === 2) reuse.wire = wire;
+    return elected;
+  },
+};
+
+async function voiceContent(chat: GroupConversation, message: GroupMessage, signal?: AbortSignal) {
+  const recording = await chat.voiceData(message, signal);
+  if (chat.hub.protocol === 1) return { voice: recording };
+  const { mime, duration, bytes, base64 } = recording;
+  return { voice: { mime, duration, bytes }, voiceDigest: await chat.hub.storage.digest(decodeBase64(base64)) };
+}
+
+/** The whole message sealed for each of the others, or for the one author whom a receipt answers. */
+function olderWire(
+  { hub, summary, publicKey, epoch: senderEpoch }: GroupConversation,
+  kind: GroupWireKind,
+  messageId: string,
+  time: number,
+  data: UnknownRecord,
+): LegacyGroupWire {
+  const id = hex(hub.random(16));
+  const { id: groupId, revision } = summary;
+  const others = summary.members.filter(member => member.publicKey !== publicKey);
+  const audience = kind === 'receipt' ? others.filter(member => member.publicKey === data.targetAuthor) : others;
+  const deliveries = audience.map(({ publicKey: to, epoch }) => {
+    const origin = { groupId, revision, messageId, senderEpoch, recipientEpoch: epoch };
+    const head = { v: 1, id, from: publicKey, to, mode: 'vps-relay', time, type: kind } as const;
+    return { recipient: to, epoch, ...seal({ ...head, data: { ...data, ...origin } }, hub.identity, hub.random) };
+  });
+  return { id, revision, senderEpoch, kind, messageId, time, data, deliveries };
+}

@@ -1,0 +1,159 @@
+import { encodeMediaBase64 } from '@/core/crypto/codecs';
+import { attachmentLabel, parseAttachment } from '@/core/formats/attachment';
+import { partCount } from '@/core/formats/attachment-limits';
+import { readMediaParts } from '@/core/formats/part-pipelines';
+import type { AttachmentDelivery } from '@/core/formats/progressive-preview';
+import { groupMessageOptions } from '@/model/messages/groups/group-messages';
+import type { MessageOptions } from '@/model/messages/message-records';
+import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
+import { GroupAudienceChangedError } from '../conversation/errors';
+import type { GroupConversation } from '../conversation/group-conversation';
+import type { PrepareGroupMedia } from '../sending/send-message';
+import type { BlobGuard, GroupOutgoingState } from '../sending/wire-records';
+import { LiveVideoUpload } from './live-upload';
+import { collectGroupVideo } from './part-collector';
+import { activeVideoStages } from './video-stages';
+
+/** A video that is being encoded. */
+export type GroupVideoSource = {
+  /** The most bytes that it may get. */
+  readonly maximum: number;
+  readonly name: string;
+  /** Complete once the last fragment was read. */
+  readonly delivery: AttachmentDelivery;
+  /** The bytes in order; the end gives the size and the SHA-256 of the whole. */
+  fragments(): AsyncGenerator<Uint8Array, { bytes: number; digest: string }>;
+  close(): Promise<void>;
+};
+
+export const streamingSendOperations = {
+  /**
+   * Sends a video while it is still being prepared. Before its message is stored a failure leaves nothing behind; from then on
+   * it is sent like any other.
+   */
+  async sendStreamingGroupVideo(
+    this: GroupConversation,
+    openSource: () => Promise<GroupVideoSource>,
+    caption: string | undefined,
+    options: MessageOptions,
+    onQueued: () => void,
+    intent: OutgoingIntent,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const state = this.outgoingState(intent);
+    const { id } = state;
+    if (state.committed) {
+      onQueued();
+      return this.retry(id);
+    }
+    const stage = `${this.videoStageKey}:${id}`;
+    if (activeVideoStages.has(stage)) throw new Error('Не удалось проверить очередь отправки.');
+    activeVideoStages.add(stage);
+
+    const { revision } = this.summary;
+    const check = () => {
+      this.outgoingState(intent);
+      this.assertSending(signal);
+      if (this.summary.revision !== revision) throw new GroupAudienceChangedError();
+    };
+    let source: GroupVideoSource | undefined;
+    const close = async () => {
+      const open = source;
+      source = undefined;
+      await open?.close();
+    };
+    let upload: LiveVideoUpload | undefined;
+    let isStaged = false;
+    let isQueued = false;
+    try {
+      const content = groupMessageOptions(options);
+      source = await openSource();
+      const { maximum, name } = source;
+      check();
+      if (await canStream(this)) {
+        upload = new LiveVideoUpload(this, maximum, signal, check);
+        await upload.begin();
+      }
+      isStaged = true;
+      await this.changeVideoStage(this.videoStageKey, id, true);
+      const { bytes, digest } = await collectGroupVideo(source, check, keepParts(this, id, signal, check, upload));
+      const { delivery } = source;
+      const file = { name, mime: 'video/mp4', kind: 'video', bytes, digest, parts: partCount(bytes) };
+      const attachment = parseAttachment({ ...file, delivery, caption });
+      await close();
+      check();
+      await upload?.finish(bytes);
+      if (upload?.isUsable) this.videoReservations.set(id, upload.reservation);
+      const queued = () => {
+        isQueued = true;
+        onQueued();
+      };
+      const text = attachmentLabel(attachment);
+      await this.send({ text, attachment, ...content }, queued, takeReservation(this, check), intent);
+    } finally {
+      this.videoReservations.delete(id);
+      try {
+        if (isStaged) await leaveStage(this, state, upload);
+      } finally {
+        activeVideoStages.delete(stage);
+        const isOwn = this.publicKey === state.owner && !this.closed && !this.hub.closed;
+        if (upload && isOwn && !(isQueued && upload.isUsable)) upload.discard();
+        await close();
+      }
+    }
+  },
+};
+
+async function canStream(chat: GroupConversation): Promise<boolean> {
+  const { groupVideoStream, protocol } = chat.hub;
+  return groupVideoStream && protocol === 2 && !(await chat.secureActive());
+}
+
+/** Stores the parts. Those that others follow leave at once, the last ones with the message. */
+function keepParts(
+  chat: GroupConversation,
+  id: string,
+  signal: AbortSignal,
+  check: () => void,
+  upload: LiveVideoUpload | undefined,
+) {
+  const prefix = chat.mediaPrefix({ id, from: 'me', author: chat.publicKey });
+  const guard: BlobGuard = {};
+  return async (first: number, parts: readonly Uint8Array[], more: boolean) => {
+    await readMediaParts(parts.length, signal, async (place, runSignal) => {
+      check();
+      const index = first + place;
+      const part = { index, base64: encodeMediaBase64(parts[place]!) };
+      await chat.writeBlob(`${prefix}part:${index}`, part, runSignal, guard);
+      check();
+    });
+    if (more) await upload?.send(first, parts);
+  };
+}
+
+/** Builds what is sent of the message on the parts that the server has already. */
+function takeReservation(chat: GroupConversation, check: () => void): PrepareGroupMedia {
+  return async (message, checkPlace) => {
+    check();
+    const reservation = chat.videoReservations.get(message.id);
+    if (!reservation) return;
+    if (message.secureCheckpoint) throw new GroupAudienceChangedError();
+    const wire = await chat.stableWire(message);
+    checkPlace();
+    if (wire.id !== reservation.id) throw new GroupAudienceChangedError();
+  };
+}
+
+/** Of a message that was not stored nothing stays. */
+async function leaveStage(
+  chat: GroupConversation,
+  { id, committed }: GroupOutgoingState,
+  upload: LiveVideoUpload | undefined,
+): Promise<void> {
+  if (!committed) {
+    const message = { id, from: 'me', author: chat.publicKey } as const;
+    await chat.hub.storage.blobRemovePrefix(chat.mediaPrefix(message));
+    if (upload) await chat.removeOutbox(message, upload.reservation.id);
+  }
+  await chat.changeVideoStage(chat.videoStageKey, id, false);
+}

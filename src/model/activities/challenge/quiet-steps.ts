@@ -1,0 +1,140 @@
+import { groupBy, type Step, stepAuthor, stepKey } from '../chat-steps';
+import { entryRef, refKey, sameRef, type ToolEntry } from '../packet-text';
+import {
+  CHALLENGE_ROSTER_CHUNK,
+  CHALLENGE_SNAPSHOT_CHUNK,
+  type ChallengePacket,
+  type ChallengeRoster,
+  type ChallengeSnapshot,
+} from './packet';
+import { type ChallengeItem, type ChallengeThread, collectChallengeSteps, indexChallenges } from './threads';
+
+/** How the pieces of one list must look. */
+type ListRules<Packet> = {
+  capacity: number;
+  most: number;
+  /** The key of the first item of all. */
+  first: string;
+  itemsOf(packet: Packet): readonly string[];
+  isAllowed(item: string): boolean;
+};
+
+/**
+ * The steps of a group's challenges that only keep the books: they raise no notice and don't count as unread. Launch and
+ * finish are news. A step that doesn't fit in with the others is not trusted to be quiet.
+ */
+export function quietChallengeSteps(
+  entries: readonly ToolEntry[],
+  groupId: string,
+  members: readonly { publicKey: string }[],
+): string[] {
+  const chatSteps = collectChallengeSteps(entries);
+  const present = new Set(members.map(({ publicKey }) => publicKey));
+  const later = chatSteps.steps.filter(
+    ({ entry, packet }) => 'root' in packet && sameRef(entry.message.replyTo, packet.root),
+  );
+  const repliesTo = groupBy(later, ({ packet }) => ('root' in packet ? refKey(packet.root) : ''));
+  const quiet: ChallengeItem[] = [];
+  for (const thread of indexChallenges(chatSteps, { groupId, members }).threads.values()) {
+    const { root, membersChanged, launch, conflict, completion, events } = thread;
+    if (!present.has(stepAuthor(root)) || membersChanged) continue;
+    const replies = repliesTo.get(stepKey(root)) ?? [];
+    quiet.push(root, ...quietSetup(thread, replies, present));
+    if (!launch || conflict) continue;
+    if (completion) quiet.push(...events.filter(step => step.packet.kind === 'finish' && step !== completion));
+    const answers = quietAnswers(thread);
+    quiet.push(...answers, ...quietSnapshots(thread, replies, [root, ...answers]));
+  }
+  return quiet.map(stepKey);
+}
+
+function quietSetup(
+  { root }: ChallengeThread,
+  replies: readonly ChallengeItem[],
+  present: ReadonlySet<string>,
+): ChallengeItem[] {
+  const owner = stepAuthor(root);
+  const byOwner = replies.filter(step => stepAuthor(step) === owner);
+  const rosters = byOwner.filter(isRoster);
+  const isSound = listCheck<ChallengeRoster>(rosters, {
+    capacity: CHALLENGE_ROSTER_CHUNK,
+    most: root.packet.participantCount,
+    first: owner,
+    itemsOf: ({ members }) => members,
+    isAllowed: member => present.has(member),
+  });
+  return [...byOwner.filter(({ packet }) => packet.kind === 'example'), ...rosters.filter(isSound)];
+}
+
+/** The answers in their order, as far as each is the only one of its author, and in turn. */
+function quietAnswers({ root, participants, events }: ChallengeThread): ChallengeItem[] {
+  const isOrdered = root.packet.mode === 'ordered';
+  const byAuthor = groupBy(
+    events.filter(({ packet }) => packet.kind === 'entry'),
+    stepAuthor,
+  );
+  const answers: ChallengeItem[] = [];
+  for (const participant of participants.slice(1)) {
+    const previous = isOrdered ? entryRef((answers.at(-1) ?? root).entry) : null;
+    const [answer, ...more] = byAuthor.get(participant) ?? [];
+    const isInTurn = answer?.packet.kind === 'entry' && sameRef(answer.packet.previous, previous);
+    if (isInTurn && !more.length) answers.push(answer);
+    else if (isOrdered) break;
+  }
+  return answers;
+}
+
+function quietSnapshots(
+  { root, launch, participants }: ChallengeThread,
+  replies: readonly ChallengeItem[],
+  answers: readonly ChallengeItem[],
+): ChallengeItem[] {
+  const known = new Set(answers.map(stepKey));
+  const start = entryRef(launch!.entry);
+  const snapshots = replies.filter(isSnapshot).filter(({ packet }) => sameRef(packet.launch, start));
+  const byAuthor = groupBy(snapshots, stepAuthor);
+  return participants.flatMap(participant => {
+    const own = byAuthor.get(participant) ?? [];
+    const isSound = listCheck<ChallengeSnapshot>(own, {
+      capacity: CHALLENGE_SNAPSHOT_CHUNK,
+      most: participants.length,
+      first: stepKey(root),
+      itemsOf: ({ entries }) => entries.map(refKey),
+      isAllowed: answer => known.has(answer),
+    });
+    return own.filter(isSound);
+  });
+}
+
+/** Tells of a piece of a list whether it and all pieces before it are what they should be. */
+function listCheck<Packet extends ChallengeRoster | ChallengeSnapshot>(
+  pieces: readonly Step<Packet>[],
+  { capacity, most, first, itemsOf, isAllowed }: ListRules<Packet>,
+): (last: Step<Packet>) => boolean {
+  const byKey = new Map(pieces.map(piece => [stepKey(piece), piece]));
+  return last => {
+    const seen = new Set<string>();
+    let piece: Step<Packet> | undefined = last;
+    // The numbers fall with every step, so this ends on any chain.
+    for (let { index } = last.packet; piece?.packet.index === index; index--) {
+      const { packet }: Step<Packet> = piece;
+      const items = itemsOf(packet);
+      if (piece !== last && items.length !== capacity) return false;
+      for (const item of items) {
+        if (seen.has(item) || !isAllowed(item) || seen.size === most) return false;
+        seen.add(item);
+      }
+      if (!packet.previous) return index === 0 && items[0] === first;
+      piece = byKey.get(refKey(packet.previous));
+    }
+    return false;
+  };
+}
+
+function isRoster(step: Step<ChallengePacket>): step is Step<ChallengeRoster> {
+  return step.packet.kind === 'roster';
+}
+
+function isSnapshot(step: Step<ChallengePacket>): step is Step<ChallengeSnapshot> {
+  return step.packet.kind === 'snapshot';
+}

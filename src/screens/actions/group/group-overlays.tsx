@@ -1,0 +1,103 @@
+import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { GroupMessage } from '@/model/messages/message-records';
+import { CleanCopyOverlay } from '@/screens/actions/forward/clean-copy-forward';
+import { ForwardPicker } from '@/screens/actions/forward/forward-picker';
+import { MessageDeletionMenu } from '@/screens/actions/shared/deletion-menu';
+import { MessageFocusPreview } from '@/screens/actions/shared/focus-preview';
+import { FocusWindow } from '@/screens/actions/shared/focus-window';
+import { MessageMenu } from '@/screens/actions/shared/message-menu';
+import { groupMemberColor } from '@/screens/groups/window/member-color';
+import type { MessageAction } from '@/screens/message/press/context-menu';
+import type { GroupMessageActions } from './group-actions';
+import { PeopleSheet } from './people-sheet';
+
+type GroupMessageMenuProps = {
+  actions: GroupMessageActions;
+  chat: GroupConversation | undefined;
+  groupId: string;
+  /** `known` is the name that came with the key. */
+  nameOf: (publicKey: string, known?: string | null) => string;
+  formatDay: (time: number) => string;
+};
+
+/** What lies over a group's chat while something is done with its messages. */
+export function GroupMessageMenu({ actions, chat, groupId, nameOf, formatDay }: GroupMessageMenuProps) {
+  useLanguage();
+  const { menu, deleting, busy, close } = actions;
+  const shown = menu ?? (deleting?.length === 1 ? deleting[0] : undefined);
+  if (actions.cleanCopy.request) return <CleanCopyOverlay forward={actions.cleanCopy} />;
+  if (actions.forwarding) return <ForwardPicker actions={actions} from={{ kind: 'group', id: groupId }} />;
+  if (actions.people) return <PeopleSheet actions={actions} nameOf={nameOf} formatDay={formatDay} />;
+  if (!menu && !deleting) return null;
+  return (
+    <FocusWindow
+      isOwn={shown?.from === 'me'}
+      busy={busy}
+      onClose={close}
+      title={t(deleting ? 'Удалить сообщения?' : 'Действия с сообщением')}
+      preview={
+        shown && (
+          <MessageFocusPreview
+            key={shown.id}
+            compact
+            message={shown}
+            mediaSource={chat}
+            authorName={nameOf(shown.author)}
+            authorColor={groupMemberColor(shown.authorColorIndex ?? 0)}
+            resolveAuthorName={nameOf}
+          />
+        )
+      }
+    >
+      {menu ? (
+        <MessageMenu
+          actions={actions}
+          message={menu}
+          reaction={actions.ownReaction}
+          more={groupActions(actions, menu)}
+        />
+      ) : (
+        <DeletionMenu actions={actions} messages={deleting!} />
+      )}
+    </FocusWindow>
+  );
+}
+
+function groupActions(actions: GroupMessageActions, message: GroupMessage): MessageAction[] {
+  const rows: MessageAction[] = [{ title: t('Кто прочитал'), icon: 'check', run: () => actions.showReaders(message) }];
+  if (actions.canReport) {
+    rows.push({ title: t('Пожаловаться'), icon: 'shield', danger: true, run: () => actions.report(message) });
+  }
+  return rows;
+}
+
+function DeletionMenu({ actions, messages }: { actions: GroupMessageActions; messages: readonly GroupMessage[] }) {
+  useLanguage();
+  const { busy, error, deletion, isReadOnly } = actions;
+  const { answer, isLoading, recheck } = deletion;
+  return (
+    <MessageDeletionMenu
+      count={messages.length}
+      canDeleteForAll={!isReadOnly && !!answer?.canDeleteForAll}
+      meDisabled={!answer}
+      busy={busy}
+      error={error || deletion.error}
+      detail={isLoading ? t('Проверяем статус прочтения…') : detailOf(answer)}
+      onRecheck={isLoading || answer ? undefined : recheck}
+      onAll={() => void actions.remove('all')}
+      onMe={() => void actions.remove('me')}
+      onCancel={actions.close}
+    />
+  );
+}
+
+function detailOf(status: GroupMessageActions['deletion']['answer']): string {
+  const both = t('С сервера сообщения и файлы удалятся в обоих случаях. Для удаления нужно подключение к серверу.');
+  const isTooLate = status && !status.canDeleteForAll && status.allRead;
+  const who = isTooLate
+    ? t('Среди выбранных сообщений есть прочитанные всеми. Доступно удаление у меня.')
+    : t('У всех — убрать и у остальных после подключения. Доступно автору, пока не прочитали все получатели.');
+  return `${both} ${who}`;
+}

@@ -1,0 +1,240 @@
+import { useState } from 'react';
+import { t } from '@/core/i18n/language';
+import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { ReactionValue } from '@/model/messages/reactions';
+import { copyMessageText } from '@/screens/actions/files/copy-files';
+import { useCleanCopyForward } from '@/screens/actions/forward/clean-copy-forward';
+import { canForwardMessages, SURPRISE_FORWARD_NOTICE } from '@/screens/actions/forward/forward-rules';
+import {
+  continueForwardRun,
+  type ForwardRun,
+  type ForwardSource,
+  startForwardRun,
+} from '@/screens/actions/forward/forward-run';
+import { type ForwardTarget, forwardDestination } from '@/screens/actions/forward/forward-targets';
+import { NO_GALLERY_ACCESS } from '@/screens/actions/share/message-share';
+import { canRelayFiles, FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
+import { usePassingText } from '@/screens/chat/notices/use-passing-text';
+import { useMessengerSource } from '@/screens/shell/messenger-context';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useReplyDraft } from './reply-draft';
+import { useMessageSystemShare } from './system-share';
+
+const NOTICE_MS = 3500;
+const nothingSelected: ReadonlySet<string> = new Set();
+
+/** A chat as far as one does something with its messages. */
+export type ActedChat<Message> = {
+  messages: readonly Message[];
+  keyOf: (message: Message) => string;
+  /** The key of whoever wrote a message, once it is known. */
+  authorOf: (message: Message) => string | undefined;
+  /** Has the media of the messages. */
+  source: (ForwardSource & MediaSource) | undefined;
+  /** What is stored of the media, before the chat is connected. */
+  stored?: MediaSource;
+  /** The history is loaded. */
+  isReady: boolean;
+  react: (message: Message, emoji: ReactionValue) => Promise<void>;
+  deleteMessages: (messages: readonly Message[], scope: 'me' | 'all') => Promise<void>;
+  /** What is said after a deletion for all, in Russian. */
+  deletedForAll: string;
+  isReadOnly?: boolean;
+};
+
+/** What a user does with the messages of an open chat, for overlays and bars. */
+export type ChatActions<Message extends ChatMessage | GroupMessage> = ReturnType<typeof useChatActions<Message>>;
+
+/** What the user does with the messages of one open chat, one thing at a time. */
+export function useChatActions<Message extends ChatMessage | GroupMessage>(
+  chat: ActedChat<Message>,
+  focusComposer: () => void,
+) {
+  const { messages, keyOf, authorOf, source, isReadOnly = false } = chat;
+  /** The message whose menu is open, and what shows its medium full screen. */
+  const [menu, setMenu] = useState<{ message: Message; preview: (() => void) | undefined }>();
+  /** By the keys of the messages; undefined while none are being selected. */
+  const [selection, setSelection] = useState<ReadonlySet<string>>();
+  const [deleting, setDeleting] = useState<readonly Message[]>();
+  /** What is being forwarded, with the run once it has begun. `source`: what has its media in place of this chat. */
+  const [forwarding, setForwarding] = useState<{
+    messages: readonly (ChatMessage | GroupMessage)[];
+    source?: ForwardSource;
+    run?: ForwardRun;
+  }>();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const [notice, setNotice] = usePassingText(NOTICE_MS);
+  const replyDraft = useReplyDraft(source);
+  const systemShare = useMessageSystemShare(source ?? chat.stored, menu?.message);
+  const messenger = useMessengerSource();
+  const selected = selection ? messages.filter(message => selection.has(keyOf(message))) : [];
+
+  const cleanCopy = useCleanCopyForward({
+    source: chat.isReady ? source : undefined,
+    isCurrent(message) {
+      const key = keyOf(message as Message);
+      const current = messages.find(each => keyOf(each) === key);
+      return !!current && !current.deleted && current.attachment?.digest === message.attachment?.digest;
+    },
+    onReady: (message, source) => setForwarding({ messages: [message], source }),
+    onError: () => setNotice(t('Не удалось подготовить чистую копию.')),
+  });
+  const closeAll = () => {
+    cleanCopy.reset();
+    setMenu(undefined);
+    setDeleting(undefined);
+    setForwarding(undefined);
+    setError('');
+  };
+  const canForward = (given: readonly (ChatMessage | GroupMessage)[]) =>
+    canForwardMessages(
+      given,
+      messages.map(message => ({ message, author: authorOf(message) ?? '' })),
+    );
+  /** Runs `work` with everything else disabled, and says why it failed. */
+  const run = async (work: () => Promise<void>, failure: string) => {
+    if (busy) return;
+    setBusy(true);
+    setError('');
+    try {
+      await work();
+    } catch (reason) {
+      setError(t((reason instanceof Error && reason.message) || failure));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return {
+    ...replyDraft,
+    menu: menu?.message,
+    openMedia: menu?.preview,
+    deleting,
+    forwarding,
+    busy,
+    error,
+    notice,
+    isReadOnly,
+    selecting: selection !== undefined,
+    selected,
+    selectedKeys: selection ?? nothingSelected,
+    cleanCopy,
+    covered:
+      menu !== undefined || deleting !== undefined || forwarding !== undefined || cleanCopy.request !== undefined,
+    systemShare,
+    canForward,
+    setError,
+
+    answerMessage: useSteadyHandler((message: Message) => {
+      const author = authorOf(message);
+      if (!author || isReadOnly) return;
+      replyDraft.selectReply(message, author);
+      setMenu(undefined);
+      focusComposer();
+    }),
+    /** Opens the menu of a message; while messages are being selected it selects this one, or no longer. */
+    open: useSteadyHandler((message: Message, preview?: () => void) => {
+      if (busy) return;
+      setError('');
+      if (!selection) return setMenu({ message, preview });
+      const next = new Set(selection);
+      if (!next.delete(keyOf(message))) next.add(keyOf(message));
+      setSelection(next);
+    }),
+    close: useSteadyHandler(() => {
+      if (!busy) closeAll();
+    }),
+    react: useSteadyHandler((emoji: ReactionValue) => {
+      if (!menu || busy || isReadOnly) return;
+      closeAll();
+      chat
+        .react(menu.message, emoji)
+        .catch(reason => setNotice(t(reason.message || 'Не получилось. Повторите попытку.')));
+    }),
+    choose: useSteadyHandler(() => {
+      if (!menu) return;
+      setSelection(new Set([keyOf(menu.message)]));
+      setMenu(undefined);
+    }),
+    cancelSelection: useSteadyHandler(() => setSelection(undefined)),
+    copy: useSteadyHandler((copied: readonly Message[]) =>
+      run(async () => {
+        await copyMessageText(copied.map(({ text }) => text).join('\n\n'));
+        setMenu(undefined);
+        setNotice(t('Текст скопирован'));
+      }, 'Не удалось скопировать текст.'),
+    ),
+    share: useSteadyHandler(() =>
+      run(async () => {
+        await systemShare.value?.share().catch(() => {
+          throw new Error('Не удалось открыть меню отправки. Повторите попытку.');
+        });
+        setMenu(undefined);
+      }, ''),
+    ),
+    save: useSteadyHandler(() =>
+      run(async () => {
+        const isSaved = await systemShare.value?.save?.().catch((reason: Error) => {
+          const { message } = reason;
+          throw new Error(message === NO_GALLERY_ACCESS ? message : 'Не удалось сохранить файл. Повторите попытку.');
+        });
+        setMenu(undefined);
+        if (isSaved) setNotice(t('Сохранено'));
+      }, ''),
+    ),
+    beginForward: useSteadyHandler((forwarded: readonly (ChatMessage | GroupMessage)[]) => {
+      if (!forwarded.length) return;
+      if (!canForward(forwarded)) return setError(t(SURPRISE_FORWARD_NOTICE));
+      if (!canRelayFiles(forwarded)) return setError(t(FILE_RELAY_LIMIT_NOTICE));
+      closeAll();
+      setForwarding({ messages: forwarded });
+    }),
+    /** Forwards a copy of the message's photo on which something is covered. */
+    beginCleanCopy: useSteadyHandler((message: Message) => {
+      if (busy) return;
+      closeAll();
+      cleanCopy.open(message);
+    }),
+    /** After a failure it goes on where it stopped. */
+    sendForward: useSteadyHandler((recipient: ForwardTarget) =>
+      run(async () => {
+        const target = forwardDestination(recipient, messenger.current().hub);
+        const media = forwarding?.source ?? source;
+        if (!forwarding || !media || !target) {
+          throw new Error('Переписка ещё подключается. Попробуйте снова.');
+        }
+        const { run = startForwardRun(target, forwarding.messages) } = forwarding;
+        try {
+          await continueForwardRun(run, media, next => setForwarding({ ...forwarding, source: media, run: next }));
+        } catch (reason) {
+          const detail = t((reason instanceof Error && reason.message) || 'Проверьте соединение.');
+          throw new Error(
+            t('Пересылка не завершена. Повторите отправку: уже сохранённые сообщения не продублируются. ') + detail,
+          );
+        }
+        setForwarding(undefined);
+        setSelection(undefined);
+        setNotice(t('Переслано: ') + recipient.name);
+      }, 'Проверьте соединение.'),
+    ),
+    beginDelete: useSteadyHandler((deleted: readonly Message[]) => {
+      if (!deleted.length) return;
+      closeAll();
+      setDeleting(deleted);
+    }),
+    remove: useSteadyHandler((scope: 'me' | 'all') =>
+      run(async () => {
+        if (!deleting) return;
+        await chat.deleteMessages(deleting, scope);
+        const { reply } = replyDraft;
+        const isQuoted = deleting.some(message => reply?.id === message.id && reply.author === authorOf(message));
+        if (isQuoted) replyDraft.setReply(undefined);
+        setDeleting(undefined);
+        setSelection(undefined);
+        setNotice(t(scope === 'all' ? chat.deletedForAll : 'Удалено у меня'));
+      }, 'Не удалось удалить сообщения.'),
+    ),
+  };
+}

@@ -1,0 +1,74 @@
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { ReactionValue } from '@/model/messages/reactions';
+import { type MessageAction, MessageContextMenu } from '@/screens/message/press/context-menu';
+import type { ChatActions } from './chat-actions';
+
+type MessageMenuProps<Message extends ChatMessage | GroupMessage> = {
+  actions: ChatActions<Message>;
+  message: Message;
+  /** The own one. */
+  reaction: ReactionValue | undefined;
+  /** What only this kind of chat has. */
+  more?: readonly MessageAction[];
+};
+
+/** What can be done with one message. */
+export function MessageMenu<Message extends ChatMessage | GroupMessage>({
+  actions,
+  message,
+  reaction,
+  more = [],
+}: MessageMenuProps<Message>) {
+  useLanguage();
+  const { attachment } = message;
+  const rows: MessageAction[] = [];
+  if (actions.openMedia && attachment?.kind !== 'image') {
+    const [title, icon] =
+      attachment?.kind === 'file' ? (['Открыть файл', 'file'] as const) : (['Открыть видео', 'video'] as const);
+    const { openMedia, close } = actions;
+    rows.push({
+      title: t(title),
+      icon,
+      run() {
+        close();
+        openMedia();
+      },
+    });
+  }
+  rows.push({
+    title: t('Ответить'),
+    icon: 'reply',
+    disabled: actions.isReadOnly,
+    run: () => actions.answerMessage(message),
+  });
+  if (attachment?.kind !== 'image') {
+    rows.push({ title: t('Копировать текст'), icon: 'copy', run: () => void actions.copy([message]) });
+  }
+  const { value: share, error: shareError = '' } = actions.systemShare;
+  if (actions.canForward([message])) {
+    rows.push(
+      { title: t('Переслать'), icon: 'forward', run: () => actions.beginForward([message]) },
+      { title: t('Отправить'), icon: 'envelope', disabled: !share, run: () => void actions.share() },
+    );
+  }
+  if (attachment || message.voice) {
+    rows.push({ title: t('Сохранить'), icon: 'arrowDown', disabled: !share?.save, run: () => void actions.save() });
+  }
+  rows.push(
+    ...more,
+    { title: t('Выбрать'), icon: 'select', run: actions.choose, separate: true },
+    { title: t('Удалить'), icon: 'trash', danger: true, run: () => actions.beginDelete([message]) },
+  );
+  return (
+    <MessageContextMenu
+      actions={rows}
+      reaction={reaction}
+      onReact={actions.react}
+      showReactions={!actions.isReadOnly}
+      busy={actions.busy}
+      error={actions.error || t(shareError)}
+    />
+  );
+}

@@ -1,0 +1,111 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { canRelayFiles } from '@/screens/actions/share/relay-limit';
+import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import type { ChatActions } from './chat-actions';
+
+/** Stands in the place of the composer while messages are being selected. */
+export function MessageSelectionToolbar<Message extends ChatMessage | GroupMessage>({
+  actions,
+}: {
+  actions: ChatActions<Message>;
+}) {
+  useLanguage();
+  const { selected, busy, covered, error, cancelSelection } = actions;
+  const isDisabled = busy || !selected.length;
+  return (
+    <View style={looks.bar}>
+      <View style={styles.heading}>
+        <SectionText accessibilityLiveRegion="polite" style={[styles.count, { color: colors.ink }]}>
+          {`${t('Выбрано:')} ${selected.length}`}
+        </SectionText>
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={t('Отменить выбор')}
+          onPress={cancelSelection}
+          style={styles.close}
+        >
+          <Icon name="close" size={20} color={colors.muted} />
+        </Pressable>
+      </View>
+      <View style={styles.actions}>
+        <ToolbarButton
+          label={t('Переслать выбранные')}
+          title={t('Переслать')}
+          icon="forward"
+          disabled={isDisabled || !canRelayFiles(selected) || !actions.canForward(selected)}
+          onPress={() => actions.beginForward(selected)}
+        />
+        <ToolbarButton
+          label={t('Копировать выбранные')}
+          title={t('Копировать')}
+          icon="copy"
+          disabled={isDisabled}
+          onPress={() => void actions.copy(selected)}
+        />
+        <ToolbarButton
+          label={t('Удалить выбранные')}
+          title={t('Удалить')}
+          icon="trash"
+          color="#c44e58"
+          disabled={isDisabled}
+          onPress={() => actions.beginDelete(selected)}
+        />
+      </View>
+      {error !== '' && !covered && (
+        <TransientNotice accessibilityRole="alert" style={{ color: colors.red }}>
+          {error}
+        </TransientNotice>
+      )}
+    </View>
+  );
+}
+
+type ToolbarButtonProps = {
+  label: string;
+  title: string;
+  icon: IconName;
+  color?: string;
+  disabled: boolean;
+  onPress: () => void;
+};
+
+function ToolbarButton({ label, title, icon, color = colors.blue, disabled, onPress }: ToolbarButtonProps) {
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label}
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      onPress={onPress}
+      style={[styles.button, disabled && { opacity: 0.4 }]}
+    >
+      <Icon name={icon} size={22} color={color} />
+      <SectionText style={{ fontSize: chatUiSize(13), color: colors.ink }}>{title}</SectionText>
+    </Pressable>
+  );
+}
+
+const looks = themedStyles(() => ({
+  bar: {
+    paddingHorizontal: chatUiSize(14),
+    paddingBottom: chatUiSize(14),
+    borderTopWidth: 1,
+    borderTopColor: colors.line,
+    backgroundColor: colors.surface,
+  },
+}));
+
+const styles = StyleSheet.create({
+  heading: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
+  count: { fontSize: chatUiSize(16), fontWeight: '600' },
+  close: { width: chatUiSize(44), height: chatUiSize(44), alignItems: 'center', justifyContent: 'center' },
+  actions: { flexDirection: 'row', justifyContent: 'space-around' },
+  button: { alignItems: 'center', gap: chatUiSize(3), minWidth: chatUiSize(80), paddingVertical: chatUiSize(4) },
+});

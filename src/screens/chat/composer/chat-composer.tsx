@@ -1,0 +1,85 @@
+import { useState } from 'react';
+import type { ReplyReference } from '@/model/messages/message-records';
+import { MessageReplyPreview } from '@/screens/actions/shared/reply-preview';
+import { VoiceNotice } from '../notices/voice-notice';
+import { ComposerRow } from './composer-row';
+import { ComposerEmojis } from './emoji-panel';
+import type { Composer } from './use-composer';
+
+type ChatComposerProps = {
+  composer: Composer;
+  canWrite: boolean;
+  /** Translated. */
+  placeholder: string;
+  /** Round videos can be sent. */
+  hasReels: boolean;
+  reply: ReplyReference | undefined;
+  /** Who wrote what is being answered. */
+  replyAuthor: string;
+  onCancelReply: () => void;
+  onFocus: () => void;
+};
+
+/** The lower end of an open chat: what is being answered, and the answer. */
+export function ChatComposer({
+  composer,
+  canWrite,
+  placeholder,
+  hasReels,
+  reply,
+  replyAuthor,
+  onCancelReply,
+  onFocus,
+}: ChatComposerProps) {
+  const { input, voice, isEmojiOpen, setEmojiOpen, attaching, attach } = composer;
+  const [emojiError, setEmojiError] = useState('');
+  return (
+    <>
+      {reply && (
+        <MessageReplyPreview reply={reply} peerKey={reply.author} peerName={replyAuthor} onCancel={onCancelReply} />
+      )}
+      <VoiceNotice voice={voice} />
+      <ComposerRow
+        input={input}
+        text={composer.text}
+        canMessage={canWrite}
+        isEmojiOpen={isEmojiOpen}
+        isAttaching={attaching === 'files'}
+        placeholder={placeholder}
+        onChangeText={composer.change}
+        onFocus={() => {
+          setEmojiOpen(false);
+          onFocus();
+        }}
+        onEmoji={() => {
+          setEmojiError('');
+          setEmojiOpen(!isEmojiOpen);
+          if (isEmojiOpen) input.current?.focus();
+          else input.current?.blur();
+        }}
+        onAttach={() => attach('files')}
+        onReel={hasReels ? () => attach('reel') : undefined}
+        onSend={composer.send}
+        voice={voice}
+        onRecord={() => {
+          setEmojiOpen(false);
+          voice.start();
+        }}
+      />
+      {isEmojiOpen && (
+        <ComposerEmojis
+          error={emojiError}
+          onClose={() => {
+            setEmojiOpen(false);
+            input.current?.focus();
+          }}
+          onPick={emoji => {
+            const fits = input.current?.insert(emoji);
+            setEmojiError(fits ? '' : 'В сообщении может быть не больше 4 000 символов.');
+            if (fits) setEmojiOpen(false);
+          }}
+        />
+      )}
+    </>
+  );
+}

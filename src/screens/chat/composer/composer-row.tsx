@@ -1,0 +1,153 @@
+import type { Ref } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { ComposerActionButton } from '@/screens/media/recording/composer-button';
+import { ReelButton, VoiceRecordingCancel, VoiceRecordingSend } from '@/screens/media/recording/recording-buttons';
+import { RecordingIndicator } from '@/screens/media/recording/recording-indicator';
+import type { VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
+import { useCallBusy } from '@/screens/message/media/media-source';
+import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
+import { Icon } from '@/ui/kit/icons/icon';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { GrowingMessageInput, type GrowingMessageInputHandle } from './growing-input';
+import { keptFocus } from './kept-focus';
+
+type ComposerRowProps = {
+  input: Ref<GrowingMessageInputHandle>;
+  text: string;
+  placeholder: string;
+  canMessage: boolean;
+  isEmojiOpen: boolean;
+  isAttaching: boolean;
+  voice: VoiceRecordingControls;
+  onChangeText: (text: string) => void;
+  onFocus: () => void;
+  onEmoji: () => void;
+  onAttach: () => void;
+  /** Records a round video. */
+  onReel: (() => void) | undefined;
+  onSend: () => void;
+  onRecord: () => void;
+};
+
+/** Where a message is written or spoken. */
+export function ComposerRow({
+  input,
+  text,
+  placeholder,
+  canMessage,
+  isEmojiOpen,
+  isAttaching,
+  voice,
+  onChangeText,
+  onFocus,
+  onEmoji,
+  onAttach,
+  onReel,
+  onSend,
+  onRecord,
+}: ComposerRowProps) {
+  useLanguage();
+  const isCalling = useCallBusy();
+  const { hasRecording, starting, listening, paused, processing, atLimit } = voice;
+  const canWrite = canMessage && !processing;
+  const attachTarget = useTutorialTarget('together', canWrite && !!onReel);
+  const hasText = !hasRecording && text.trim() !== '';
+  return (
+    <View {...keptFocus} style={styles.row}>
+      {hasRecording ? (
+        <VoiceRecordingCancel onPress={voice.cancel} />
+      ) : (
+        <Pressable
+          ref={attachTarget}
+          accessibilityRole="button"
+          accessibilityLabel={t('Действия в разговоре')}
+          accessibilityState={{ expanded: isAttaching, disabled: !canWrite }}
+          disabled={!canWrite}
+          onPress={onAttach}
+          style={[looks.attach, !canWrite && styles.faded]}
+        >
+          <Icon name={isAttaching ? 'close' : 'plus'} size={24} color={colors.blue} />
+        </Pressable>
+      )}
+      <View style={looks.field}>
+        {hasRecording ? (
+          <View style={styles.recording}>
+            <RecordingIndicator elapsedMs={voice.elapsedMs} recording={voice.visual} paused={paused} />
+          </View>
+        ) : (
+          <>
+            <GrowingMessageInput
+              ref={input}
+              value={text}
+              editable={canWrite}
+              placeholder={placeholder}
+              onChangeText={onChangeText}
+              onFocus={onFocus}
+            />
+            <Pressable
+              accessibilityRole="button"
+              accessibilityLabel={t('Смайлики')}
+              accessibilityState={{ expanded: isEmojiOpen, disabled: !canWrite }}
+              disabled={!canWrite}
+              onPress={onEmoji}
+              style={styles.emoji}
+            >
+              <Icon name="smile" size={24} color={isEmojiOpen ? colors.blue : colors.composerMuted} />
+            </Pressable>
+          </>
+        )}
+      </View>
+      {onReel && !hasRecording && !hasText && <ReelButton disabled={!canWrite} onPress={onReel} />}
+      {paused && <VoiceRecordingSend disabled={!canMessage} onPress={voice.stop} />}
+      <ComposerActionButton
+        hasText={hasText}
+        starting={starting}
+        listening={listening}
+        paused={paused}
+        processing={processing}
+        disabled={!canMessage || atLimit || (!hasText && !listening && isCalling)}
+        onStart={onRecord}
+        onStop={voice.pause}
+        onCancel={voice.cancel}
+        onSend={onSend}
+      />
+    </View>
+  );
+}
+
+const looks = themedStyles(() => ({
+  attach: {
+    width: chatUiSize(44),
+    height: chatUiSize(44),
+    marginBottom: chatUiSize(1),
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: chatUiSize(22),
+    backgroundColor: colors.composer,
+  },
+  field: {
+    flex: 1,
+    borderWidth: 1,
+    borderColor: colors.composerBorder,
+    borderRadius: chatUiSize(24),
+    backgroundColor: colors.composer,
+  },
+}));
+
+const styles = StyleSheet.create({
+  faded: { opacity: 0.5 },
+  row: { flexDirection: 'row', alignItems: 'flex-end', gap: chatUiSize(8), paddingHorizontal: chatUiSize(8) },
+  emoji: {
+    position: 'absolute',
+    right: 0,
+    bottom: 0,
+    width: chatUiSize(46),
+    height: chatUiSize(46),
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  recording: { justifyContent: 'center', minHeight: chatUiSize(46), paddingHorizontal: chatUiSize(14) },
+});

@@ -1,0 +1,138 @@
+import { type RefObject, useEffect, useState } from 'react';
+import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import { t } from '@/core/i18n/language';
+import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
+import type { ReplyReference } from '@/model/messages/message-records';
+import { useVoiceRecording, type VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
+import { useCallBusy } from '@/screens/message/media/media-source';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import type { GrowingMessageInputHandle } from './growing-input';
+import { awaitLocalMessageSave, createComposerSubmission } from './submission';
+import { useComposerDraft } from './use-composer-draft';
+import type { useChatTyping } from './use-typing';
+import type { WrittenChat } from './written-chat';
+
+const FAILED = 'Не получилось. Повторите попытку.';
+
+type ReplyDraft = {
+  replyForSend: () => Promise<ReplyReference | undefined>;
+  clearSavedReply: (sent: ReplyReference | undefined) => void;
+};
+
+type ComposerOptions = {
+  chat: WrittenChat | undefined;
+  owner: string | undefined;
+  target: ChatTargetKey;
+  input: RefObject<GrowingMessageInputHandle | null>;
+  replies: ReplyDraft;
+  typing: Pick<ReturnType<typeof useChatTyping>, 'change' | 'stop'>;
+  /** Nothing covers the chat, and no messages are being selected. */
+  isFree: boolean;
+  canWrite: boolean;
+  /** The text stands among the messages. */
+  onAccepted: () => void;
+  /** Gets why a text could not be sent, translated; the empty text with each new attempt. */
+  onFailure: (text: string) => void;
+};
+
+export type Composer = ReturnType<typeof useComposer>;
+
+/** What is being written, spoken and attached in an open chat. */
+export function useComposer(options: ComposerOptions) {
+  const { chat, owner, target, input, replies, typing, isFree, canWrite, onAccepted, onFailure } = options;
+  const { draft, text, error } = useComposerDraft(owner, target);
+  const [isEmojiOpen, setEmojiOpen] = useState(false);
+  const [attaching, setAttaching] = useState<'files' | 'reel'>();
+  useEffect(() => {
+    if (!isFree) setEmojiOpen(false);
+  }, [isFree]);
+  const [submit] = useState(createComposerSubmission);
+  const voice = useChatVoice(chat, replies, isFree && canWrite);
+
+  const send = async (final: string, release: () => void) => {
+    if (!chat) return;
+    if (final !== draft.read()) draft.setText(final);
+    const checkpoint = draft.checkpoint();
+    const replyTo = await replies.replyForSend();
+    onFailure('');
+    await awaitLocalMessageSave(saved => {
+      const onSaved = () => {
+        void draft.sent(checkpoint);
+        saved();
+      };
+      const accepted = (id: string) => {
+        draft.clearAccepted(checkpoint, () => chat.stagedText(id));
+        release();
+        typing.stop();
+        setEmojiOpen(false);
+        replies.clearSavedReply(replyTo);
+        onAccepted();
+      };
+      return chat.sendText(
+        final,
+        onSaved,
+        replyTo && { replyTo },
+        checkpoint && {
+          draft: checkpoint,
+          preserve: (keep, discard) => draft.preserveAccepted(checkpoint, keep, discard),
+          accepted,
+        },
+      );
+    });
+  };
+
+  return {
+    input,
+    text,
+    /** Why the draft can't be read or stored, in Russian. */
+    error,
+    voice,
+    isVoiceBusy: voice.starting || voice.hasRecording || voice.processing,
+    isEmojiOpen,
+    setEmojiOpen,
+    attaching,
+    /** Opens the choice of files or the recorder of round videos; without an argument it closes. */
+    attach: useSteadyHandler((what?: 'files' | 'reel') => {
+      if (what) {
+        input.current?.blur();
+        setEmojiOpen(false);
+      }
+      setAttaching(what);
+    }),
+    change: useSteadyHandler((next: string) => {
+      typing.change(next);
+      draft.setText(next);
+    }),
+    clear: useSteadyHandler(() => draft.setText('')),
+    send: useSteadyHandler(() =>
+      submit(() => input.current?.finishForSend(), send).catch(failure =>
+        onFailure(t((failure instanceof Error && failure.message) || FAILED)),
+      ),
+    ),
+  };
+}
+
+/** Records voice messages for a chat, as answers where one is being written. */
+function useChatVoice(
+  chat: WrittenChat | undefined,
+  { replyForSend, clearSavedReply }: ReplyDraft,
+  isEnabled: boolean,
+): VoiceRecordingControls {
+  const calling = useCallBusy();
+  return useVoiceRecording<OutgoingIntent>(
+    async (voice, place) => {
+      if (!chat) throw new Error('Диалог не готов.');
+      const replyTo = await replyForSend();
+      await awaitLocalMessageSave(saved => {
+        const onSaved = () => {
+          clearSavedReply(replyTo);
+          saved();
+        };
+        return chat.sendVoice(voice, replyTo && { replyTo }, onSaved, place);
+      });
+    },
+    isEnabled,
+    () => chat?.reserveOutgoing(),
+    { pauseOnRelease: true, scope: chat, calling },
+  );
+}

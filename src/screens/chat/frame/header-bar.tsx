@@ -1,0 +1,108 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { ServerStatus } from '@/screens/shell/server-status';
+import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+
+export type HeaderWays = {
+  isSearchOpen: boolean;
+  canSearch: boolean;
+  onBack: () => void;
+  /** Shows who the other one is, or the others are. */
+  onProfile?: (() => void) | undefined;
+  onSearch: () => void;
+};
+
+type HeaderBarProps = HeaderWays & {
+  backLabel: string;
+  profileLabel: string;
+  name: string;
+  photo: string | undefined;
+  below: ReactNode;
+  buttons?: ReactNode;
+};
+
+/** With whom one talks, at the top of an open chat. */
+export function HeaderBar(props: HeaderBarProps) {
+  const { name, photo, profileLabel, below, buttons, isSearchOpen, canSearch, onBack, onProfile, onSearch } = props;
+  useLanguage();
+  return (
+    <View style={styles.header}>
+      <View style={styles.line}>
+        <HeaderButton label={props.backLabel} icon="back" onPress={onBack} />
+        {/* A finger finds the whole line, everybody else the picture: the name stays a heading. */}
+        <Pressable accessible={false} tabIndex={-1} disabled={!onProfile} onPress={onProfile} style={styles.person}>
+          <Pressable
+            accessibilityRole={onProfile && 'button'}
+            accessibilityLabel={onProfile && profileLabel}
+            disabled={!onProfile}
+            onPress={onProfile}
+          >
+            <Avatar name={name} photo={photo} size={chatUiSize(44)} />
+          </Pressable>
+          <View style={styles.words}>
+            <SectionText accessibilityRole="header" numberOfLines={1} style={[styles.name, { color: colors.ink }]}>
+              {name}
+            </SectionText>
+            {below}
+          </View>
+        </Pressable>
+        {buttons}
+      </View>
+      <View style={[styles.line, styles.second]}>
+        <ServerStatus compact />
+        {!isSearchOpen && (
+          <HeaderButton
+            label={t('Поиск в переписке')}
+            icon="search"
+            size={19}
+            disabled={!canSearch}
+            onPress={onSearch}
+          />
+        )}
+      </View>
+    </View>
+  );
+}
+
+/** Below the name. */
+export function HeaderLine({ isLively = false, children }: { isLively?: boolean; children: ReactNode }) {
+  return (
+    <SectionText numberOfLines={2} style={[styles.below, { color: isLively ? colors.blue : colors.muted }]}>
+      {children}
+    </SectionText>
+  );
+}
+
+type HeaderButtonProps = { label: string; icon: IconName; size?: number; disabled?: boolean; onPress: () => void };
+
+export function HeaderButton({ label, icon, size = 24, disabled = false, onPress }: HeaderButtonProps) {
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label}
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      onPress={onPress}
+      style={[styles.button, disabled && { opacity: 0.4 }]}
+    >
+      <Icon name={icon} size={size} color={colors.ink} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: { paddingHorizontal: chatUiSize(6) },
+  line: { flexDirection: 'row', alignItems: 'center' },
+  second: { justifyContent: 'space-between', height: chatUiSize(28), paddingLeft: chatUiSize(12) },
+  person: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: chatUiSize(10) },
+  words: { flex: 1 },
+  name: { fontSize: chatUiSize(20), fontWeight: '600' },
+  below: { fontSize: chatUiSize(12) },
+  button: { width: chatUiSize(44), height: chatUiSize(44), alignItems: 'center', justifyContent: 'center' },
+});

@@ -1,0 +1,43 @@
+import { useRef, useState } from 'react';
+import type { View } from 'react-native';
+import { useBarHeight } from '../glass/glass-layout';
+import { useChatScrollGlass } from '../glass/use-scroll-glass';
+import type { VisibilityCandidate } from '../timeline/row-visibility';
+import { useScrollDay } from '../timeline/scroll-day';
+import type { TimelineListHandle } from '../timeline/timeline-list';
+import { useRowVisibility } from '../timeline/use-row-visibility';
+
+type ChatFrameOptions = {
+  /** The app is in front, and nothing covers the chat. */
+  isVisible: boolean;
+  /** The bars stay while something is searched. */
+  isSearching: boolean;
+  /** What is on screen counts as seen. */
+  canSee: boolean;
+  /** The rows that the user really sees. */
+  onSeen: (rows: readonly VisibilityCandidate[]) => void;
+};
+
+export type ChatFrameState = ReturnType<typeof useChatFrame>;
+
+/** What the bars of an open chat and its timeline know of each other. */
+export function useChatFrame({ isVisible, isSearching, canSee, onSeen }: ChatFrameOptions) {
+  const list = useRef<TimelineListHandle>(null);
+  const viewport = useRef<View>(null);
+  const [top, onTopLayout] = useBarHeight();
+  const [bottom, onBottomLayout] = useBarHeight();
+  const [isTailSeen, setTailSeen] = useState(true);
+  return {
+    list,
+    viewport,
+    top,
+    bottom,
+    onTopLayout,
+    onBottomLayout,
+    visibility: useRowVisibility({ isEnabled: canSee, viewport, onVisible: onSeen, top, bottom }),
+    glass: useChatScrollGlass(isVisible && !isSearching),
+    scrollDay: useScrollDay(isVisible),
+    isTailSeen,
+    setTailSeen,
+  };
+}

@@ -1,0 +1,132 @@
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { imageAlbumListProjection } from './album-folding';
+
+export type MessageRow<Message> = {
+  kind: 'message';
+  key: string;
+  time: number;
+  message: Message;
+  /** The first row of its day. */
+  isFirstOfDay: boolean;
+  /** The photos that stand in this row together. */
+  album: readonly Message[] | undefined;
+  isSelected: boolean;
+  /** The search has led here. */
+  isFound: boolean;
+  /** Of an own message that still has to leave. */
+  isSending: boolean;
+  error: string | undefined;
+};
+
+/** What stands among the messages without being one: a call, or somebody who left. */
+export type EventRow<Event> = { kind: 'event'; key: string; time: number; event: Event; isFirstOfDay: boolean };
+export type ChatRow<Message, Event> = MessageRow<Message> | EventRow<Event>;
+
+export type ChatRowParts<Message, Event> = {
+  /** In their order. */
+  messages: readonly Message[];
+  /** In theirs, oldest first. */
+  events: readonly Event[];
+  /** By the keys of the messages. */
+  selected: ReadonlySet<string>;
+  isSelecting: boolean;
+  found: string | undefined;
+  /** What the chat says of own messages that are on their way. */
+  sendingOf: (id: string) => Pick<MessageRow<Message>, 'isSending' | 'error'>;
+};
+
+type Keys<Message, Event> = {
+  message: (message: Message) => string;
+  sender: (message: Message) => string;
+  event: (event: Event) => string;
+};
+
+const atRest = { isSending: false, error: undefined };
+
+/** Makes the rows of one chat, oldest first. A row stays the same object until something of it changes. */
+export function createChatRows<Message extends ChatMessage | GroupMessage, Event extends { time: number }>(
+  keys: Keys<Message, Event>,
+) {
+  let known = new Map<string, ChatRow<Message, Event>>();
+  return (parts: ChatRowParts<Message, Event>): ChatRow<Message, Event>[] => {
+    const { messages, events, selected, isSelecting, found, sendingOf } = parts;
+    const albums = imageAlbumListProjection(messages, keys.message, keys.sender, isSelecting);
+    const next = new Map<string, ChatRow<Message, Event>>();
+    const rows: ChatRow<Message, Event>[] = [];
+    const day = dayFinder();
+    const foundRow = found && (albums.headFor.get(found) ?? found);
+    const keep = (row: ChatRow<Message, Event>) => {
+      const old = known.get(row.key);
+      const same = old && isSameRow(old, row) ? old : row;
+      next.set(row.key, same);
+      rows.push(same);
+    };
+    let told = 0;
+    const keepEventsBefore = (time: number) => {
+      for (let event = events[told]; event && event.time < time; event = events[++told]) {
+        keep({ kind: 'event', key: keys.event(event), time: event.time, event, isFirstOfDay: day(event.time) });
+      }
+    };
+    for (const message of messages) {
+      const key = keys.message(message);
+      if (albums.hidden.has(key)) continue;
+      keepEventsBefore(message.time);
+      keep({
+        kind: 'message',
+        key,
+        time: message.time,
+        message,
+        isFirstOfDay: day(message.time),
+        album: albums.byHead.get(key),
+        isSelected: selected.has(key),
+        isFound: key === foundRow,
+        ...(message.from === 'me' && message.status === 'pending' ? sendingOf(message.id) : atRest),
+      });
+    }
+    keepEventsBefore(Number.POSITIVE_INFINITY);
+    known = next;
+    return rows;
+  };
+}
+
+/** The row in which a message stands, by its key: that of a folded photo is its album's. */
+export function rowKeyOf<Message, Event>(
+  rows: readonly ChatRow<Message, Event>[],
+  message: string,
+  keyOf: (message: Message) => string,
+): string {
+  const holdsIt = (row: ChatRow<Message, Event>) =>
+    row.kind === 'message' && row.album?.some(each => keyOf(each) === message);
+  return rows.find(holdsIt)?.key ?? message;
+}
+
+/** Tells of each time whether its day is another than that of the time before. */
+function dayFinder() {
+  let start = 0;
+  let end = 0;
+  return (time: number) => {
+    if (time >= start && time < end) return false;
+    start = new Date(time).setHours(0, 0, 0, 0);
+    end = new Date(time).setHours(24, 0, 0, 0);
+    return true;
+  };
+}
+
+/** Spelled out: a long chat asks this for every row whenever anything in it changes. */
+function isSameRow<Message, Event>(old: ChatRow<Message, Event>, row: ChatRow<Message, Event>): boolean {
+  if (old.isFirstOfDay !== row.isFirstOfDay) return false;
+  if (old.kind === 'event' || row.kind === 'event')
+    return old.kind === 'event' && row.kind === 'event' && old.event === row.event;
+  return (
+    old.message === row.message &&
+    old.isSelected === row.isSelected &&
+    old.isFound === row.isFound &&
+    old.isSending === row.isSending &&
+    old.error === row.error &&
+    (old.album === row.album || isSameAlbum(old.album, row.album))
+  );
+}
+
+function isSameAlbum<Message>(old: readonly Message[] = [], album: readonly Message[] = []): boolean {
+  return old.length === album.length && album.every((message, place) => message === old[place]);
+}

@@ -1,0 +1,66 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { t } from '@/core/i18n/language';
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { groupMessageKey, type MessageRef } from '@/model/messages/message-records';
+import type { TimelineListHandle } from '@/screens/chat/timeline/timeline-list';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { type GroupRow, rowKeyOf } from './group-rows';
+
+const MOST_PAGES = 40;
+
+type FindOptions = {
+  chat: GroupConversation | undefined;
+  list: RefObject<TimelineListHandle | null>;
+  rows: readonly GroupRow[];
+  onFailure: (text: string) => void;
+};
+
+/** Leads to messages, also to those that the server still has. Whoever scrolls meanwhile stays where they are. */
+export function useFindMessage({ chat, list, rows, onFailure }: FindOptions) {
+  /** What is being fetched, by `groupMessageKey`. Each search is a record of its own. */
+  const wanted = useRef<{ key: string }>(undefined);
+  const show = useSteadyHandler((key: string) => !!list.current?.showRow(rowKeyOf(rows, key)));
+  const stop = useSteadyHandler(() => {
+    wanted.current = undefined;
+  });
+  useEffect(() => stop, [stop]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the message may be among the new rows
+  useEffect(() => {
+    const search = wanted.current;
+    if (!search) return;
+    const frame = requestAnimationFrame(() => {
+      if (wanted.current === search && show(search.key)) stop();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [rows, show, stop]);
+
+  return {
+    show,
+    stop,
+    open: useSteadyHandler(async (ref: MessageRef) => {
+      const key = groupMessageKey(ref);
+      stop();
+      if (show(key) || !chat) return;
+      const search = { key };
+      wanted.current = search;
+      try {
+        for (let page = 0; page < MOST_PAGES && chat.hasOlder && !isHeld(chat, ref); page++) {
+          await chat.loadOlder();
+          if (wanted.current !== search) return;
+        }
+        if (!isHeld(chat, ref)) throw new Error('Исходное сообщение удалено или недоступно.');
+      } catch (failure) {
+        if (wanted.current !== search) return;
+        stop();
+        onFailure(t((failure as Error).message));
+      }
+    }),
+  };
+}
+
+function isHeld({ messages }: GroupConversation, ref: MessageRef): boolean {
+  const message = findGroupMessage(messages, ref);
+  return message !== undefined && !message.deleted;
+}

@@ -1,0 +1,365 @@
+import { useMemo, useRef, useState } from 'react';
+import { t } from '@/core/i18n/language';
+import { visibleError } from '@/core/i18n/readable-errors';
+import { useLanguage } from '@/core/i18n/use-language';
+import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
+import { useGroupMessageActions } from '@/screens/actions/group/group-actions';
+import { GroupMessageMenu } from '@/screens/actions/group/group-overlays';
+import { MessageSelectionToolbar } from '@/screens/actions/shared/selection-toolbar';
+import { ChatAttachmentSheet } from '@/screens/chat/composer/attachment-sheet';
+import { ChatComposer } from '@/screens/chat/composer/chat-composer';
+import type { GrowingMessageInputHandle } from '@/screens/chat/composer/growing-input';
+import { useComposer } from '@/screens/chat/composer/use-composer';
+import { useChatTyping } from '@/screens/chat/composer/use-typing';
+import { ChatFrame, ChatTimeline } from '@/screens/chat/frame/chat-frame';
+import { useChatFrame } from '@/screens/chat/frame/use-chat-frame';
+import { useChatRequest } from '@/screens/chat/frame/use-chat-request';
+import { noticeStyles } from '@/screens/chat/notices/notice-styles';
+import { PendingAttachments } from '@/screens/chat/notices/pending-attachments';
+import { usePassingText } from '@/screens/chat/notices/use-passing-text';
+import { useChatSearch } from '@/screens/chat/search/use-chat-search';
+import type { VisibilityCandidate } from '@/screens/chat/timeline/row-visibility';
+import { useChatDayLabels } from '@/screens/chat/timeline/use-day-labels';
+import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
+import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
+import { useCallBusy } from '@/screens/message/media/media-source';
+import { useMessenger } from '@/screens/shell/messenger-context';
+import type { GroupChatProps } from '@/screens/shell/screen-properties';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
+import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { groupLifecycleLabel } from '../lifecycle';
+import { GroupContactDetails } from '../members/member-details';
+import { GroupReportUser } from '../members/report-window';
+import { GroupSettings } from '../settings/group-settings';
+import { useFindMessage } from './find-message';
+import { GroupHeader } from './group-header';
+import { useGroupReading } from './group-reading';
+import { GroupRow } from './group-row';
+import type { GroupRow as Row } from './group-rows';
+import { OlderMessages } from './older-messages';
+import { useNames, useShownMembers } from './people';
+import { type GroupRowActions, GroupRowContext, type GroupRows } from './row-context';
+import { useGroupRows } from './use-group-rows';
+import { useGroupWallpaper } from './use-group-wallpaper';
+import { type OpenGroup, useOpenGroup } from './use-open-group';
+
+const nobodySeen: ReadonlySet<string> = new Set();
+
+/** The chat of a group. */
+export function GroupChat(props: GroupChatProps) {
+  const group = useOpenGroup(props.groupId);
+  return (
+    <SectionTypography enabled>
+      {/* Who was removed and comes back finds nothing of before. */}
+      <Chat key={group.chat?.epoch} {...props} group={group} />
+    </SectionTypography>
+  );
+}
+
+function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGroup }) {
+  useLanguage();
+  useThemePreference();
+  const { hub, chat, group, messages, canWrite } = open;
+  const own = hub?.publicKey ?? '';
+  const isChatCovered = useMessenger(({ chatCovered }) => chatCovered);
+  const isInFront = [useAppVisible(), !isChatCovered, !useMediaViewerVisible()].every(Boolean);
+  const members = useShownMembers(group);
+  const nameOf = useNames(chat, members);
+
+  const [isSettingsOpen, setSettingsOpen] = useState(false);
+  const [shownMember, setShownMember] = useState<string>();
+  const [reported, setReported] = useState<string>();
+  const isWindowOpen = isSettingsOpen || shownMember !== undefined || reported !== undefined;
+  const [error, setError] = usePassingText();
+
+  const input = useRef<GrowingMessageInputHandle>(null);
+  const actions = useGroupMessageActions({
+    chat,
+    messages,
+    isReadOnly: !canWrite,
+    focusComposer: () => setTimeout(() => input.current?.focus()),
+    onReport: ({ author }: GroupMessage) => setReported(author),
+  });
+  const isSelecting = actions.selecting;
+  const isVisible = isInFront && !isWindowOpen && !actions.covered;
+
+  const [seen, setSeen] = useState(nobodySeen);
+  const search = useChatSearch({
+    messages,
+    keyOf: groupMessageKey,
+    isEnabled: isVisible && !isSelecting,
+    jump(key) {
+      reading.stop();
+      find.stop();
+      find.show(key);
+    },
+  });
+  const frame = useChatFrame({
+    isVisible,
+    isSearching: search.open,
+    canSee: isVisible && !isSelecting && open.canOpen,
+    onSeen: shown => setSeen(shown.length ? new Set(shown.map(({ key }) => key)) : nobodySeen),
+  });
+  const { list } = frame;
+  const rows = useGroupRows({ open, found: search.key, selected: actions.selectedKeys, isSelecting });
+  const find = useFindMessage({ chat, list, rows, onFailure: setError });
+  const typing = useChatTyping(
+    hub?.api,
+    useMemo(() => ({ groupId }), [groupId]),
+    canWrite,
+  );
+  const showNewest = useSteadyHandler((isAnimated: boolean) => {
+    reading.stop();
+    find.stop();
+    list.current?.showNewest(isAnimated);
+  });
+  const composer = useComposer({
+    chat,
+    owner: hub?.publicKey,
+    target: `group:${groupId}`,
+    input,
+    replies: actions,
+    typing,
+    isFree: isVisible && !isSelecting,
+    canWrite,
+    onAccepted: () => showNewest(true),
+    onFailure: setError,
+  });
+  const { isVoiceBusy, attaching } = composer;
+  const reading = useGroupReading({
+    group: open,
+    isVisible: isInFront && shownMember === undefined && reported === undefined,
+    canRead: isVisible && !isSelecting && !attaching && open.canOpen,
+    seen,
+    onFailure: setError,
+  });
+  useChatRequest(hub?.publicKey, `group:${groupId}`, () => showNewest(false));
+
+  const exit = useSteadyHandler(() => {
+    if (!isVisible || isSelecting || isVoiceBusy) return;
+    input.current?.blur();
+    onBack();
+  });
+  const openQuote = useSteadyHandler((ref: MessageRef) => {
+    reading.stop();
+    void find.open(ref);
+  });
+  const retry = useSteadyHandler(async ({ id }: GroupMessage) => chat?.retry(id));
+  // Until a text is stored, nothing can refer to it.
+  const isStored = ({ id }: GroupMessage) => !chat?.stagedText(id);
+  const openMessage = useSteadyHandler((message: GroupMessage, preview?: () => void) => {
+    if (isStored(message)) actions.open(message, preview);
+  });
+  const answer = useSteadyHandler((message: GroupMessage) => {
+    if (isStored(message)) actions.answerMessage(message);
+  });
+  const openMember = useSteadyHandler((publicKey: string) => {
+    input.current?.blur();
+    setShownMember(publicKey);
+  });
+  const rowActions = useMemo<GroupRowActions>(
+    () => ({
+      open: openMessage,
+      answer,
+      exit,
+      openQuote,
+      cleanCopy: actions.beginCleanCopy,
+      retry,
+      measure: frame.visibility.rowRef,
+      showReactionPeople: actions.showReactionPeople,
+      openMember,
+    }),
+    [
+      openMessage,
+      answer,
+      exit,
+      openQuote,
+      actions.beginCleanCopy,
+      retry,
+      frame.visibility,
+      actions.showReactionPeople,
+      openMember,
+    ],
+  );
+  const labels = useChatDayLabels();
+  const rowContext = useMemo<GroupRows>(
+    () => ({ chat, own, members, nameOf, labels, actions: rowActions, canWrite, isSelecting }),
+    [chat, own, members, nameOf, labels, rowActions, canWrite, isSelecting],
+  );
+  const isCalling = useCallBusy();
+  const ending = groupLifecycleLabel(group);
+  const isAdmin = group?.members.some(({ publicKey, role }) => publicKey === own && role === 'admin');
+  const failure = [error, open.chatError, open.error, composer.error].map(visibleError).find(Boolean);
+
+  const timeline = (
+    <GroupRowContext.Provider value={rowContext}>
+      <ConversationVoicePlaybackProvider
+        messages={messages}
+        enabled={isInFront && !isWindowOpen && !isVoiceBusy && !isCalling}
+      >
+        <ChatMediaGallery
+          messages={messages}
+          author={message => nameOf((message as GroupMessage).author)}
+          source={chat}
+          peerKey={undefined}
+          onForward={message => actions.beginForward([message])}
+          onDelete={message => actions.beginDelete([message as GroupMessage])}
+        >
+          <ChatTimeline
+            frame={frame}
+            search={search}
+            rows={rows}
+            keyOf={keyOfRow}
+            draw={drawRow}
+            partsOf={partsOf}
+            beforeOldest={<OlderMessages group={open} />}
+            afterNewest={chat && <PendingAttachments scope={chat} />}
+            onScroll={reading.onScroll}
+            onUserScroll={isScrolling => {
+              if (isScrolling) find.stop();
+              reading.onUserScroll(isScrolling);
+            }}
+            onOldestNear={reading.onOldestNear}
+            onTouchEnd={() => input.current?.blur()}
+          />
+        </ChatMediaGallery>
+      </ConversationVoicePlaybackProvider>
+    </GroupRowContext.Provider>
+  );
+
+  return (
+    <ChatFrame
+      frame={frame}
+      scope={`group:${groupId}`}
+      wallpaper={useGroupWallpaper(hub, group)}
+      onWallpaper={
+        canWrite && isAdmin ? async wallpaper => void (await hub?.update(groupId, { wallpaper })) : undefined
+      }
+      timeline={timeline}
+      search={search}
+      formatDay={labels.label}
+      isBottomHeld={isSelecting || composer.isEmojiOpen || isVoiceBusy}
+      isBottomFull={composer.isEmojiOpen || isSelecting}
+      isCovered={isChatCovered || isWindowOpen || actions.covered || isVoiceBusy || attaching !== undefined}
+      onShowNewest={() => showNewest(true)}
+      header={
+        <GroupHeader
+          group={group}
+          typing={typing.peers}
+          nameOf={nameOf}
+          isSearchOpen={search.open}
+          canSearch={isVisible && !isSelecting && !isVoiceBusy}
+          onBack={onBack}
+          onProfile={
+            open.canOpen
+              ? () => {
+                  input.current?.blur();
+                  setSettingsOpen(true);
+                }
+              : undefined
+          }
+          onSearch={() => {
+            composer.setEmojiOpen(false);
+            search.show();
+          }}
+        />
+      }
+      bottom={
+        <>
+          {failure && (
+            <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
+              {t(failure)}
+            </TransientNotice>
+          )}
+          {ending && (
+            <SectionText accessibilityLiveRegion="polite" style={[noticeStyles.plate, noticeStyles.success]}>
+              {t(ending)}
+            </SectionText>
+          )}
+          {actions.notice !== '' && (
+            <SectionText accessibilityLiveRegion="polite" style={[noticeStyles.plate, noticeStyles.success]}>
+              {actions.notice}
+            </SectionText>
+          )}
+          {isSelecting ? (
+            <MessageSelectionToolbar actions={actions} />
+          ) : (
+            <ChatComposer
+              composer={composer}
+              canWrite={canWrite}
+              placeholder={t(canWrite ? 'Сообщение' : group ? 'Переписка доступна для чтения' : 'Подключаем…')}
+              hasReels
+              reply={actions.reply}
+              replyAuthor={actions.reply ? nameOf(actions.reply.author) : ''}
+              onCancelReply={() => actions.setReply(undefined)}
+              onFocus={() => showNewest(false)}
+            />
+          )}
+        </>
+      }
+    >
+      {isSettingsOpen && open.canOpen && (
+        <GroupSettings
+          groupId={groupId}
+          onClose={() => setSettingsOpen(false)}
+          onExit={() => {
+            setSettingsOpen(false);
+            onBack();
+          }}
+          onForward={actions.beginForward}
+          onLocate={openQuote}
+          onError={setError}
+        />
+      )}
+      {shownMember !== undefined && hub && (
+        <GroupContactDetails
+          key={shownMember}
+          hub={hub}
+          groupId={groupId}
+          publicKey={shownMember}
+          name={nameOf(shownMember)}
+          onClose={() => setShownMember(undefined)}
+          onError={setError}
+        />
+      )}
+      {reported !== undefined && hub && (
+        <GroupReportUser
+          key={reported}
+          hub={hub}
+          groupId={groupId}
+          publicKey={reported}
+          name={nameOf(reported)}
+          onClose={() => setReported(undefined)}
+        />
+      )}
+      <GroupMessageMenu actions={actions} chat={chat} groupId={groupId} nameOf={nameOf} formatDay={labels.label} />
+      {attaching && chat && (
+        <ChatAttachmentSheet
+          isReel={attaching === 'reel'}
+          conversation={chat}
+          hasContacts
+          actions={actions}
+          onQueued={() => showNewest(true)}
+          onClose={() => composer.attach()}
+        />
+      )}
+    </ChatFrame>
+  );
+}
+
+/** The photos of an album are seen one by one. */
+function partsOf(row: Row, index: number): VisibilityCandidate[] {
+  if (row.kind === 'event') return [];
+  return (row.album ?? [row.message]).map(message => ({
+    key: groupMessageKey(message),
+    index,
+    time: message.time,
+    media: !!(message.attachment || message.voice),
+  }));
+}
+
+const keyOfRow = ({ key }: Row) => key;
+const drawRow = (row: Row) => <GroupRow row={row} />;

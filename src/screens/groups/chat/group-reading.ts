@@ -1,0 +1,92 @@
+import { useEffect, useRef } from 'react';
+import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { t } from '@/core/i18n/language';
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import type { MessageRef } from '@/model/messages/message-records';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { beginUnreadPass, endOfUnreadPass, type UnreadPass } from './unread-pass';
+import type { OpenGroup } from './use-open-group';
+
+/** Less than that away from the newest end counts as there. */
+const AT_END = 80;
+
+type ReadingOptions = {
+  group: OpenGroup;
+  /** The app is in front, and nothing but a window of the group covers the chat. */
+  isVisible: boolean;
+  /** What is on screen counts as read. */
+  canRead: boolean;
+  /** The messages that the user really sees, by `groupMessageKey`. */
+  seen: ReadonlySet<string>;
+  onFailure: (text: string) => void;
+};
+
+/** Messages count as read once the user has had them before their eyes, or has gone back past them. */
+export function useGroupReading({ group, isVisible, canRead, seen, onFailure }: ReadingOptions) {
+  const { chat, messages, hasOlder, isLoadingOlder, historyError, isHistoryKnown } = group;
+  useEffect(() => {
+    if (!chat || !isVisible) return;
+    chat.setVisible(true);
+    return () => chat.setVisible(false);
+  }, [chat, isVisible]);
+  useEffect(() => {
+    // A failure shows when something is sent.
+    if (chat && canRead) chat.prepareProtection().catch(() => {});
+  }, [chat, canRead]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a message that is seen may be read later than its first part
+  useEffect(() => {
+    if (!chat || !canRead || !seen.size) return;
+    const unread = [...seen].filter(key => isUnread(chat, refOf(key)));
+    // The next change of the chat tries again.
+    if (unread.length)
+      chat
+        .markRead(
+          unread.map(key => refOf(key).id),
+          new Set(unread),
+        )
+        .catch(() => {});
+  }, [chat, canRead, seen, messages]);
+
+  const pass = useRef<UnreadPass>(undefined);
+  const distance = useRef(0);
+  const stop = useSteadyHandler(() => {
+    pass.current = undefined;
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what covers the chat ends the way back
+  useEffect(() => stop, [stop, chat, canRead]);
+  useEffect(() => {
+    if (!chat || !canRead || !pass.current) return;
+    const isWhole = !hasOlder && isHistoryKnown;
+    const keys = endOfUnreadPass(pass.current, { messages, seen, isWhole });
+    if (!keys) return;
+    stop();
+    chat.markSeen(keys).catch((failure: Error) => onFailure(t(failure.message)));
+  }, [chat, canRead, messages, seen, hasOlder, isHistoryKnown, stop, onFailure]);
+
+  return {
+    /** The user goes to the newest end, or to a message. */
+    stop,
+    onScroll: useSteadyHandler((next: number) => {
+      distance.current = next;
+    }),
+    onUserScroll: useSteadyHandler((isScrolling: boolean) => {
+      if (!isScrolling || !chat?.unread || !canRead || distance.current >= AT_END) return;
+      pass.current ??= beginUnreadPass(messages);
+    }),
+    /** On the way back older messages come by themselves. */
+    onOldestNear: useSteadyHandler(() => {
+      if (pass.current && canRead && hasOlder && !isLoadingOlder && !historyError) chat?.loadOlder().catch(() => {});
+    }),
+  };
+}
+
+function refOf(key: string): MessageRef {
+  const [author = '', id = ''] = key.split(':');
+  return { author, id };
+}
+
+function isUnread({ messages }: GroupConversation, ref: MessageRef): boolean {
+  const message = findGroupMessage(messages, ref);
+  return message?.from === 'peer' && !message.deleted && !message.readAt;
+}

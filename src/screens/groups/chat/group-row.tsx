@@ -1,0 +1,188 @@
+import { memo, useContext } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { MembershipNotice } from '@/model/messages/groups/group-record';
+import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import { canMakeCleanCopies } from '@/native/clean-copy';
+import { MessageSendRetry } from '@/screens/chat/notices/send-retry';
+import { styles as dayStyles } from '@/screens/chat/timeline/scroll-day';
+import type { AlbumTileBindings, MessageBubbleProps } from '@/screens/message/bubble/bubble-props';
+import { MessageBubble } from '@/screens/message/bubble/message-bubble';
+import { MessageInteraction } from '@/screens/message/press/message-interaction';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { groupMemberColor } from '../window/member-color';
+import type { GroupMessageRow, GroupRow as Row } from './group-rows';
+import { reactionCounts } from './reaction-counts';
+import { GroupRowContext, type GroupRows } from './row-context';
+
+/** One row of a group's chat. */
+export const GroupRow = memo(function GroupRow({ row }: { row: Row }) {
+  const { labels } = useContext(GroupRowContext);
+  return (
+    <View style={styles.row}>
+      {row.isFirstOfDay && <SectionText style={dayStyles.dayChip}>{labels.label(row.time)}</SectionText>}
+      {row.kind === 'event' ? <Notice notice={row.event} /> : <Message row={row} />}
+    </View>
+  );
+});
+
+function Notice({ notice: { kind, name } }: { notice: MembershipNotice }) {
+  useLanguage();
+  const text =
+    kind === 'left' ? 'Пользователь {0} покинул общий чат' : 'Администратор удалил пользователя {0} из общего чата';
+  return <SectionText style={[dayStyles.dayChip, styles.notice]}>{t(text, [name])}</SectionText>;
+}
+
+function Message({ row }: { row: GroupMessageRow }) {
+  const { message, isFound } = row;
+  const own = message.from === 'me';
+  return (
+    <View style={[styles.line, own && styles.own]}>
+      {!own && <Author message={message} />}
+      <View style={[styles.body, own && styles.ownBody]}>
+        {row.album ? <Album row={row} photos={row.album} /> : <Single row={row} />}
+        {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
+      </View>
+    </View>
+  );
+}
+
+function Author({ message: { author, authorName } }: { message: GroupMessage }) {
+  useLanguage();
+  const { members, nameOf, actions, isSelecting } = useContext(GroupRowContext);
+  const name = nameOf(author, authorName);
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={t('Меню участника {0}', [name])}
+      disabled={isSelecting}
+      onPress={() => actions.openMember(author)}
+      style={styles.author}
+    >
+      <Avatar name={name} photo={members[author]?.photo} size={chatUiSize(26)} />
+    </Pressable>
+  );
+}
+
+/** What every bubble of a group shows of its author. */
+function useAuthorProps(message: GroupMessage): Partial<MessageBubbleProps> {
+  // It decides in which colours names are written.
+  useThemePreference();
+  const { chat, members, nameOf, actions } = useContext(GroupRowContext);
+  const { author, authorName, authorColorIndex, replyTo } = message;
+  return {
+    compact: true,
+    mediaSource: chat,
+    authorName: nameOf(author, authorName),
+    authorColor: groupMemberColor(members[author]?.colorIndex ?? authorColorIndex ?? 0),
+    resolveAuthorName: nameOf,
+    onQuotePress: replyTo && (() => actions.openQuote(replyTo)),
+  };
+}
+
+function Single({ row }: { row: GroupMessageRow }) {
+  const { message, isSelected, isSending, error } = row;
+  const { actions, own, canWrite, isSelecting } = useContext(GroupRowContext);
+  const author = useAuthorProps(message);
+  const isText = !message.attachment && !message.voice && !message.location && !message.sharedContact;
+  const showAuthor = () => actions.openMember(message.author);
+  return (
+    <>
+      <MessageInteraction
+        onOpen={preview => actions.open(message, preview)}
+        selecting={isSelecting}
+        selected={isSelected}
+        onShortPress={isText ? showAuthor : undefined}
+        onReply={canWrite && !message.secureFailure && !isSelecting ? () => actions.answer(message) : undefined}
+        onExit={actions.exit}
+      >
+        <View ref={actions.measure(row.key)} collapsable={false}>
+          <MessageBubble
+            {...author}
+            message={message}
+            selected={isSelected}
+            groupReactions={reactionCounts(message, own)}
+            onReactionPress={emoji => actions.showReactionPeople(message, emoji)}
+            onAuthorPress={isSelecting ? undefined : showAuthor}
+            onCleanCopy={canWrite && canMakeCleanCopies() ? () => actions.cleanCopy(message) : undefined}
+          />
+        </View>
+      </MessageInteraction>
+      {canWrite && message.from === 'me' && message.status === 'pending' && !message.secureFailure && (
+        <MessageSendRetry retry={() => actions.retry(message)} error={error} sending={isSending} />
+      )}
+    </>
+  );
+}
+
+/** Photos that were sent together: each is a message to press and to answer. */
+function Album({ row: { message }, photos }: { row: GroupMessageRow; photos: readonly GroupMessage[] }) {
+  const rows = useContext(GroupRowContext);
+  return (
+    <MessageBubble
+      {...useAuthorProps(message)}
+      message={message}
+      imageAlbum={photos}
+      albumTileProps={photo => tileBindings(photo as GroupMessage, rows)}
+    />
+  );
+}
+
+function tileBindings(photo: GroupMessage, { actions, own, canWrite }: GroupRows): AlbumTileBindings {
+  const isWaiting = photo.from === 'me' && photo.status === 'pending';
+  return {
+    measureRef: actions.measure(groupMessageKey(photo)),
+    reactions: reactionCounts(photo, own),
+    onReactionPress: emoji => actions.showReactionPeople(photo, emoji),
+    onOpen: preview => actions.open(photo, preview),
+    onExit: actions.exit,
+    ...(canWrite && { onReply: () => actions.answer(photo) }),
+    ...(canWrite && canMakeCleanCopies() && { onCleanCopy: () => actions.cleanCopy(photo) }),
+    ...(canWrite && isWaiting && { retryContent: <PhotoRetry photo={photo} /> }),
+  };
+}
+
+function PhotoRetry({ photo }: { photo: GroupMessage }) {
+  const { actions, chat } = useContext(GroupRowContext);
+  const { sending, error } = useGroups(() => ({
+    sending: chat?.outgoingSending(photo.id),
+    error: chat?.outgoingError(photo.id),
+  }));
+  return (
+    <MessageSendRetry
+      retry={() => actions.retry(photo)}
+      error={error}
+      sending={sending}
+      filename={photo.attachment?.name}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  // The sign of a selected message reaches above it, and the list cuts off what leaves a row.
+  row: {
+    gap: chatUiSize(8),
+    paddingHorizontal: chatUiSize(10),
+    paddingTop: chatUiSize(8),
+    paddingBottom: chatUiSize(4),
+  },
+  notice: { maxWidth: '90%', textAlign: 'center' },
+  line: { flexDirection: 'row', alignItems: 'flex-end', gap: chatUiSize(4) },
+  own: { justifyContent: 'flex-end' },
+  author: { minWidth: chatUiSize(32), minHeight: chatUiSize(36), justifyContent: 'flex-end' },
+  body: { maxWidth: '86%', flexShrink: 1, gap: chatUiSize(5), alignItems: 'flex-start' },
+  ownBody: { alignItems: 'flex-end' },
+  found: {
+    position: 'absolute',
+    inset: -2,
+    borderWidth: 2,
+    borderRadius: chatUiSize(18),
+    pointerEvents: 'none',
+  },
+});

@@ -1,0 +1,32 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { noticeStyles } from '@/screens/chat/notices/notice-styles';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import type { OpenGroup } from './use-open-group';
+
+/** Above the oldest message: the way to those that only the server has. */
+export function OlderMessages({ group }: { group: OpenGroup }) {
+  useLanguage();
+  const { chat, hasOlder, isLoadingOlder, historyError, isHistoryKnown } = group;
+  // Where nothing older is to come, a failure is one of what is new: the next refresh mends it.
+  if (!hasOlder && (isHistoryKnown || !historyError)) return null;
+  return (
+    <View style={styles.place}>
+      {historyError !== '' && (
+        <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
+          {t(historyError)}
+        </TransientNotice>
+      )}
+      {hasOlder && (
+        <Button secondary compact disabled={isLoadingOlder} onPress={() => void chat?.loadOlder().catch(() => {})}>
+          {t(isLoadingOlder ? 'Загрузка…' : 'Загрузить предыдущие сообщения')}
+        </Button>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ place: { alignItems: 'center', gap: uiSize(6), padding: uiSize(8) } });

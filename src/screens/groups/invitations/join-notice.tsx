@@ -1,0 +1,112 @@
+import { useEffect, useMemo } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { usePart } from '@/basics/use-part';
+import { createGroupInvitations, type GroupInvitation, type GroupInvitations } from '@/chat/groups/runtime/invitations';
+import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useHub } from '@/screens/shell/messenger-context';
+import { Icon } from '@/ui/kit/icons/icon';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+
+/** Asks the user into groups, and tells what became of the own invitations. During a call it waits. */
+export function GroupJoinNotice() {
+  const hub = useGroups(groups => groups.hub);
+  const invitations = useMemo(() => hub && createGroupInvitations(hub, watchGroups), [hub]);
+  const isVisible = useAppVisible();
+  const isOnCall = useHub(messenger => messenger?.active !== undefined);
+  useEffect(() => (isVisible ? invitations?.follow() : undefined), [invitations, isVisible]);
+  return invitations && isVisible && !isOnCall ? <Notice invitations={invitations} /> : null;
+}
+
+function Notice({ invitations }: { invitations: GroupInvitations }) {
+  const { invitation, isAnswering, error } = usePart(invitations, state => state);
+  if (!invitation) return null;
+  const answer = (accept: boolean) => void invitations.answer(accept);
+  return <InvitationWindow invitation={invitation} isBusy={isAnswering} error={error} onAnswer={answer} />;
+}
+
+type InvitationWindowProps = {
+  invitation: GroupInvitation;
+  isBusy: boolean;
+  /** Still to be translated. */
+  error: string;
+  onAnswer: (accept: boolean) => void;
+};
+
+/** There is no way around an answer. */
+export function InvitationWindow({ invitation, isBusy, error, onAnswer }: InvitationWindowProps) {
+  useLanguage();
+  useThemePreference();
+  const { title, peerName, direction } = invitation;
+  return (
+    <SequencedModal transparent animationType="fade" onRequestClose={() => {}}>
+      <View aria-modal style={styles.window}>
+        <View style={looks.card}>
+          <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
+            <Icon name="people" size={40} color={colors.blue} />
+            <SectionText accessibilityRole="header" style={[g.heading, styles.text]}>
+              {headerOf(invitation)}
+            </SectionText>
+            <SectionText style={[g.label, styles.text]}>{title}</SectionText>
+            {peerName !== '' && <SectionText style={[g.body, styles.text]}>{peerName}</SectionText>}
+            {error !== '' && (
+              <SectionText accessibilityRole="alert" style={[g.error, styles.text]}>
+                {t(error)}
+              </SectionText>
+            )}
+            <View style={styles.buttons}>
+              <Button disabled={isBusy} onPress={() => onAnswer(true)}>
+                {direction === 'incoming' ? t('Принять') : t('Понятно')}
+              </Button>
+              {direction === 'incoming' && (
+                <Button secondary disabled={isBusy} onPress={() => onAnswer(false)}>
+                  {t('Отклонить')}
+                </Button>
+              )}
+            </View>
+          </ScrollView>
+        </View>
+      </View>
+    </SequencedModal>
+  );
+}
+
+function headerOf({ direction, state }: GroupInvitation): string {
+  if (direction === 'incoming') return t('Приглашение в группу');
+  if (state === 'pending') return t('Ожидаем подтверждения');
+  if (state === 'accepted') return t('Приглашение принято');
+  return state === 'declined' ? t('Приглашение отклонено') : t('Приглашение отменено');
+}
+
+const looks = themedStyles(() => ({
+  card: {
+    width: '100%',
+    maxWidth: uiSize(360),
+    maxHeight: '90%',
+    borderRadius: uiSize(22),
+    overflow: 'hidden',
+    backgroundColor: colors.surface,
+  },
+}));
+
+const styles = StyleSheet.create({
+  window: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    padding: uiSize(16),
+    backgroundColor: '#102b4480',
+  },
+  scroll: { flexGrow: 0 },
+  content: { alignItems: 'center', gap: uiSize(10), padding: uiSize(20) },
+  text: { textAlign: 'center' },
+  buttons: { alignSelf: 'stretch', gap: uiSize(10), marginTop: uiSize(6) },
+});

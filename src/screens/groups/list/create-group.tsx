@@ -1,0 +1,93 @@
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Contact } from '@/model/contacts/contact-record';
+import { useNotice, useTask } from '@/screens/account/use-task';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { GroupContactPicker } from '../window/contact-picker';
+import { GroupWindow } from '../window/group-window';
+
+type CreateGroupProps = { onCreated: (groupId: string) => void; onClose: () => void };
+
+/** Makes a common chat with some of the user's contacts. After a failure all that was typed is still there. */
+export function CreateGroup({ onCreated, onClose }: CreateGroupProps) {
+  useLanguage();
+  useThemePreference();
+  const hub = useGroups(groups => groups.hub);
+  const [title, setTitle] = useState('');
+  const [description, setDescription] = useState('');
+  const [members, setMembers] = useState<Contact[]>([]);
+  const [error, say] = useNotice();
+  const { isBusy, run } = useTask();
+  const name = title.trim();
+  const create = () =>
+    run(async () => {
+      if (!hub) return;
+      const people = members.map(({ publicKey, name }) => ({ publicKey, name }));
+      const group = await hub.create(name, people, description.trim());
+      onClose();
+      onCreated(group.id);
+    }, say);
+  return (
+    <GroupWindow compact title={t('Создать общий чат')} busy={isBusy} onClose={onClose}>
+      <View style={styles.head}>
+        <Avatar name={name || t('Общий чат')} size={uiSize(52)} />
+        <SectionTextInput
+          autoFocus
+          accessibilityLabel={t('Название чата')}
+          placeholder={t('Название чата')}
+          placeholderTextColor={colors.muted}
+          maxLength={80}
+          editable={!isBusy}
+          value={title}
+          onChangeText={setTitle}
+          style={[g.input, styles.title]}
+        />
+      </View>
+      <SectionTextInput
+        multiline
+        accessibilityLabel={t('Описание чата')}
+        placeholder={t('Описание — необязательно')}
+        placeholderTextColor={colors.muted}
+        maxLength={500}
+        editable={!isBusy}
+        value={description}
+        onChangeText={setDescription}
+        style={g.input}
+      />
+      <SectionText accessibilityRole="header" style={g.label}>
+        {t('Добавить участников')}
+      </SectionText>
+      <GroupContactPicker
+        compact
+        excluded={hub ? [hub.publicKey] : []}
+        selected={members}
+        onChange={setMembers}
+        disabled={isBusy}
+      />
+      <SectionText style={g.small}>{t('Вы станете администратором чата.')}</SectionText>
+      {error && (
+        <TransientNotice key={error.id} accessibilityRole="alert" style={g.error}>
+          {t(error.text)}
+        </TransientNotice>
+      )}
+      <Button disabled={isBusy || !hub || name === '' || members.length === 0} onPress={create}>
+        {isBusy ? t('Создаём…') : t('Создать чат')}
+      </Button>
+    </GroupWindow>
+  );
+}
+
+const styles = StyleSheet.create({
+  head: { flexDirection: 'row', alignItems: 'center', gap: uiSize(12) },
+  title: { flex: 1 },
+});

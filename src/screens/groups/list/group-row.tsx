@@ -1,0 +1,80 @@
+import { memo } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Group } from '@/model/messages/groups/group-record';
+import type { GroupMessage } from '@/model/messages/message-records';
+import { CountBadge } from '@/screens/home/tabs/count-badge';
+import { clockTime } from '@/screens/message/bubble/meta-line';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { groupLifecycleLabel } from '../lifecycle';
+
+type GroupRowProps = { group: Group; onOpen: (groupId: string) => void };
+
+/** A common chat in the list: what was said there last, and how much is unread. Drawn again only when that changes. */
+export const GroupRow = memo(function GroupRow({ group, onOpen }: GroupRowProps) {
+  useLanguage();
+  useThemePreference();
+  const { id, title, photo } = group;
+  const { unread, last } = useGroups(({ hub }) => {
+    const chat = hub?.conversations.get(id);
+    return { unread: chat?.unread ?? 0, last: chat && lastVisibleGroupMessage(chat.messages) };
+  });
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={t('Открыть общий чат: {0}', [title])}
+      onPress={() => onOpen(id)}
+      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+    >
+      <View>
+        <Avatar name={title} photo={photo} size={uiSize(52)} />
+        <CountBadge count={unread} label={t('Непрочитанных сообщений: ')} />
+      </View>
+      <View style={styles.words}>
+        <SectionText numberOfLines={1} style={[styles.title, { color: colors.ink }]}>
+          {title}
+        </SectionText>
+        <SectionText numberOfLines={1} style={[styles.line, { color: colors.muted }]}>
+          {secondLine(group, last)}
+        </SectionText>
+      </View>
+      {last && <SectionText style={[styles.time, { color: colors.muted }]}>{clockTime(last.time)}</SectionText>}
+    </Pressable>
+  );
+});
+
+function lastVisibleGroupMessage(messages: readonly GroupMessage[]): GroupMessage | undefined {
+  let place = messages.length - 1;
+  while (messages[place]?.deleted) place--;
+  return messages[place];
+}
+
+function secondLine(group: Group, last: GroupMessage | undefined): string {
+  const label = groupLifecycleLabel(group);
+  if (label) return t(label);
+  if (!last) return t('Участников: {0}', [group.members.length]);
+  if (last.voice) return t('Голосовое сообщение');
+  if (last.attachment) return last.attachment.name;
+  return last.sharedContact ? t('Контакт: ') + last.sharedContact.name : last.text;
+}
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: uiSize(14),
+    minHeight: uiSize(72),
+    paddingHorizontal: uiSize(18),
+  },
+  pressed: { opacity: 0.6 },
+  words: { flex: 1, gap: uiSize(3) },
+  title: { fontSize: uiSize(17), fontWeight: '600' },
+  line: { fontSize: uiSize(14) },
+  time: { alignSelf: 'flex-start', marginTop: uiSize(16), fontSize: uiSize(12) },
+});

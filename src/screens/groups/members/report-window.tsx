@@ -1,0 +1,96 @@
+import { useEffect, useState } from 'react';
+import type { GroupHub } from '@/chat/groups/hub/group-hub';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
+import { hex } from '@/core/crypto/codecs';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { memberEpoch } from '@/model/messages/groups/group-record';
+import type { ModerationRequest } from '@/net/api/records/moderation';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { GroupWindow } from '../window/group-window';
+import { leaseGroupProfile } from './group-profile';
+import { ReportUser } from './report-form';
+
+type GroupReportUserProps = {
+  hub: GroupHub;
+  groupId: string;
+  /** Whom it is about. */
+  publicKey: string;
+  name: string;
+  onClose: () => void;
+};
+
+const CHANGED = 'Состав чата или профиль изменился. Откройте меню участника заново.';
+
+/** A complaint about a member. Who has left meanwhile, or come back, isn't who was meant. */
+export function GroupReportUser({ hub, groupId, publicKey, name, onClose }: GroupReportUserProps) {
+  useLanguage();
+  const [isBusy, setBusy] = useState(false);
+  const [{ own, other, profile, closing }] = useState(() => ({
+    ...epochsOf(hub, groupId, publicKey),
+    profile: leaseGroupProfile(hub),
+    closing: new AbortController(),
+  }));
+  const isCurrent = () => {
+    const now = epochsOf(hub, groupId, publicKey);
+    return publicKey !== hub.publicKey && !!own && !!other && now.own === own && now.other === other;
+  };
+  const isPossible = useGroups(isCurrent);
+
+  useEffect(() => {
+    const abort = () => closing.abort();
+    profile.signal.addEventListener('abort', abort);
+    return () => {
+      profile.signal.removeEventListener('abort', abort);
+      abort();
+    };
+  }, [profile, closing]);
+
+  const check = () => {
+    profile.requireOpen();
+    if (closing.signal.aborted || !isCurrent()) throw new Error(CHANGED);
+  };
+  const send = async (complaint: ModerationRequest) => {
+    await profile.check();
+    check();
+    const receipt = await hub.api.reportGroupUser(complaint, closing.signal);
+    await profile.check();
+    check();
+    return receipt;
+  };
+  return (
+    <GroupWindow compact smallWindow title={t('Пожаловаться')} busy={isBusy} onClose={onClose}>
+      {isPossible ? (
+        <ReportUser
+          groupId={groupId}
+          groupEpoch={own!}
+          target={publicKey}
+          name={name}
+          randomId={() => hex(hub.random(16))}
+          assertAvailable={check}
+          send={send}
+          onBack={onClose}
+          onClose={onClose}
+          onBusy={setBusy}
+        />
+      ) : (
+        <>
+          <SectionText accessibilityRole="alert" style={g.error}>
+            {t(CHANGED)}
+          </SectionText>
+          <Button compact secondary onPress={onClose}>
+            {t('Закрыть')}
+          </Button>
+        </>
+      )}
+    </GroupWindow>
+  );
+}
+
+/** The memberships of the user and of somebody else, as long as the group is theirs. */
+function epochsOf({ groups, publicKey }: GroupHub, groupId: string, other: string) {
+  const group = groups.find(({ id, state }) => id === groupId && state === 'active');
+  return { own: group && memberEpoch(group, publicKey), other: group && memberEpoch(group, other) };
+}

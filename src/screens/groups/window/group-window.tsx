@@ -1,0 +1,111 @@
+import type { ReactNode } from 'react';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Icon } from '@/ui/kit/icons/icon';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+
+type GroupWindowProps = {
+  /** Translated. */
+  title: string;
+  onClose: () => void;
+  /** While something runs the window can't be left. */
+  busy?: boolean;
+  compact?: boolean;
+  smallWindow?: boolean;
+  /** Between the title and the button that closes the window. */
+  headerAction?: ReactNode;
+  visible?: boolean;
+  /** Called when a window that was hidden is gone. */
+  onDismiss?: () => void;
+  children: ReactNode;
+};
+
+/** The window in which groups are made, set up and looked at. Its content scrolls. */
+export function GroupWindow(props: GroupWindowProps) {
+  const { title, onClose, busy = false, compact = false, smallWindow = false, headerAction, children } = props;
+  const { visible = true, onDismiss } = props;
+  useLanguage();
+  useThemePreference();
+  const close = () => {
+    if (!busy) onClose();
+  };
+  const gap = uiSize(smallWindow ? 8 : compact ? 12 : 18);
+  return (
+    <SequencedModal
+      transparent
+      animationType="fade"
+      visible={visible}
+      onRequestClose={close}
+      {...(onDismiss && { onDismiss })}
+    >
+      <View style={styles.screen}>
+        <MenuBackdrop onDismiss={close} disabled={busy} color="#102b4480" label={t('Закрыть меню')} />
+        <View aria-modal role="dialog" aria-label={title} style={[looks.window, smallWindow && styles.small]}>
+          <View style={looks.header}>
+            <SectionText
+              accessibilityRole="header"
+              numberOfLines={2}
+              style={[g.heading, styles.title, smallWindow && styles.smallTitle]}
+            >
+              {title}
+            </SectionText>
+            {headerAction}
+            <Pressable
+              accessibilityRole="button"
+              accessibilityLabel={t('Закрыть')}
+              disabled={busy}
+              onPress={close}
+              style={({ pressed }) => [styles.close, (pressed || busy) && styles.dimmed]}
+            >
+              <Icon name="close" size={22} color={colors.muted} />
+            </Pressable>
+          </View>
+          <ScrollView
+            keyboardShouldPersistTaps="handled"
+            style={styles.body}
+            contentContainerStyle={{ gap, padding: uiSize(smallWindow ? 14 : 18) }}
+          >
+            {children}
+          </ScrollView>
+        </View>
+      </View>
+    </SequencedModal>
+  );
+}
+
+const looks = themedStyles(() => ({
+  window: {
+    width: '100%',
+    maxWidth: uiSize(520),
+    maxHeight: '90%',
+    borderRadius: uiSize(22),
+    overflow: 'hidden',
+    backgroundColor: colors.surface,
+  },
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: uiSize(8),
+    paddingLeft: uiSize(18),
+    paddingRight: uiSize(6),
+    borderBottomWidth: 1,
+    borderColor: colors.line,
+  },
+}));
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: uiSize(16) },
+  small: { maxWidth: uiSize(280), maxHeight: '65%' },
+  title: { flex: 1, paddingVertical: uiSize(12) },
+  smallTitle: { fontSize: uiSize(17), lineHeight: uiSize(23) },
+  close: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
+  dimmed: { opacity: 0.5 },
+  body: { flexGrow: 0 },
+});
