@@ -113,3 +113,10 @@ browserTest('a personal link leads to whoever sent it, once', async ({ open }) =
   await hasContact(boris, 'Anna');
   expect(await boris.getByText(say(boris).say('Вас приглашает {0}', ['Anna'])).count()).toBe(0);
 });
+
+browserTest('a link to another server names it before the profile moves there', async ({ open }) => {
+  const anna = await open('Anna', { account: true });
+  const access = encodeURIComponent(JSON.stringify({ url: 'https://other.example' }));
+  await anna.goto(`/open.html#access=${access}`);
+  await anna.getByRole('alert').filter({ hasText: 'other.example' }).waitFor();
+});

@@ -13,57 +13,64 @@ const toolOf = (page: Page, tool: string, name: string) => {
 };
 const title = (page: Page) => page.getByRole('textbox', { name: 'Название чата' });
 
-browserTest('members of a group get rights, are removed and come back', async ({ open }) => {
-  const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });
-  const boris = await open('Boris', { account: true });
-  const clara = await open('Clara', { account: true });
-  await openNewGroup('Weekend', anna, { Boris: boris, Clara: clara });
-  await openSettings(anna);
-  await openSettings(boris);
-  await boris.getByText('Участник · Вы').waitFor();
-  expect(await title(boris).count()).toBe(0);
-  await toolOf(anna, 'Назначить администратором', 'Boris').click();
-  await confirm(anna);
+// Who is removed may be reading the group at that moment.
+const options = { expected: /status of 404/ };
 
-  // Both change the group at once, and neither undoes what the other one did.
-  await title(boris).fill('Weekend at the lake');
-  await button(anna, 'Добавить описание').click();
-  await anna.getByRole('textbox', { name: 'Описание чата' }).fill('Bring towels');
-  await button(boris, 'Сохранить изменения').click();
-  await expect.poll(() => title(anna).inputValue()).toBe('Weekend at the lake');
-  await button(anna, 'Сохранить изменения').click();
-  await boris.getByText('Bring towels').waitFor();
-  expect(await title(boris).inputValue()).toBe('Weekend at the lake');
+browserTest(
+  'members of a group get rights, are removed and come back',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });
+    const boris = await open('Boris', { account: true });
+    const clara = await open('Clara', { account: true });
+    await openNewGroup('Weekend', anna, { Boris: boris, Clara: clara });
+    await openSettings(anna);
+    await openSettings(boris);
+    await boris.getByText('Участник · Вы').waitFor();
+    expect(await title(boris).count()).toBe(0);
+    await toolOf(anna, 'Назначить администратором', 'Boris').click();
+    await confirm(anna);
 
-  await toolOf(boris, 'Удалить участника', 'Clara').click();
-  await confirm(boris);
-  await clara.getByText('Переписка доступна для чтения').first().waitFor();
-  await button(anna, 'Добавить').click();
-  await anna.getByRole('checkbox', { name: 'Clara' }).click();
-  await button(anna, 'Добавить').click();
-  await anna.getByText('Ожидаем подтверждения').waitFor();
-  await button(clara, 'Принять').click();
-  await button(anna, 'Меню участника Clara').waitFor();
+    // Both change the group at once, and neither undoes what the other one did.
+    await title(boris).fill('Weekend at the lake');
+    await button(anna, 'Добавить описание').click();
+    await anna.getByRole('textbox', { name: 'Описание чата' }).fill('Bring towels');
+    await button(boris, 'Сохранить изменения').click();
+    await expect.poll(() => title(anna).inputValue()).toBe('Weekend at the lake');
+    await button(anna, 'Сохранить изменения').click();
+    await boris.getByText('Bring towels').waitFor();
+    expect(await title(boris).inputValue()).toBe('Weekend at the lake');
 
-  const [photo] = await drawPhotos(anna, 1);
-  await choose(anna, 'Выбрать обложку', photo!);
-  await button(anna, 'Использовать фото').click();
-  const cover = (page: Page) => page.locator('img[alt="Обложка чата"]');
-  await cover(boris).waitFor({ state: 'attached' });
-  await button(boris, 'Убрать').click();
-  await cover(anna).waitFor({ state: 'detached' });
-  await anna.getByRole('dialog').getByRole('button', { name: 'Фото: Weekend at the lake' }).click();
-  await button(anna, 'Аватарка у Weekend at the lake').click();
-  await choose(anna, 'Выбрать фото', photo!);
-  await button(anna, 'Использовать фото').click();
-  await boris.getByRole('dialog').locator('img[alt="Фото: Weekend at the lake"]').waitFor({ state: 'attached' });
+    await toolOf(boris, 'Удалить участника', 'Clara').click();
+    await confirm(boris);
+    await clara.getByText('Переписка доступна для чтения').first().waitFor();
+    await button(anna, 'Добавить').click();
+    await anna.getByRole('checkbox', { name: 'Clara' }).click();
+    await button(anna, 'Добавить').click();
+    await anna.getByText('Ожидаем подтверждения').waitFor();
+    await button(clara, 'Принять').click();
+    await button(anna, 'Меню участника Clara').waitFor();
 
-  await button(boris, 'Выйти из чата').click();
-  await confirm(boris);
-  await boris.getByText('Здесь будут ваши общие чаты.').waitFor();
-  await anna.getByText('Перед выходом назначьте другого администратора').waitFor();
-  expect(await button(anna, 'Выйти из чата').isDisabled()).toBe(true);
-});
+    const [photo] = await drawPhotos(boris, 1);
+    await choose(boris, 'Выбрать обложку', photo!);
+    await button(boris, 'Использовать фото').click();
+    const cover = (page: Page) => page.locator('img[alt="Обложка чата"]');
+    await cover(anna).waitFor({ state: 'attached' });
+    await button(anna, 'Убрать').click();
+    await cover(boris).waitFor({ state: 'detached' });
+    await boris.getByRole('dialog').getByRole('button', { name: 'Фото: Weekend at the lake' }).click();
+    await button(boris, 'Аватарка у Weekend at the lake').click();
+    await choose(boris, 'Выбрать фото', photo!);
+    await button(boris, 'Использовать фото').click();
+    await anna.getByRole('dialog').locator('img[alt="Фото: Weekend at the lake"]').waitFor({ state: 'attached' });
+
+    await button(boris, 'Выйти из чата').click();
+    await confirm(boris);
+    await boris.getByText('Здесь будут ваши общие чаты.').waitFor();
+    await anna.getByText('Перед выходом назначьте другого администратора').waitFor();
+    expect(await button(anna, 'Выйти из чата').isDisabled()).toBe(true);
+  },
+  options,
+);
 
 browserTest('somebody of a group who is no contact is complained about, and written to', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });

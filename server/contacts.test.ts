@@ -225,7 +225,7 @@ it('a published profile reaches the contacts that hold an older one', async () =
   const publish = (profile: object) => anna.post('/api/groups/profile', profile);
   const ask = async (by: TestPerson, revision: number) =>
     (await by.post('/api/contacts/profiles', { items: [{ peer: anna.key, pairEpoch, revision }] })).body.items;
-  const photo = 'data:image/jpeg;base64,AAAA';
+  const photo = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAABAAAAAQ';
   await publish({ name: 'Аня', revision: time - 2, photo });
   await publish({ name: 'Анна', revision: time - 1 });
   await publish({ name: 'Нюра', revision: time - 3 });

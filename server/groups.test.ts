@@ -300,7 +300,8 @@ it('a group about one card has exactly the people who were chosen for it', async
 
 it('members see each other and the pictures of the group, and nobody else does', async () => {
   const groupId = await newGroup(anna, [boris, vera]);
-  const jpeg = (letter: string) => `data:image/jpeg;base64,/9j/${letter.repeat(400)}`;
+  // The head of a picture of 16 by 16 points.
+  const jpeg = (letter: string) => `data:image/jpeg;base64,/9j/wAARCAAQABADAREAAhEBAxEB${letter.repeat(400)}`;
   const cover = { revision: randomHex(32), updatedAt: 5, image: jpeg('A') };
   await anna.post('/api/groups/profile', { name: 'Anna', revision: 5, photo: jpeg('B'), cover });
   expect((await groupOf(boris, groupId)).members[0]).toMatchObject({ photo: jpeg('B'), cover: { updatedAt: 5 } });

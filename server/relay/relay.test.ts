@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
 import { registeredPerson, type TestPerson } from '../testing/test-person';
+import { serveRelay } from './relay';
 import {
   type Address,
   ATTRIBUTE,
@@ -131,4 +132,12 @@ it('lets nonsense go by', async () => {
   for (let length = 0; length < request.length; length++) socket.send(request.subarray(0, length), port, '127.0.0.1');
   socket.send(Buffer.from([0x40, 0, 0xff, 0xff]), port, '127.0.0.1');
   expect(codeOf(await device.allocate())).toBeUndefined();
+});
+
+// No socket of ours can send from port 0, others can.
+it('survives a packet that nobody can answer', async () => {
+  const socket = await openSocket();
+  serveRelay(socket, { access: () => undefined, now: Date.now });
+  const question = writeMessage(REQUEST.binding, randomBytes(12), []);
+  expect(() => socket.emit('message', question, { address: '127.0.0.1', port: 0 })).not.toThrow();
 });

@@ -194,6 +194,8 @@ export function serveRelay(socket: Socket, { access, now }: Options): void {
   }
 
   socket.on('message', (bytes, { address, port }) => {
+    // Anybody can write such a sender into a packet, and nothing can be sent there: trying would end the server.
+    if (port === 0) return;
     const client = { address, port };
     // Its first bits tell a short name from a message.
     if (bytes.length >= 4 && bytes[0]! >> 6 === 1) {

@@ -2,6 +2,7 @@ import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { isRecord, isTextWithin } from '@/basics/record-checks';
 import { decodeUtf8, encodeUtf8, hex, unhex } from '@/core/crypto/codecs';
 import { validatePublicKey } from '@/core/crypto/identity';
+import { plainName } from '@/core/formats/plain-name';
 import type { RandomSource } from '@/platform/random';
 
 /** Who has joined by an invitation link. The server passes it on and can't read it: the key is in the link alone. */
@@ -30,7 +31,12 @@ export function openPairing(
   if (!isRecord(receipt) || receipt.invitationId !== invitationId || receipt.mode !== mode || !isName(receipt.name)) {
     throw new Error('Ответ не соответствует этому приглашению.');
   }
-  return { publicKey: validatePublicKey(receipt.publicKey as string), name: receipt.name, mode, invitationId };
+  return {
+    publicKey: validatePublicKey(receipt.publicKey as string),
+    name: plainName(receipt.name),
+    mode,
+    invitationId,
+  };
 }
 
 function open(text: string, pairingKey: string): Uint8Array {
@@ -44,5 +50,5 @@ function open(text: string, pairingKey: string): Uint8Array {
 }
 
 function isName(value: unknown): value is string {
-  return isTextWithin(value, 1, 40) && value.trim() !== '' && !/[\0-\x1f\x7f]/.test(value);
+  return isTextWithin(value, 1, 40) && plainName(value) !== '' && !/[\0-\x1f\x7f]/.test(value);
 }

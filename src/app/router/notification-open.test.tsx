@@ -14,8 +14,10 @@ let tapped: () => void;
 let source: MessengerSource;
 const dialogs = new Map<string, { initialized: boolean }>();
 
+const openGroup = (id: string) => void log.push(`open group ${id}`);
+
 function Router() {
-  useNativeNotificationOpen(true);
+  useNativeNotificationOpen(true, undefined, openGroup);
   return null;
 }
 

@@ -6,19 +6,44 @@ import {
   pendingAndroidActions,
 } from '@/android/reception/notification-actions';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import type { Group } from '@/model/messages/groups/group-record';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { type MessengerSource, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 
-/** Opens the chats whose notices were tapped, and withdraws those of the chat that is on screen when the app comes back. */
-export function useNativeNotificationOpen(isReady: boolean): void {
+/** The groups that are known by now, and how one is opened. */
+type GroupPlaces = { known: readonly Group[] | undefined; open: (id: string) => void };
+
+/**
+ * Opens the chats whose notices were tapped, and withdraws those of the chat that is on screen when the app comes back.
+ * `group` is the one on screen.
+ */
+export function useNativeNotificationOpen(
+  isReady: boolean,
+  group: string | undefined,
+  openGroup: (id: string) => void,
+): void {
   const messenger = useMessengerSource();
   const hub = useHub(hub => hub);
-  useEffect(() => (isReady && hub ? openTappedChats(hub, messenger) : undefined), [isReady, hub, messenger]);
+  const known = useGroups(({ hub }) => hub?.groups);
+  useEffect(
+    () => (isReady && hub ? openTappedChats(hub, messenger, { known, open: openGroup }) : undefined),
+    [isReady, hub, messenger, known, openGroup],
+  );
+  useEffect(() => {
+    if (!group) return;
+    const clear = () =>
+      void androidRuntime()
+        .clearMessage(`group:${group}`)
+        .catch(() => {});
+    if (appState.current === 'active') clear();
+    return appState.watch(state => state === 'active' && clear());
+  }, [group]);
 }
 
-function openTappedChats(hub: Messenger, messenger: MessengerSource): () => void {
+function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: GroupPlaces): () => void {
   const taps = createSerialQueue();
   let hasEnded = false;
   let awaited: { peer: string; release: () => void } | undefined;
@@ -38,8 +63,15 @@ function openTappedChats(hub: Messenger, messenger: MessengerSource): () => void
     if (hasEnded || appState.current !== 'active') return;
     let next: string | undefined;
     for (const { id, peer, groupId, envelopeId } of pendingAndroidActions('open')) {
-      // Groups and envelopes wait for those who can open them.
-      if (groupId || envelopeId) continue;
+      // Envelopes wait for those who can open them.
+      if (envelopeId) continue;
+      if (groupId) {
+        const group = groups.known?.find(each => each.id === groupId);
+        if (!group) continue;
+        acknowledgeAndroidAction(id);
+        if (group.state === 'active' && !group.purpose) groups.open(groupId);
+        continue;
+      }
       if (peer && isLoading(hub, peer)) {
         next ??= peer;
         continue;

@@ -64,6 +64,10 @@ export function useRouter(): RouterState {
     return {
       closeChat,
       openContact,
+      openGroup(id: string) {
+        setTab('Общие чаты');
+        setPlace({ kind: 'group', id });
+      },
       returnHome,
       async connected({ publicKey }: Contact) {
         await contactBook.refresh();
@@ -85,7 +89,7 @@ export function useRouter(): RouterState {
       },
     };
   });
-  const { closeChat, openContact, returnHome } = ways;
+  const { closeChat, openContact, openGroup, returnHome } = ways;
 
   useEffect(() => setError(isUnreadable ? UNREADABLE_CONTACTS : ''), [isUnreadable]);
   useEffect(() => {
@@ -114,7 +118,7 @@ export function useRouter(): RouterState {
     messenger.current().open(undefined);
   }, [wish, isKnown, openContact, messenger]);
 
-  useNativeNotificationOpen(hasSettings);
+  useNativeNotificationOpen(hasSettings, chat?.kind === 'group' ? chat.id : undefined, openGroup);
 
   const { owner, isCalling } = useMessenger(({ hub, chatCovered }) => ({
     owner: hub?.publicKey,
@@ -131,10 +135,9 @@ export function useRouter(): RouterState {
         if (owner !== hub?.publicKey) return;
         const key = id.slice(id.indexOf(':') + 1);
         if (id.startsWith('personal:')) return open(key);
-        setTab('Общие чаты');
-        setPlace({ kind: 'group', id: key });
+        openGroup(key);
       }),
-    [messenger],
+    [messenger, openGroup],
   );
 
   useEffect(

@@ -1,5 +1,6 @@
 import { registerNativeReceptionTask } from '@/android/reception/headless-tasks';
 import { registerAndroidPushRegistrationTask } from '@/android/reception/registration-task';
+import { restoreGroupsFromPush, retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { defineLocationTask } from '@/chat/location/live-position';
 import { previewFallbackCall } from '@/chat/personal/calls/call-preview';
 import { restoreMessengerFromPush } from '@/chat/personal/messenger/push-restore';
@@ -13,6 +14,12 @@ export function provideProcessServices(): void {
     // The messenger is loaded when a task needs it: whoever opens the app sees something first.
     restoreMessenger: ticket => restoreMessengerFromPush(ticket),
     previewCall: (...call) => previewFallbackCall(...call),
+    groups: {
+      restore: ticket => restoreGroupsFromPush(ticket),
+      areOnline: () => !!retainedGroupRuntime()?.online,
+      // They are switched off.
+      haveSecureChats: async () => false,
+    },
   });
   registerAndroidPushRegistrationTask();
 }

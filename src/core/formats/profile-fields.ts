@@ -18,12 +18,18 @@ export function isContactPhoto(value: unknown): value is string {
 
 /** A picture that a profile may bring to others: a small file can unfold to more points than a phone has memory for. */
 export function isPublishedPhoto(value: unknown): value is string {
-  if (!isContactPhoto(value)) return false;
-  const header = headerOf(value);
-  return !header || header.width * header.height <= MOST_PICTURE_POINTS;
+  return isContactPhoto(value) && (value === '' || isModestPicture(value));
 }
 
-/** Nothing for what no device can show. */
+/**
+ * Whether a data URL of others can be drawn. A browser goes by the bytes, whatever the address calls them, and knows more
+ * kinds than we do: of what isn't one of ours nobody can say how large it gets.
+ */
+export function isModestPicture(picture: string): boolean {
+  const header = headerOf(picture);
+  return header !== null && header.width * header.height <= MOST_PICTURE_POINTS;
+}
+
 function headerOf(picture: string): PictureHeader | null {
   try {
     const bytes = atob(picture.slice(picture.indexOf(',') + 1));

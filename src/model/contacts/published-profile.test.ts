@@ -30,6 +30,8 @@ test.each([
   [{ photo: '' }, true],
   [{ photo: pngOf(2048, 2048) }, true],
   [{ photo: pngOf(22_000, 22_000) }, false],
+  // A browser draws it under any name, and nobody has looked at its size.
+  [{ photo: photo(Buffer.from('BM'.padEnd(64)).toString('base64')) }, false],
   [{ photo: 'https://example.org/a.png' }, false],
 ])('a profile with %o is accepted: %s', (change, isValid) => {
   const value = { ...profile, ...change };

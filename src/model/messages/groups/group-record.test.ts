@@ -15,21 +15,23 @@ const group = {
   state: 'active',
   members: [member],
 };
-const jpeg = 'data:image/jpeg;base64,';
+const jpeg = 'data:image/jpeg;base64,/9j/wAALCAAQABAB';
+const pngOf16 = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAABAAAAAQ';
+const pngOf22000 = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAVfAAAFXw';
 
 test('a group comes back as it was, with what this device adds', () => {
   const whole = {
     ...group,
     muted: true,
     photo: jpeg + 'A'.repeat(89_999 - jpeg.length),
-    members: [
-      { ...member, photo: 'data:image/png;base64,AA==', cover: { revision: id(1), updatedAt: Date.now() * 2 } },
-    ],
+    members: [{ ...member, photo: pngOf16, cover: { revision: id(1), updatedAt: Date.now() * 2 } }],
     pendingMembers: [{ publicKey: key(2), name: 'Иван', invitedAt: 1 }],
     membershipNotices: [notice],
     secureLifecycle: { room: key(3), state: 'active' },
   };
   expect(parseGroup(JSON.parse(JSON.stringify(whole)))).toEqual(whole);
+  const huge = { ...group, members: [{ ...member, photo: pngOf22000 }] };
+  expect(parseGroup(huge).members).toEqual([{ ...member, photo: '' }]);
 });
 
 test.each<[string, object]>([

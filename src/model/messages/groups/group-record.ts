@@ -10,6 +10,7 @@ import {
   LATEST_TIME,
   type UnknownRecord,
 } from '@/basics/record-checks';
+import { isModestPicture } from '@/core/formats/profile-fields';
 import { type ProfileCover, parseProfileCover } from '@/core/formats/special-content';
 
 /** In effect no limit. */
@@ -102,6 +103,7 @@ export function parseGroup(value: unknown): Group {
   const keys = new Set<unknown>();
   const colors = new Set<unknown>();
   const group = { ...value, members: members.map(member => parseMember(member, keys, colors)) } as Group;
+  if (group.photo) group.photo = drawablePhoto(group.photo);
   const isActive = value.state === 'active';
   if (pendingMembers !== undefined) {
     if (
@@ -174,6 +176,9 @@ function isPicture(value: unknown, prefix: RegExp): boolean {
   return /^[A-Za-z0-9+/]+={0,2}$/.test(value.slice(value.indexOf(',') + 1));
 }
 
+/** A picture that could fill the memory is left out: one member's must not take the group from all others. */
+const drawablePhoto = (photo: string) => (isModestPicture(photo) ? photo : '');
+
 /** The revision of a picture that is fetched by itself, and whether there is one. */
 function isPictureState(revision: unknown, has: unknown): boolean {
   return (revision === undefined || isIntegerWithin(revision, 0)) && (has === undefined || typeof has === 'boolean');
@@ -199,6 +204,7 @@ function parseMember(value: unknown, keys: Set<unknown>, colors: Set<unknown>): 
   keys.add(value.publicKey);
   colors.add(value.colorIndex);
   const member = { ...value } as GroupMember;
+  if (member.photo) member.photo = drawablePhoto(member.photo);
   // The clock of one member must not make the whole list unreadable: covers may lie in the future here.
   if (value.cover !== undefined) member.cover = parseProfileCover(value.cover, Number.POSITIVE_INFINITY);
   return member;

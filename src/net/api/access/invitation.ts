@@ -1,5 +1,6 @@
 import { isHex, isIdentifier, isRecord, isTextWithin } from '@/basics/record-checks';
 import { isMode } from '@/core/formats/connection-mode';
+import { plainName } from '@/core/formats/plain-name';
 import { checkAccess, type ServerAccess, serverOrigin } from './server-access';
 
 /** Lets somebody new join the server and become a contact of the inviter in one step. */
@@ -51,7 +52,7 @@ function readInvitation(text: string): ContactInvitation | 'of an older app' {
   const checkedAccess = access === undefined ? undefined : checkAccess(access);
   return {
     v,
-    name: name.trim(),
+    name: plainName(name),
     publicKey,
     mode,
     ...(checkedAccess && { access: checkedAccess }),
@@ -66,7 +67,7 @@ function encodedPart(text: string): string {
 }
 
 function isName(value: unknown): value is string {
-  return isTextWithin(value, 1, 40) && value.trim() !== '' && !/[\0-\x1f\x7f]/.test(value);
+  return isTextWithin(value, 1, 40) && plainName(value) !== '' && !/[\0-\x1f\x7f]/.test(value);
 }
 
 function readPairing(pairing: unknown, access: ServerAccess | undefined): { id: string; key: string } {

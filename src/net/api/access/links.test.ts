@@ -57,6 +57,7 @@ describe('invitations', () => {
     [{ name: ` ${'а'.repeat(38)} ` }, true],
     [{ name: 'а'.repeat(41) }, false],
     [{ name: '  ' }, false],
+    [{ name: '\u202e\u200b' }, false],
     [{ name: 'А\tБ' }, false],
     [{ publicKey: '0'.repeat(64) }, false],
     [{ access: { url } }, false],

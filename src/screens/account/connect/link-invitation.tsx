@@ -82,7 +82,7 @@ function MissingPage({ link, setLink, isBusy, readLink }: Invitation) {
   );
 }
 
-function WelcomePage({ invitation, isBusy, connect, ownName }: Invitation & { ownName: string }) {
+function WelcomePage({ invitation, otherServer, isBusy, connect, ownName }: Invitation & { ownName: string }) {
   useLanguage();
   const title = invitation ? t('{0} приглашает вас', [invitation.name]) : t('Подключим ваш телефон');
   const label = invitation ? t('Присоединиться') : t('Подключить этот телефон');
@@ -98,6 +98,11 @@ function WelcomePage({ invitation, isBusy, connect, ownName }: Invitation & { ow
         <Body>{modes[0]?.title}</Body>
         <Body>{t('Голос и сообщения пойдут через ваш сервер.')}</Body>
       </Notice>
+      {otherServer !== undefined && (
+        <SectionText accessibilityRole="alert" style={g.error}>
+          {t('Ваш профиль перейдёт на другой сервер: {0}. Продолжайте, только если вы ему доверяете.', [otherServer])}
+        </SectionText>
+      )}
       <InvitationButton warm disabled={isBusy} onPress={() => void connect()}>
         {isBusy ? t('Подключаем…') : label}
       </InvitationButton>

@@ -12,6 +12,7 @@ import { saveContact } from '@/model/contacts/contact-list';
 import { loadAccess, prepareAccess } from '@/net/api/access/access-client';
 import { parseInvitation } from '@/net/api/access/invitation';
 import { parseAccessLink, type ServerAccess } from '@/net/api/access/server-access';
+import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
 import { clipboard } from '@/platform/clipboard';
 import { shareSheet } from '@/platform/share-sheet';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
@@ -21,6 +22,12 @@ const NO_CONNECTION = 'Не удалось подключиться. Прове�
 
 export type LinkStep = 'loading' | 'retry' | 'missing' | 'welcome' | 'share' | 'joined';
 
+/** The name of the link's server unless the profile is there already. The product's own server has two addresses. */
+function serverBeside(access: ServerAccess | undefined, own: ServerAccess | undefined): string | undefined {
+  const homes = own && !RIVU_LOGICAL_ORIGINS.includes(own.url) ? [own.url] : RIVU_LOGICAL_ORIGINS;
+  return access && !homes.includes(access.url) ? access.url.replace(/^https?:\/\//, '') : undefined;
+}
+
 /** Two people connect by a link: one sends it and says who has joined, the other follows it. */
 export function useLinkInvitation(props: ConnectScreenProps) {
   const { settings, initialAccess, onBack, onReady } = props;
@@ -28,6 +35,7 @@ export function useLinkInvitation(props: ConnectScreenProps) {
   const [step, setStep] = useState<LinkStep>('loading');
   const [invitation, setInvitation] = useState(props.invitation);
   const [access, setAccess] = useState<ServerAccess>();
+  const [otherServer, setOtherServer] = useState<string>();
   const [shared, setShared] = useState<PendingLinkInvitation>();
   const [peer, setPeer] = useState<PairingReceipt>();
   const [link, setLink] = useState('');
@@ -54,6 +62,7 @@ export function useLinkInvitation(props: ConnectScreenProps) {
       const stored = await loadAccess();
       const chosen = invitation?.access ?? initialAccess ?? stored;
       setAccess(chosen);
+      setOtherServer(serverBeside(chosen, stored));
       if (!chosen) return setStep('missing');
       if (invitation || initialAccess) return setStep('welcome');
       await prepareAccess(chosen, mode);
@@ -86,6 +95,8 @@ export function useLinkInvitation(props: ConnectScreenProps) {
   return {
     step,
     invitation,
+    /** Where the link would move the profile, when that isn't the server that it is on. */
+    otherServer,
     shared,
     peer,
     link,
@@ -108,7 +119,9 @@ export function useLinkInvitation(props: ConnectScreenProps) {
         const isInvitation = link.includes('#contact=') || link.trim().startsWith('МАРН:');
         const read = isInvitation ? parseInvitation(link) : undefined;
         setInvitation(read);
-        setAccess(read ? read.access : parseAccessLink(link));
+        const chosen = read ? read.access : parseAccessLink(link);
+        setAccess(chosen);
+        setOtherServer(serverBeside(chosen, await loadAccess()));
         setStep('welcome');
         setLink('');
       }),

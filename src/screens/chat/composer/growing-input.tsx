@@ -32,7 +32,7 @@ const MOST_LINES = 9;
 const PADDING = 8;
 const LOWEST = 46;
 
-/** The field of a composer: as high as its text, up to nine lines. */
+/** The field of a composer: as high as its text, or as what stands there without one, up to nine lines. */
 export function GrowingMessageInput({
   ref,
   value,
@@ -99,7 +99,7 @@ export function GrowingMessageInput({
   return (
     <View style={[styles.box, { maxHeight: highest }]}>
       <SectionText aria-hidden numberOfLines={MOST_LINES} ellipsizeMode="clip" style={[styles.mirror, metrics]}>
-        {`${value}\u200b`}
+        {`${value || placeholder}\u200b`}
       </SectionText>
       <SectionTextInput
         ref={field}

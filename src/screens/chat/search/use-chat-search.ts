@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { CHAT_SEARCH_LIMIT, findChatMessages } from './find-messages';
 
 const JUMP_AFTER_MS = 180;
@@ -33,6 +34,8 @@ export function useChatSearch<Message extends ChatMessage | GroupMessage>({
   useEffect(() => {
     if (!isEnabled) setState(closed);
   }, [isEnabled]);
+  const close = useSteadyHandler(() => setState(closed));
+  useBackRequest(isOpen, close);
   const go = useSteadyHandler(() => {
     if (isOpen && key !== undefined) jump(key);
   });
@@ -54,7 +57,7 @@ export function useChatSearch<Message extends ChatMessage | GroupMessage>({
     show: useSteadyHandler(() => {
       if (isEnabled) setState({ ...closed, isOpen: true });
     }),
-    close: useSteadyHandler(() => setState(closed)),
+    close,
     change: useSteadyHandler((text: string) => {
       if (isOpen) setState({ isOpen, query: text.slice(0, CHAT_SEARCH_LIMIT), selected: '' });
     }),

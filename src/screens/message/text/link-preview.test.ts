@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers());
 
 const url = 'https://a.example/page#part';
 const page = { url: 'https://A.example/page', title: 'A page', description: '' };
-const image = 'data:image/png;base64,AAAA';
+const image = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAABAAAAAQ';
 
 test.each([
   ['another part of the page', page, { url, title: 'A page', description: '' }],
@@ -14,6 +14,11 @@ test.each([
   [
     'a picture that may move',
     { ...page, image: 'data:image/gif;base64,AAAA' },
+    { url, title: 'A page', description: '' },
+  ],
+  [
+    'a picture that would fill the memory',
+    { ...page, image: 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAVfAAAFXw' },
     { url, title: 'A page', description: '' },
   ],
   ['another page', { ...page, url: 'https://a.example/' }, null],

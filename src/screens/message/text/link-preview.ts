@@ -1,4 +1,5 @@
 import { isRecord, isTextWithin } from '@/basics/record-checks';
+import { isModestPicture } from '@/core/formats/profile-fields';
 import { safeWebUrl } from '@/screens/contact/links/safe-web-url';
 import { webLinks } from '@/screens/contact/links/web-links';
 
@@ -25,7 +26,8 @@ export function parseLinkPreview(value: unknown, url: string): LinkPreview | nul
   const [asked, answered] = [safeWebUrl(url), safeWebUrl(value.url)].map(address => address?.split('#')[0]);
   if (!asked || asked !== answered) return null;
   const { title, description, image } = value;
-  const hasImage = typeof image === 'string' && image.length <= LONGEST_IMAGE && IMAGE.test(image);
+  const hasImage =
+    typeof image === 'string' && image.length <= LONGEST_IMAGE && IMAGE.test(image) && isModestPicture(image);
   if (!title && !description && !hasImage) return null;
   return { url, title, description, ...(hasImage && { image }) };
 }
