@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { message, write } from './chat-steps';
 import { openChat } from './home-steps';
 import { drawPhotos, pick, twoChats } from './picked-files';
 
@@ -50,12 +51,9 @@ browserTest(
     const [anna, boris] = await twoChats(stage);
     const clara = await stage.open('Clara', { account: true });
     await openChat(clara, 'Anna');
-    const message = (page: Page, text: string) =>
-      page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
     const texts = ['The first', 'The second', 'The third'];
     for (const text of texts) {
-      await boris.getByRole('textbox', { name: 'Сообщение' }).fill(text);
-      await boris.getByRole('button', { name: 'Отправить' }).click();
+      await write(boris, text);
       await message(anna, text).waitFor();
     }
     await message(anna, 'first').click({ button: 'right' });

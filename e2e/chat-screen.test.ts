@@ -1,20 +1,11 @@
-import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
+import { message, messageField, write } from './chat-steps';
 import { drawnRows, watchDrawnRows } from './drawn-rows';
 import { fingerOf } from './finger';
 import { openChat } from './home-steps';
 import { choose, drawPhotos } from './picked-files';
-
-const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение' });
-const message = (page: Page, text: string) =>
-  page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
-
-async function write(page: Page, text: string): Promise<void> {
-  await field(page).fill(text);
-  await page.getByRole('button', { name: 'Отправить' }).click();
-}
 
 const said = (text: string, number = 1): ChatMessage => ({
   id: number.toString(16).padStart(32, '0'),
@@ -40,7 +31,7 @@ browserTest('what was typed and quoted for one person never lands with another',
   await openChat(anna, 'Boris');
   await message(anna, 'the cake').click({ button: 'right' });
   await anna.getByRole('button', { name: 'Ответить' }).click();
-  await field(anna).fill('Eaten, but tell nobody');
+  await messageField(anna).fill('Eaten, but tell nobody');
 
   // The other chat is opened in the moment in which the text leaves.
   const [send, other] = await Promise.all([
@@ -54,7 +45,7 @@ browserTest('what was typed and quoted for one person never lands with another',
     [send, other],
   );
   await message(anna, 'Hello').waitFor();
-  expect(await field(anna).inputValue()).toBe('');
+  expect(await messageField(anna).inputValue()).toBe('');
   expect(await anna.getByRole('button', { name: 'Отменить ответ' }).count()).toBe(0);
   await write(anna, 'Hello Clara');
   // The field has kept the keyboard.
@@ -79,9 +70,9 @@ browserTest('a new message draws one row, and typing draws none', async ({ open 
   await anna.waitForTimeout(1500);
   expect((await drawnRows(anna)).length).toBeGreaterThan(5);
 
-  await field(boris).fill('Here is');
+  await messageField(boris).fill('Here is');
   await anna.getByText('пишет сообщение').waitFor();
-  await field(anna).pressSequentially('What is');
+  await messageField(anna).pressSequentially('What is');
   expect(await drawnRows(anna)).toEqual([]);
 
   await write(boris, 'Here is news');

@@ -1,16 +1,7 @@
-import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { message, messageField, write } from './chat-steps';
 import { openChat } from './home-steps';
-
-const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение' });
-const message = (page: Page, text: string) =>
-  page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
-
-async function write(page: Page, text: string): Promise<void> {
-  await field(page).fill(text);
-  await page.getByRole('button', { name: 'Отправить' }).click();
-}
 
 browserTest('two people talk', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
@@ -31,7 +22,7 @@ browserTest('two people talk', async ({ open }) => {
   await anna.getByRole('button', { name: 'Реакция ❤️' }).click();
   await message(boris, 'with cake').getByLabel('❤️: собеседник').waitFor();
 
-  await field(anna).fill('Half a th');
+  await messageField(anna).fill('Half a th');
   await boris.getByText('пишет сообщение').waitFor();
 
   await message(boris, 'Yes, with cake').click({ button: 'right' });
@@ -43,5 +34,5 @@ browserTest('two people talk', async ({ open }) => {
   await openChat(anna, 'Boris');
   await message(anna, 'Saturday').waitFor();
   expect(await message(anna, 'with cake').count()).toBe(0);
-  expect(await field(anna).inputValue()).toBe('Half a th');
+  expect(await messageField(anna).inputValue()).toBe('Half a th');
 });

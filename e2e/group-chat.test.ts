@@ -1,17 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { message, messageField, write } from './chat-steps';
 import { drawnRows, watchDrawnRows } from './drawn-rows';
 import { openNewGroup } from './group-steps';
-
-const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение' });
-const message = (page: Page, text: string) =>
-  page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
-
-async function write(page: Page, text: string): Promise<void> {
-  await field(page).fill(text);
-  await page.getByRole('button', { name: 'Отправить' }).click();
-}
 
 async function act(page: Page, text: string, action: string): Promise<void> {
   await message(page, text).click({ button: 'right' });
@@ -32,7 +24,7 @@ browserTest('a group talks, and one message draws one row', async ({ open }) => 
   await anna.waitForTimeout(2000);
   await drawnRows(anna);
 
-  await field(clara).fill('I have to');
+  await messageField(clara).fill('I have to');
   await anna.getByText('Clara — пишет сообщение').waitFor();
   expect(await drawnRows(anna)).toEqual([]);
   await write(clara, 'I have to work');

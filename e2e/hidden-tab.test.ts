@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { write } from './chat-steps';
 import { openChat } from './home-steps';
 import { clickNotice, drawer, noticeTest, setHidden } from './notice-drawer';
 import { loadModules } from './page-modules';
@@ -8,16 +9,12 @@ import { openPhones } from './received-media';
 declare const lock: typeof import('@/platform/secrets');
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+/** Chromium drops a notice for good when it is asked for them just as that one appears, so it isn't asked often. */
 const showsNotices = (page: Page, ...notices: string[]) =>
-  expect.poll(() => drawer(page), { timeout: 20_000 }).toEqual(notices);
+  expect.poll(() => drawer(page), { timeout: 20_000, interval: 1000 }).toEqual(notices);
 /** What the tab counts; in an installed app the icon does. */
 const counts = (page: Page, count: number) =>
   expect.poll(async () => Number(/^\((\d+)\) /.exec(await page.title())?.[1] ?? 0), { timeout: 20_000 }).toBe(count);
-
-async function write(page: Page, text: string): Promise<void> {
-  await page.getByPlaceholder('Сообщение').fill(text);
-  await button(page, 'Отправить').click();
-}
 
 noticeTest('a hidden tab announces messages and calls, and a click leads to them', async stage => {
   const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');

@@ -1,7 +1,7 @@
-import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
+import { message } from './chat-steps';
 import { openChat } from './home-steps';
 
 const HOUR = 3_600_000;
@@ -20,9 +20,6 @@ function talk(count: number): ChatMessage[] {
     readReceiptSent: true,
   }));
 }
-
-const message = (page: Page, text: string) =>
-  page.getByRole('group', { name: 'Действия с сообщением' }).filter({ hasText: text });
 
 browserTest('a chat of 5,000 messages is searched, and stands still while others write', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'], histories: { Boris: talk(5000) } });

@@ -8,7 +8,13 @@ import { invalid, readBox, readId, readInteger, readKey, readList } from '../gro
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
-import { FILE_PARTS_OFFER, FILE_PARTS_TYPE, LONGEST_BATCH, type PartBytes } from '../records/file-part-frames';
+import {
+  BATCH_OFFERS,
+  FILE_PARTS_OFFER,
+  FILE_PARTS_TYPE,
+  LONGEST_BATCH,
+  type PartBytes,
+} from '../records/file-part-frames';
 import {
   goneFile,
   keepParts,
@@ -203,8 +209,7 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
     uploaded: file ? storedParts(server, 'file_parts', file.file) : [],
     delivered: file?.state !== 'open',
     progressiveFile: 1,
-    filePartBatch: { v: 1, maxParts: 2, maxBodyBytes: 1_500_000 },
-    filePartBinaryBatch: FILE_PARTS_OFFER,
+    ...BATCH_OFFERS,
   };
 }
 

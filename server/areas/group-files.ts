@@ -3,7 +3,7 @@ import { readId, readKey } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
 import {
-  FILE_PARTS_OFFER,
+  BATCH_OFFERS,
   FILE_PARTS_TYPE,
   GROUP_UPLOAD_TYPE,
   LONGEST_BATCH,
@@ -47,8 +47,7 @@ export const groupFiles: Area = {
             committed: file.isComplete === 1,
             uploaded: storedParts(server, TABLE, file.file),
             progressiveFiles: 1,
-            filePartBatch: { v: 1, maxParts: 2, maxBodyBytes: 1_500_000 },
-            filePartBinaryBatch: FILE_PARTS_OFFER,
+            ...BATCH_OFFERS,
             groupFilePartUpload4: 1,
           };
         }),

@@ -1,4 +1,4 @@
-import { isOneOf } from '@/basics/record-checks';
+import { areDistinct, isOneOf } from '@/basics/record-checks';
 import {
   invalid,
   readBox,
@@ -47,14 +47,10 @@ export const groupHistory: Area = {
           const author = requireMember(server, readId(body.groupId), key);
           const post = readPost(body);
           const file = body.file === undefined ? undefined : readRecord(body.file);
-          if (!isRepeated(server, author, post)) {
-            const members = listMembers(server, author.groupId);
-            requireAudience(server, author, members, post);
-            if (file) requireUploaded(server, author, post.id, file, body.early === true);
-            postToGroup(server, author, members, post);
-          } else if (file) {
-            requireUploaded(server, author, post.id, file, body.early === true);
-          }
+          const members = isRepeated(server, author, post) ? undefined : listMembers(server, author.groupId);
+          if (members) requireAudience(server, author, members, post);
+          if (file) requireUploaded(server, author, post.id, file, body.early === true);
+          if (members) postToGroup(server, author, members, post);
           return sentReply(server, author, post.id);
         }),
 
@@ -66,7 +62,7 @@ export const groupHistory: Area = {
             const { groupId, epoch, after } = readRecord(room);
             return { groupId: readId(groupId), epoch: readId(epoch), after: readInteger(after, 0) };
           });
-          if (new Set(rooms.map(({ groupId }) => groupId)).size < rooms.length) throw invalid();
+          if (!areDistinct(rooms.map(({ groupId }) => groupId))) throw invalid();
           const deletions = rooms.flatMap(({ groupId, epoch, after }) => {
             const member = findMember(server, groupId, key);
             return member?.epoch === epoch ? [{ groupId, ...readDeletions(server, member, after) }] : [];
@@ -101,13 +97,11 @@ export const groupHistory: Area = {
           };
           const deletionAfter = cursor('deletionAfter');
           const limit = Math.min(Math.max(cursor('limit') ?? 50, 1), 100);
-          const { items, first, last } = readHistory(server, member, {
+          const { items, first, last, hasMore } = readHistory(server, member, {
             limit,
             before: cursor('before'),
             after: cursor('after'),
           });
-          const hasMore =
-            first !== undefined && readHistory(server, member, { limit: 1, before: first }).items.length > 0;
           return {
             ...visibilityOf(server, member),
             items,

@@ -1,4 +1,4 @@
-import { isOneOf } from '@/basics/record-checks';
+import { areDistinct, isOneOf } from '@/basics/record-checks';
 import { invalid, readId, readJpeg, readKey, readList, readQueryInteger, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, type Request, type Server } from '../ground/server';
@@ -218,7 +218,7 @@ function createGroup(server: Server, creator: string, id: string, body: Request[
 /** The people whom somebody brings along, each one once. Nobody is a contact of their own. */
 function readContacts(value: unknown, fewest: number, most: number, isContact: (key: string) => boolean): string[] {
   const people = readList(value, fewest, most, readKey);
-  if (new Set(people).size < people.length) throw invalid();
+  if (!areDistinct(people)) throw invalid();
   if (!people.every(isContact)) throw new Refusal(409, 'Обновите список контактов и повторите действие.');
   return people;
 }

@@ -11,6 +11,11 @@ export const LONGEST_PART = 355_000;
 
 /** What the server offers wherever it takes or gives parts as bytes. */
 export const FILE_PARTS_OFFER = { v: 1, maxParts: 2, maxBodyBytes: LONGEST_BATCH, format: 'rivu-parts-v1' } as const;
+/** What it says of batches at the start of an upload. */
+export const BATCH_OFFERS = {
+  filePartBatch: { v: 1, maxParts: 2, maxBodyBytes: 1_500_000 },
+  filePartBinaryBatch: FILE_PARTS_OFFER,
+} as const;
 
 export interface PartBytes extends BoxBytes {
   readonly part: number;

@@ -1,3 +1,4 @@
+import { areDistinct } from '@/basics/record-checks';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { invalid, readBox, readId, readInteger, readList, readQueryInteger, readRecord } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
@@ -71,7 +72,7 @@ export function partReply(server: Server, table: PartTable, file: PartedFile, re
 /** Answers a device that asks for two parts at once. */
 export function partsReply(server: Server, table: PartTable, file: PartedFile, query: URLSearchParams): Reply {
   const asked = (query.get('parts') ?? '').split(',').map(part => readQueryInteger(part, file.parts - 1));
-  if (asked.length > 2 || new Set(asked).size < asked.length) throw invalid();
+  if (asked.length > 2 || !areDistinct(asked)) throw invalid();
   return frameReply(
     file.id,
     asked.map(part => loadPart(server, table, file, part)),

@@ -169,24 +169,34 @@ export function readGroupInbox(server: Server, person: string): object[] {
   return shareReply(queues, REPLY_BYTES, sizeOf).map(({ row }) => rowOf(server, row));
 }
 
-/** Rows of one stay, in their order: the newest, those right below `before`, or those right above `after`. */
+/** What a member may still read, of `@membership` and by the time `@now`. */
+const READABLE = `membership = @membership AND hidden = 0 AND expires > @now AND group_messages.ciphertext IS NOT NULL
+  AND seq > (SELECT cutoff FROM group_members WHERE membership = @membership)`;
+
+/**
+ * Rows of one stay, in their order: the newest, those right below `before`, or those right above `after`. `hasMore`: there
+ * are others below them.
+ */
 export function readHistory(
   server: Server,
   { membership }: Member,
   { limit, before, after }: { limit: number; before?: number | undefined; after?: number | undefined },
-): { items: object[]; first?: number; last?: number } {
+): { items: object[]; first?: number; last?: number; hasMore: boolean } {
   const { sql, now } = server;
-  const visible = `${SIZES.replace('SELECT', 'SELECT seq,')}
-    WHERE membership = @membership AND hidden = 0 AND group_messages.ciphertext IS NOT NULL AND expires > @now
-      AND seq > (SELECT cutoff FROM group_members WHERE membership = @membership)`;
-  const range = { membership, now: now(), limit, from: after ?? before ?? Number.MAX_SAFE_INTEGER };
+  const visible = `${SIZES.replace('SELECT', 'SELECT seq,')} WHERE ${READABLE}`;
+  const below = sql<RowSize & { seq: number }>(`${visible} AND seq < @from ORDER BY seq DESC LIMIT @limit`);
+  const above = sql<RowSize & { seq: number }>(`${visible} AND seq > @from ORDER BY seq LIMIT @limit`);
+  const range = { membership, now: now(), limit };
   const rows =
     after === undefined
-      ? sql<RowSize & { seq: number }>(`${visible} AND seq < @from ORDER BY seq DESC LIMIT @limit`).all(range)
-      : sql<RowSize & { seq: number }>(`${visible} AND seq > @from ORDER BY seq LIMIT @limit`).all(range);
+      ? below.all({ ...range, from: before ?? Number.MAX_SAFE_INTEGER })
+      : above.all({ ...range, from: after });
   const fitting = shareReply([rows], REPLY_BYTES, sizeOf).sort((one, other) => one.seq - other.seq);
   const items = fitting.map(({ row }) => rowOf(server, row));
-  return fitting[0] ? { items, first: fitting[0].seq, last: fitting.at(-1)!.seq } : { items };
+  if (!fitting[0]) return { items, hasMore: false };
+  const first = fitting[0].seq;
+  const hasMore = below.get({ ...range, from: first, limit: 1 }) !== undefined;
+  return { items, first, last: fitting.at(-1)!.seq, hasMore };
 }
 
 interface FullRow {
@@ -244,8 +254,6 @@ export function findReadableRow(
 ): { message: number } | undefined {
   return sql<{ message: number }>(
     `SELECT message FROM group_rows JOIN group_messages USING (message)
-     WHERE group_id = ? AND sender = ? AND id = ? AND membership = ? AND hidden = 0 AND expires > ?
-       AND group_messages.ciphertext IS NOT NULL
-       AND seq > (SELECT cutoff FROM group_members WHERE membership = group_rows.membership)`,
-  ).get(groupId, sender, id, membership, now());
+     WHERE group_id = @groupId AND sender = @sender AND id = @id AND ${READABLE}`,
+  ).get({ groupId, sender, id, membership, now: now() });
 }

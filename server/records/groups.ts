@@ -141,10 +141,6 @@ export function countChange(server: Server, groupId: string, change: 'members' |
        WHERE id = @groupId`,
     )
     .run({ now: server.now(), change, groupId });
-  tellMembers(server, groupId);
-}
-
-export function tellMembers(server: Server, groupId: string): void {
   server.events.changed(
     listMembers(server, groupId).map(({ person }) => person),
     'groups',

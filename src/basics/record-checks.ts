@@ -56,6 +56,10 @@ export function isOneOf<Choice>(value: unknown, choices: readonly Choice[]): val
   return choices.includes(value as Choice);
 }
 
+export function areDistinct(values: readonly unknown[]): boolean {
+  return new Set(values).size === values.length;
+}
+
 /** The length of a text in code points: an emoji outside the basic plane counts once, not twice. */
 export function codePointLength(text: string): number {
   let length = 0;

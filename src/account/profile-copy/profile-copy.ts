@@ -8,7 +8,7 @@ import { isLocalHistoryKey, readLocalHistory } from '@/core/storage/history/hist
 import { personalHistoryPageKey } from '@/core/storage/history/page-format';
 import { isTogetherCardReceiptKey, parseTogetherCardReceipt } from '@/model/activities/shared-cards/receipts';
 import { parseContactProfile } from '@/model/contacts/published-profile';
-import { inspectOutgoingEnvelope } from './outgoing-envelope';
+import { inspectOutgoingEnvelope, OUTGOING_KEY } from './outgoing-envelope';
 
 /**
  * A whole profile as one text: its keys, and the records of its key-value store as they lie there. Whoever has it has the
@@ -37,8 +37,6 @@ const FAMILIES = [
   'roda.pending-invitation.v1',
   'roda.account.v1',
 ];
-const OUTGOING =
-  /^roda\.history\.v1:[0-9a-f]{64}:([0-9a-f]{64}):(?:vps-relay|p2p-vps|p2p-offline):outbox:([0-9a-f]{32})$/;
 
 /** Whether a record may travel in a copy of the profile `owner`. */
 export function profileCopyAllowsKey(key: string, owner: string): boolean {
@@ -103,7 +101,7 @@ function inspectRecord(key: string, value: string, identity: Identity, inspectLe
     parseTogetherCardReceipt(key, value, owner);
     return 0;
   }
-  const [, peer, id] = OUTGOING.exec(key) ?? [];
+  const [, peer, id] = OUTGOING_KEY.exec(key) ?? [];
   if (peer && id) {
     inspectOutgoingEnvelope(value, identity, peer, id);
     return 0;

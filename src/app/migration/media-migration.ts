@@ -1,4 +1,4 @@
-import { inspectOutgoingEnvelope } from '@/account/profile-copy/outgoing-envelope';
+import { inspectOutgoingEnvelope, OUTGOING_KEY } from '@/account/profile-copy/outgoing-envelope';
 import { isRecord } from '@/basics/record-checks';
 import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { nativeBlobAdapter } from '@/core/storage/media/blob-store';
@@ -15,9 +15,6 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { createLocalMediaMigration, type MediaNamespace } from './local-media-migration';
 import type { LocalContentWork } from './progress';
 
-const OUTGOING =
-  /^roda\.history\.v1:[0-9a-f]{64}:([0-9a-f]{64}):(?:vps-relay|p2p-vps|p2p-offline):outbox:([0-9a-f]{32})$/;
-
 /** The move of a profile's media into the device's blob store. `check` throws when it must stop. */
 export async function createMediaMigration(identity: Identity, check: () => void): Promise<LocalContentWork> {
   const own = { ...identity };
@@ -30,7 +27,7 @@ export async function createMediaMigration(identity: Identity, check: () => void
 
   /** Only a recording is large enough to move; a waiting text stays where it is. */
   async function outgoingNamespace(key: string): Promise<MediaNamespace | undefined> {
-    const [, peer, id] = OUTGOING.exec(key) ?? [];
+    const [, peer, id] = OUTGOING_KEY.exec(key) ?? [];
     if (!peer || !id) return undefined;
     const text = await keyValueStore.getItem(key);
     isCurrent();

@@ -6,6 +6,7 @@ import { runningAttachmentJobCount, watchAttachmentJobs } from '@/core/storage/m
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { appState } from '@/platform/app-state';
 import { recordingIsActive, watchRecordingActivity } from '@/screens/media/recording/recording-activity';
+import { useCallBusy } from '@/screens/message/media/media-source';
 import { type MessengerSource, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { mediaViewerCount, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { createLocalContentWork, invalidateLocalContentLayout } from './content-pass';
@@ -15,10 +16,8 @@ import { clearLocalContentMigration, publishLocalContentMigration } from './migr
 /** Brings what older versions have stored into the present layout while the device has nothing else to do. */
 export function LocalContentMigrationRuntime(): null {
   const messenger = useMessengerSource();
-  const { publicKey, isCalling } = useHub(hub => ({
-    publicKey: hub?.identity && hub.publicKey,
-    isCalling: !!hub?.active || !!hub?.upgrading,
-  }));
+  const publicKey = useHub(hub => hub?.identity && hub.publicKey);
+  const isCalling = useCallBusy();
   const isViewing = useMediaViewerVisible();
   const migration = useRef<LocalContentMigration>(undefined);
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { isExactRecord, isHex, isIntegerWithin } from '@/basics/record-checks';
 import type { TemporaryCacheUsage } from '@/core/storage/cache/temporary-cache';
 import type { SharedContact } from '@/model/contacts/contact-list';
+import { isOptional } from '@/model/envelopes/envelope-checks';
 import type { CacheWarningReceipt } from '@/screens/shell/cache-warnings';
 
 const DAY = 86_400_000;
@@ -50,7 +51,6 @@ export function evaluateCacheWarning(
   return { state: episodeId === undefined ? { ...state, episodeId: randomId() } : state, send: true };
 }
 
-const isOptional = (value: unknown, isValid: (value: unknown) => boolean) => value === undefined || isValid(value);
 const isTime = (value: unknown) => isIntegerWithin(value, 0);
 
 /** What was stored for `owner`; undefined for anything else. */

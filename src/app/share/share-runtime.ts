@@ -4,6 +4,7 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { useLanguage } from '@/core/i18n/use-language';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { systemShareNative } from '@/native/system-share';
+import { useCallBusy } from '@/screens/message/media/media-source';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -22,11 +23,10 @@ export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
   const language = useLanguage();
   const theme = useThemePreference();
   const isVisible = useAppVisible();
-  const { hub, isCalling } = useHub(hub => ({
-    hub: hub?.identity && hub,
-    isCalling: !!hub?.active || !!hub?.upgrading,
-  }));
-  const contacts = useHub(hub => (native && hub ? JSON.stringify(shareContacts(hub)) : ''));
+  const hub = useHub(hub => hub?.identity && hub);
+  const isCalling = useCallBusy();
+  // A record by place: it stays the same until one of them changes.
+  const contacts = useHub(hub => (native && hub ? { ...shareContacts(hub) } : undefined));
   const [wake, setWake] = useState(0);
   useEffect(() => {
     if (!native) return;

@@ -1,6 +1,9 @@
-import { vi } from 'vitest';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
-import { connectPhones, type restartableServer, startPhone } from '../personal/phones.fixture';
+import { connectPhones, restartableServer, startPhone } from '../personal/phones.fixture';
 import type { GroupConversation } from './conversation/group-conversation';
 import type { GroupHub } from './hub/group-hub';
 
@@ -53,12 +56,22 @@ export async function startGroupPhone(name: string, server: Server, content?: De
   });
 }
 
-/** Phones of people who are contacts of the first one. */
-export async function friends(names: readonly string[], server: Server): Promise<GroupPhone[]> {
+/**
+ * Anna and two contacts of hers, on a server of their own. It ends with the test, and so do the phones that are in the list
+ * by then.
+ */
+export async function startFriends() {
+  const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
+  const server = await restartableServer(folder);
   const phones: GroupPhone[] = [];
-  for (const name of names) phones.push(await startGroupPhone(name, server));
+  onTestFinished(async () => {
+    for (const phone of phones) phone.kill();
+    await server.close();
+    await rm(folder, { recursive: true });
+  });
+  for (const name of ['Anna', 'Boris', 'Vera']) phones.push(await startGroupPhone(name, server));
   for (const other of phones.slice(1)) await connectPhones(phones[0]!, other);
-  return phones;
+  return { server, phones: phones as [GroupPhone, GroupPhone, GroupPhone] };
 }
 
 export const personOf = ({ key, name }: GroupPhone) => ({ publicKey: key, name });

@@ -1,21 +1,7 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { restartableServer } from '../personal/phones.fixture';
-import { friends, type GroupPhone, groupOfPhones, personOf } from './phones.fixture';
+import { afterEach, expect, test, vi } from 'vitest';
+import { type GroupPhone, groupOfPhones, personOf, startFriends } from './phones.fixture';
 
 afterEach(() => vi.unstubAllGlobals());
-
-async function newServer() {
-  const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
-  const server = await restartableServer(folder);
-  onTestFinished(async () => {
-    await server.close();
-    await rm(folder, { recursive: true });
-  });
-  return server;
-}
 
 async function textsOf(phone: GroupPhone, groupId: string): Promise<string> {
   const { messages } = await phone.chat(groupId);
@@ -26,9 +12,8 @@ async function textsOf(phone: GroupPhone, groupId: string): Promise<string> {
 }
 
 test('three people write in a group, and each sees what was written in their time', async () => {
-  const phones = await friends(['Anna', 'Boris', 'Vera'], await newServer());
-  onTestFinished(() => phones.forEach(phone => void phone.kill()));
-  const [anna, boris, vera] = phones as [GroupPhone, GroupPhone, GroupPhone];
+  const { phones } = await startFriends();
+  const [anna, boris, vera] = phones;
   const id = await groupOfPhones([anna, boris]);
   await (await anna.chat(id)).sendText('one');
   await vi.waitFor(async () => expect(await textsOf(boris, id)).toBe('one'), 10_000);
@@ -43,10 +28,8 @@ test('three people write in a group, and each sees what was written in their tim
 }, 120_000);
 
 test('a server that dies in the middle of a change of members leaves one group that all agree on', async () => {
-  const server = await newServer();
-  const phones = await friends(['Anna', 'Boris', 'Vera'], server);
-  onTestFinished(() => phones.forEach(phone => void phone.kill()));
-  const [anna, boris, vera] = phones as [GroupPhone, GroupPhone, GroupPhone];
+  const { server, phones } = await startFriends();
+  const [anna, boris, vera] = phones;
 
   /** The next request to this path kills the server, before it is carried out or before its answer leaves. */
   let deadly: { path: string; moment: 'before' | 'after' } | undefined;

@@ -1,13 +1,9 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { REACTIONS } from '@/model/messages/reactions';
 import { createSeededRandom } from '@/model/messages/seeded-random.fixture';
-import { restartableServer } from '../personal/phones.fixture';
-import { friends, type GroupPhone, groupOfPhones, personOf, startGroupPhone } from './phones.fixture';
+import { type GroupPhone, groupOfPhones, personOf, startFriends, startGroupPhone } from './phones.fixture';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -32,9 +28,7 @@ function seen(message: GroupMessage) {
  */
 async function playDay(seed: number, steps: number): Promise<void> {
   const { below, pick } = createSeededRandom(seed);
-  const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
-  const server = await restartableServer(folder);
-  const phones = await friends(['Anna', 'Boris', 'Vera'], server);
+  const { server, phones } = await startFriends();
   const id = await groupOfPhones(phones);
   /** What somebody has deleted for themselves, by the place of their phone. */
   const lacking = phones.map(() => new Set<string>());
@@ -139,8 +133,6 @@ async function playDay(seed: number, steps: number): Promise<void> {
     const ofGroup = left.map(([key]) => key).filter(key => key.includes(`${phone.key}:${id}:`));
     expect(ofGroup.filter(key => !present || !key.includes(present))).toEqual([]);
   }
-  await server.close();
-  await rm(folder, { recursive: true });
 }
 
 // SEEDS=2,3,4 plays other days.

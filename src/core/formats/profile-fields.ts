@@ -32,8 +32,11 @@ export function isModestPicture(picture: string): boolean {
 
 function headerOf(picture: string): PictureHeader | null {
   try {
-    const bytes = atob(picture.slice(picture.indexOf(',') + 1));
-    return pictureHeaderOf(Uint8Array.from(bytes, character => character.charCodeAt(0)));
+    const letters = atob(picture.slice(picture.indexOf(',') + 1));
+    // `Uint8Array.from` takes many times as long, and a list of groups brings a photo of each member.
+    const bytes = new Uint8Array(letters.length);
+    for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
+    return pictureHeaderOf(bytes);
   } catch {
     return null;
   }

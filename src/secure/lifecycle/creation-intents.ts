@@ -1,4 +1,4 @@
-import { isExactRecord, isIdentifier } from '@/basics/record-checks';
+import { areDistinct, isExactRecord, isIdentifier } from '@/basics/record-checks';
 import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import type { RandomSource } from '@/platform/random';
@@ -69,7 +69,7 @@ function parseIntent(value: unknown): SecureGroupCreationIntent {
     Array.isArray(accounts) &&
     accounts.length >= 2 &&
     accounts.every(account => isIdentifier(account, 64)) &&
-    new Set(accounts).size === accounts.length &&
+    areDistinct(accounts) &&
     accounts.includes(owner) &&
     Array.isArray(administrators) &&
     administrators.length === 1 &&

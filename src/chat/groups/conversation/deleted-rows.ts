@@ -1,7 +1,7 @@
 import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import type { GroupHistoryRecord, GroupWireReference } from './history-record';
+import { type GroupHistoryRecord, type GroupWireReference, wireReferenceKey } from './history-record';
 
 /** The lists are long and stay the same over many changes of a history. */
 const indexes = new WeakMap<readonly GroupWireReference[], ReadonlyMap<string, GroupWireReference>>();
@@ -9,7 +9,7 @@ const indexes = new WeakMap<readonly GroupWireReference[], ReadonlyMap<string, G
 const none: readonly never[] = [];
 
 function byName<Entry extends GroupWireReference>(list: readonly Entry[] = none): ReadonlyMap<string, Entry> {
-  const index = indexes.get(list) ?? new Map(list.map(entry => [`${entry.sender}:${entry.id}`, entry]));
+  const index = indexes.get(list) ?? new Map(list.map(entry => [wireReferenceKey(entry), entry]));
   indexes.set(list, index);
   return index as ReadonlyMap<string, Entry>;
 }

@@ -192,7 +192,6 @@ export class GroupConversation {
   readonly deletingMedia = new Set<string>();
   readonly videoReservations = new Map<string, GroupVideoReservation>();
   videoStagesChecked = false;
-  videoStageRecovery?: Promise<void> | undefined;
 
   historyLoading = false;
   /** Shown above the oldest message. */

@@ -18,6 +18,10 @@ export type GroupControl = SecureGroupControl | GroupWire | LegacyGroupWire;
 /** A message as the server names it: by its author and wire id. */
 export type GroupWireReference = { sender: string; id: string };
 
+export function wireReferenceKey({ sender, id }: GroupWireReference): string {
+  return `${sender}:${id}`;
+}
+
 /** The server's word that a message was deleted there. With `deleteLocal` the copy on this device goes, too. */
 export type GroupDeletionMarker = GroupWireReference & {
   seq: number;

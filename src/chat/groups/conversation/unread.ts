@@ -54,7 +54,8 @@ export const unreadOperations = {
   },
 };
 
-function isUnread({ from, deleted, readAt, localSeenAt }: GroupMessage): boolean {
+/** Whether the user hasn't seen a message of somebody else, on this device or another one. */
+export function isUnread({ from, deleted, readAt, localSeenAt }: GroupMessage): boolean {
   return from === 'peer' && !deleted && !readAt && !localSeenAt;
 }
 

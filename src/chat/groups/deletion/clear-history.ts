@@ -3,7 +3,8 @@ import { removeComposerText } from '@/model/contacts/composer/pending-text';
 import { GROUP_DELETION_MARKER_LIMIT, groupId, groupKey } from '@/model/messages/groups/group-record';
 import { clearStagedSecureChat, type StagedSecureMessage } from '@/secure/protocol/chat/staged';
 import type { GroupConversation } from '../conversation/group-conversation';
-import type { GroupHistoryRecord } from '../conversation/history-record';
+import { type GroupHistoryRecord, wireReferenceKey } from '../conversation/history-record';
+import { groupNotificationId } from '../conversation/notification-id';
 import { eraseLeftovers } from './leftovers';
 import { NO_DELETION } from './status-and-readers';
 
@@ -38,7 +39,7 @@ async function clearSecure(chat: GroupConversation): Promise<void> {
       }
       await chat.change(record => hideAll(record, staged));
       for (const { sender, id } of staged) {
-        await hub.storage.processed(hub.identity, `g:${summary.id}:${sender}:${id}`);
+        await hub.storage.processed(hub.identity, groupNotificationId(summary.id, { author: sender, id }));
       }
     });
     await eraseLeftovers(chat);
@@ -46,9 +47,9 @@ async function clearSecure(chat: GroupConversation): Promise<void> {
 }
 
 function hideAll(record: GroupHistoryRecord, staged: readonly StagedSecureMessage[]): GroupHistoryRecord {
-  const hidden = new Map((record.secureHidden ?? []).map(entry => [`${entry.sender}:${entry.id}`, entry]));
+  const hidden = new Map((record.secureHidden ?? []).map(entry => [wireReferenceKey(entry), entry]));
   const present = record.messages.map(({ author, id }) => ({ sender: author, id }));
-  for (const { sender, id } of [...present, ...staged]) hidden.set(`${sender}:${id}`, { sender, id });
+  for (const { sender, id } of [...present, ...staged]) hidden.set(wireReferenceKey({ sender, id }), { sender, id });
   if (hidden.size > GROUP_DELETION_MARKER_LIMIT) {
     throw new Error('Достигнут лимит меток очистки общего чата. Переписка сохранена.');
   }

@@ -1,20 +1,9 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { restartableServer } from '../../personal/phones.fixture';
-import { friends, type GroupPhone, groupOfPhones, startGroupPhone } from '../phones.fixture';
+import { expect, test, vi } from 'vitest';
+import { type GroupPhone, groupOfPhones, startFriends, startGroupPhone } from '../phones.fixture';
 
 test('whoever was away sees what the others see: what was deleted for all is gone, and the rest is there', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
-  const server = await restartableServer(folder);
-  const phones = await friends(['Anna', 'Boris', 'Vera'], server);
-  onTestFinished(async () => {
-    for (const phone of phones) phone.kill();
-    await server.close();
-    await rm(folder, { recursive: true });
-  });
-  const [anna, boris, vera] = phones as [GroupPhone, GroupPhone, GroupPhone];
+  const { server, phones } = await startFriends();
+  const [anna, boris, vera] = phones;
   const id = await groupOfPhones(phones);
   const texts = async (phone: GroupPhone) => {
     const { messages } = await phone.chat(id);

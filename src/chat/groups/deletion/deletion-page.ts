@@ -3,7 +3,12 @@ import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import { sameRecord } from '@/model/messages/history-lists';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { fenceDeleted } from '../conversation/deleted-rows';
-import { type GroupDeletionMarker, type GroupHistoryRecord, isDeletionMarker } from '../conversation/history-record';
+import {
+  type GroupDeletionMarker,
+  type GroupHistoryRecord,
+  isDeletionMarker,
+  wireReferenceKey,
+} from '../conversation/history-record';
 import { dropControlsOfDeleted } from './queued-controls';
 
 /** The part of the server's log of deletions that follows a cursor. */
@@ -40,20 +45,20 @@ export function applyDeletions(
   ownKey: string,
 ): GroupHistoryRecord {
   const { messages, deletions = [], deletionCursor = 0 } = record;
-  const markers = new Map(deletions.map(marker => [nameOf(marker), marker]));
+  const markers = new Map(deletions.map(marker => [wireReferenceKey(marker), marker]));
   let hasNews = false;
   for (const item of items) {
-    const known = markers.get(nameOf(item));
+    const known = markers.get(wireReferenceKey(item));
     const newer = known && known.seq > item.seq ? known : item;
     const deleteLocal = item.deleteLocal || (known?.deleteLocal ?? false);
     const marker = { ...newer, deleteLocal };
     if (sameRecord(marker, known)) continue;
-    markers.set(nameOf(item), marker);
+    markers.set(wireReferenceKey(item), marker);
     hasNews = true;
   }
   const mark = (message: GroupMessage) => {
     const id = message.remote ? undefined : unanswered.get(groupMessageKey(message));
-    const marker = id === undefined ? undefined : markers.get(nameOf({ sender: message.author, id }));
+    const marker = id === undefined ? undefined : markers.get(wireReferenceKey({ sender: message.author, id }));
     if (!marker || message.deleted) return message;
     const marked = message.serverDeleted ? message : { ...message, serverDeleted: true };
     return marker.deleteLocal ? deleteGroupMessage(marked) : marked;
@@ -65,8 +70,4 @@ export function applyDeletions(
     deletionCursor: Math.max(deletionCursor, afterCursor),
   };
   return dropControlsOfDeleted(fenceDeleted(next, ownKey, record), ownKey);
-}
-
-function nameOf({ sender, id }: Pick<GroupDeletionMarker, 'sender' | 'id'>): string {
-  return `${sender}:${id}`;
 }

@@ -3,7 +3,7 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
-import type { GroupWireReference } from '../conversation/history-record';
+import { type GroupWireReference, wireReferenceKey } from '../conversation/history-record';
 import { outboxKey } from '../sending/outbox-record';
 import type { GroupOutboxRecord } from '../sending/wire-records';
 import { MOST_ITEMS } from './deletion-page';
@@ -51,10 +51,10 @@ export const statusAndReadersOperations = {
       const reply = await this.hub.api.groupRequest('/api/groups/history/status', body);
       items.push(...parseStatus(reply, this.epoch));
     }
-    const known = new Map(items.map(item => [nameOf(item), item]));
+    const known = new Map(items.map(item => [wireReferenceKey(item), item]));
     const mayGo = (message: GroupMessage) => {
       const reference = references.get(message);
-      const item = reference && known.get(nameOf(reference));
+      const item = reference && known.get(wireReferenceKey(reference));
       return message.from === 'me' && (item ? item.canDeleteForAll : !message.remote);
     };
     const canDeleteForAll = selected.length > 0 && selected.every(mayGo);
@@ -95,8 +95,6 @@ export function matchingMessages({ messages }: GroupConversation, selection: Gro
     ({ from, id, author }) => wanted.has(`${from}:${id}:`) || wanted.has(`${from}:${id}:${author}`),
   );
 }
-
-const nameOf = ({ sender, id }: GroupWireReference) => `${sender}:${id}`;
 
 async function findReferences(
   chat: GroupConversation,

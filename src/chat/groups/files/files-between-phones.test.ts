@@ -1,31 +1,16 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { newFile } from '../../media/file.fixture';
-import { restartableServer } from '../../personal/phones.fixture';
-import { friends, type GroupPhone, groupOfPhones, personOf } from '../phones.fixture';
+import { groupOfPhones, personOf, startFriends } from '../phones.fixture';
 import { newEncoder, PART } from '../video/encoder.fixture';
 
 afterEach(() => vi.unstubAllGlobals());
 
-async function startFriends() {
-  const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
-  const server = await restartableServer(folder);
-  const phones = await friends(['Anna', 'Boris', 'Vera'], server);
-  onTestFinished(async () => {
-    for (const phone of phones) phone.kill();
-    await server.close();
-    await rm(folder, { recursive: true });
-  });
-  return phones as [GroupPhone, GroupPhone, GroupPhone];
-}
-
 const soon = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, 20_000);
 
 test('files, recordings and videos reach those who are in the group, and nobody else', async () => {
-  const [anna, boris, vera] = await startFriends();
+  const { phones } = await startFriends();
+  const [anna, boris, vera] = phones;
   const id = await groupOfPhones([anna, boris]);
   const sender = await anna.chat(id);
   const photo = await newFile('a.jpg', 2 * PART + 7);

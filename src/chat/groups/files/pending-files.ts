@@ -1,6 +1,7 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import { statusOf } from '@/net/api/client/request-errors';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
@@ -198,7 +199,7 @@ async function noteFailure(chat: GroupConversation, message: GroupMessage, failu
   const key = groupMessageKey(message);
   const { parts, delay: last } = chat.progressiveBackoff.get(key) ?? { parts: 0, delay: 0 };
   const delay = Math.min(LONGEST_RETRY_MS, Math.max(SHORTEST_RETRY_MS, 2 * last));
-  const isFinal = FINAL.includes((failure as { status?: number } | undefined)?.status ?? 0);
+  const isFinal = FINAL.includes(statusOf(failure) ?? 0);
   chat.progressiveBackoff.set(key, { parts, delay });
   chat.progressiveRetryAt.set(key, isFinal ? NEVER : Date.now() + delay);
   const fail = (held: GroupMessage): GroupMessage | undefined =>

@@ -10,6 +10,8 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import type { SealedPartReader } from '../../media/outgoing/share-import';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { outboxKey } from '../sending/outbox-record';
+import { audienceOf } from '../sending/reservations';
+import { newMessage } from '../sending/send-message';
 import { findOwnMessage, isWaiting } from '../sending/waiting-messages';
 
 /** What another app has shared into the group: the system's share sheet has sealed it already. */
@@ -119,22 +121,8 @@ async function openShare(
   const kind = payload.kind as 'text' | 'attachment';
   const attachment = kind === 'attachment' ? parseAttachment(data.attachment) : undefined;
   const text = attachment ? attachmentLabel(attachment) : parseTextMessage(data).text;
-  const others = (target.members ?? []).filter(member => member.publicKey !== publicKey);
-  const member = summary.members.find(one => one.publicKey === publicKey);
-  const message: GroupMessage = {
-    ...groupMessageOptions(data),
-    ...(attachment && { attachment }),
-    text,
-    id,
-    author: publicKey,
-    senderEpoch: epoch,
-    ...(member && { authorName: member.name, authorColorIndex: member.colorIndex }),
-    from: 'me',
-    time,
-    status: 'pending',
-    recipients: others.map(one => one.publicKey),
-    recipientEpochs: Object.fromEntries(others.map(one => [one.publicKey, one.epoch])),
-  };
+  const content = { ...groupMessageOptions(data), ...(attachment && { attachment }), text };
+  const message = newMessage(chat, content, { id, time, ...audienceOf(target.members ?? [], publicKey) });
   const deliveries = capsules.map(({ recipient, nonce, ciphertext }): GroupCapsule => {
     const recipientEpoch = epochOf(job, recipient);
     if (recipientEpoch === undefined) throw new Error(DAMAGED);

@@ -1,6 +1,7 @@
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { memberEpoch } from '@/model/messages/groups/group-record';
 import { promoteGroupActivity, sortGroupsByActivity } from '../activity/activity-order';
+import { listedGroup } from '../members/server-change';
 import type { GroupHub } from './group-hub';
 
 export const activityPromotionOperations = {
@@ -14,7 +15,7 @@ export const activityPromotionOperations = {
       await this.storage.change(this.activityKey, text => {
         this.assertOpen();
         this.hooks.guardProfile?.();
-        const group = this.groups.find(({ id }) => id === groupId);
+        const group = listedGroup(this, groupId);
         const isCurrent =
           this.sameDirectoryIdentity(identity) &&
           this.conversations.get(groupId)?.epoch === epoch &&

@@ -1,7 +1,7 @@
 import { isRecord } from '@/basics/record-checks';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupDeliveryCursor, GroupInboxRow } from './hub-records';
-import { MOST_AT_ONCE, noteFailure, type RunningPass } from './running-pass';
+import { MOST_AT_ONCE, noteFailure, parseInbox, type RunningPass } from './running-pass';
 
 const PATH = '/api/groups/history/delivery-snapshot';
 
@@ -41,11 +41,7 @@ export function deletionSnapshots(pass: RunningPass) {
       const reply = hub.deliverySnapshot
         ? await request(chats.slice(0, MOST_AT_ONCE), true)
         : await hub.api.groupRequest('/api/groups/history/inbox');
-      const items = isRecord(reply) ? reply.items : undefined;
-      if (!Array.isArray(items) || items.length > MOST_AT_ONCE || !items.every(isRecord)) {
-        throw new Error('Неверная очередь общего чата.');
-      }
-      return items as unknown as readonly GroupInboxRow[];
+      return parseInbox(reply);
     },
 
     /** Whether the chat's deletions come with `readOthers`. */

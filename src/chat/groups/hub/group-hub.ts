@@ -104,7 +104,7 @@ export class GroupHub {
   /** The number of the last wake. */
   liveInboxWake = 0;
   readonly inboxAcknowledging = new Set<string>();
-  inboxWork?: Promise<GroupInboxPass> | undefined;
+  readonly inboxPasses = createSingleFlight<GroupInboxPass>();
   refreshing?: Promise<void> | undefined;
 
   /** The creation that is under way, or has failed and may be repeated. */

@@ -28,16 +28,8 @@ export const liveInboxOperations = {
 
   /** Takes in what waits at the server. Whoever calls meanwhile gets the same pass. */
   receiveLiveInbox(this: GroupHub): Promise<GroupInboxPass> {
-    if (!this.inboxWork) {
-      const forget = () => {
-        this.inboxWork = undefined;
-      };
-      // On a later turn: the pass is known before it begins.
-      const work = Promise.resolve().then(() => receiveAll(this));
-      this.inboxWork = work;
-      work.then(forget, forget);
-    }
-    return this.inboxWork;
+    // On a later turn: the pass is known before it begins.
+    return this.inboxPasses('', () => Promise.resolve().then(() => receiveAll(this)));
   },
 
   /** Tells the server what was taken. It never fails: it gives the failure. */

@@ -4,6 +4,7 @@ import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import type { GroupMessage, MessageRef } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { groupNotificationId } from '../conversation/notification-id';
+import { isUnread } from '../conversation/unread';
 import type { GroupHub } from './group-hub';
 import type { GroupMessageNotice } from './hub-records';
 
@@ -53,6 +54,5 @@ function announcingChat(
 
 function unseenMessage(chat: GroupConversation, ref: MessageRef): GroupMessage | undefined {
   const message = findGroupMessage(chat.messages, ref);
-  if (message?.from !== 'peer' || message.deleted || message.readAt || message.localSeenAt) return undefined;
-  return chat.isSilentActivity(message) ? undefined : message;
+  return message && isUnread(message) && !chat.isSilentActivity(message) ? message : undefined;
 }

@@ -2,6 +2,7 @@ import { isRecord, isTextWithin } from '@/basics/record-checks';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import { membershipKeys } from '../conversation/membership-keys';
+import { listedGroup } from '../members/server-change';
 import type { GroupHub } from './group-hub';
 
 const JPEG = /^data:image\/jpeg;base64,\/9j\/[A-Za-z0-9+/]*={0,2}$/;
@@ -10,7 +11,7 @@ const LONGEST_PICTURE = 400_000;
 export const picturesOperations = {
   /** The group's wallpaper as a data URL; the empty text without one. It is fetched once for each revision. */
   async wallpaper(this: GroupHub, groupId: string): Promise<string> {
-    const group = this.groups.find(({ id }) => id === groupId);
+    const group = listedGroup(this, groupId);
     const epoch = group && memberEpoch(group, this.publicKey);
     if (group?.state !== 'active' || epoch === undefined || !group.hasWallpaper) return '';
     const revision = group.wallpaperRevision ?? 0;
@@ -18,7 +19,7 @@ export const picturesOperations = {
     if (known?.revision === revision && known.epoch === epoch) return known.value;
 
     const check = () => {
-      const now = this.groups.find(({ id }) => id === groupId);
+      const now = listedGroup(this, groupId);
       const isCurrent =
         !this.closed &&
         this.wallpapers.get(groupId) === load &&
@@ -42,7 +43,7 @@ export const picturesOperations = {
   /** The group's cover as a data URL; the empty text without one. */
   async cover(this: GroupHub, groupId: string, signal?: AbortSignal): Promise<string> {
     this.assertOpen();
-    const find = () => this.groups.find(({ id }) => id === groupId);
+    const find = () => listedGroup(this, groupId);
     const group = find();
     const epoch = group && memberEpoch(group, this.publicKey);
     if (group?.state !== 'active' || epoch === undefined) throw new Error('Нет доступа к общему чату.');

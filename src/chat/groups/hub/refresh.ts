@@ -1,10 +1,9 @@
-import { isRecord } from '@/basics/record-checks';
 import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { errorText, GroupProtocolError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHub } from './group-hub';
-import type { GroupInboxPass, GroupInboxRow } from './hub-records';
-import { MOST_AT_ONCE, takeFailureBack, tellFailure } from './running-pass';
+import type { GroupInboxPass } from './hub-records';
+import { parseInbox, takeFailureBack, tellFailure } from './running-pass';
 
 /** The first of the failures that a refresh met and went on after. */
 type Failures = { first?: unknown };
@@ -91,12 +90,7 @@ async function refreshArchive(
 
 /** For a server that has no archive: one message at a time. */
 async function refreshOlderInbox(hub: GroupHub, failures: Failures): Promise<void> {
-  const reply = await hub.api.groupRequest('/api/groups/inbox');
-  const items = isRecord(reply) ? reply.items : undefined;
-  if (!Array.isArray(items) || items.length > MOST_AT_ONCE || !items.every(isRecord)) {
-    throw new Error('Неверная очередь общего чата.');
-  }
-  for (const item of items as unknown as readonly GroupInboxRow[]) {
+  for (const item of parseInbox(await hub.api.groupRequest('/api/groups/inbox'))) {
     hub.assertOpen();
     const chat = hub.conversations.get(item.groupId);
     if (!chat || chat.epoch !== item.recipientEpoch) continue;

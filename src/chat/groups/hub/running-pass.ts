@@ -1,7 +1,8 @@
+import { isRecord } from '@/basics/record-checks';
 import { errorText } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHub } from './group-hub';
-import type { GroupInboxAck } from './hub-records';
+import type { GroupInboxAck, GroupInboxRow } from './hub-records';
 
 /** What one pass over the inbox has done so far. */
 export type RunningPass = {
@@ -13,6 +14,15 @@ export type RunningPass = {
 
 /** So many chats fit into one request, and so many rows into a reply. */
 export const MOST_AT_ONCE = 100;
+
+/** The rows of the server's reply, whichever inbox was asked. */
+export function parseInbox(reply: unknown): readonly GroupInboxRow[] {
+  const items = isRecord(reply) ? reply.items : undefined;
+  if (!Array.isArray(items) || items.length > MOST_AT_ONCE || !items.every(isRecord)) {
+    throw new Error('Неверная очередь общего чата.');
+  }
+  return items as unknown as readonly GroupInboxRow[];
+}
 
 /** The pass goes on: the first failure is its own, and each chat tells its last one. */
 export function noteFailure(pass: RunningPass, chat: GroupConversation, failure: unknown): void {

@@ -1,19 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { restartableServer } from '../../personal/phones.fixture';
-import { friends, groupOfPhones, startGroupPhone } from '../phones.fixture';
+import { expect, test, vi } from 'vitest';
+import { groupOfPhones, startFriends, startGroupPhone } from '../phones.fixture';
 
 test('an author learns who has got and read a message, and everybody sees the reactions, on a phone that starts anew as well', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
-  const server = await restartableServer(folder);
-  const phones = await friends(['Anna', 'Boris', 'Vera'], server);
-  onTestFinished(async () => {
-    for (const phone of phones) phone.kill();
-    await server.close();
-    await rm(folder, { recursive: true });
-  });
+  const { server, phones } = await startFriends();
   const id = await groupOfPhones(phones);
   const [anna, boris, vera] = await Promise.all(phones.map(phone => phone.chat(id)));
   const own = () => anna!.messages[0];

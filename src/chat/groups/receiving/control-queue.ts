@@ -1,4 +1,5 @@
 import { setIdleTimeout } from '@/basics/idle-timeout';
+import { statusOf } from '@/net/api/client/request-errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
 import { tellFailure } from '../hub/running-pass';
@@ -96,12 +97,8 @@ function removeControl(chat: GroupConversation, { id }: Pick<GroupControl, 'id'>
   );
 }
 
-function statusOf(failure: unknown): unknown {
-  return (failure as { status?: unknown } | undefined)?.status;
-}
-
 /** The server has looked at the control and doesn't want it. Too many requests, or a lost sign-in, say nothing of it. */
 function isRefusal(failure: unknown): boolean {
   const status = statusOf(failure);
-  return typeof status === 'number' && status >= 400 && status < 500 && ![401, 403, 408, 425, 429].includes(status);
+  return status !== undefined && status >= 400 && status < 500 && ![401, 403, 408, 425, 429].includes(status);
 }

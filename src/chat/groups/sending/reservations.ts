@@ -1,4 +1,5 @@
 import { hex } from '@/core/crypto/codecs';
+import type { GroupMember } from '@/model/messages/groups/group-record';
 import { type OutgoingIntent, timeAfter } from '../../personal/conversation/outgoing-places';
 import type { SendLane } from '../../personal/sending/message-send-queue';
 import { laneOf } from '../../personal/sending/outbox';
@@ -22,7 +23,9 @@ export const reservationsOperations = {
       owner: publicKey,
       historyKey: hub.identity.historyKey,
       epoch,
-      ...(restore ? { recipients: restore.recipients, recipientEpochs: restore.recipientEpochs } : audienceOf(this)),
+      ...(restore
+        ? { recipients: restore.recipients, recipientEpochs: restore.recipientEpochs }
+        : audienceOf(this.summary.members, publicKey)),
       committed: false,
       saving: false,
       cancelled: false,
@@ -91,9 +94,9 @@ export const reservationsOperations = {
   },
 };
 
-/** Who is to get a message that is written now. */
-function audienceOf({ summary, publicKey }: GroupConversation) {
-  const others = summary.members.filter(member => member.publicKey !== publicKey);
+/** Whom a message of the own profile is for, when these are the members. */
+export function audienceOf(members: readonly Pick<GroupMember, 'publicKey' | 'epoch'>[], ownKey: string) {
+  const others = members.filter(member => member.publicKey !== ownKey);
   return {
     recipients: others.map(member => member.publicKey),
     recipientEpochs: Object.fromEntries(others.map(member => [member.publicKey, member.epoch])),

@@ -1,4 +1,5 @@
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import { statusOf } from '@/net/api/client/request-errors';
 import { laneOf } from '../../personal/sending/outbox';
 import { errorText, GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -76,8 +77,7 @@ async function sendInTurn(chat: GroupConversation, id: string): Promise<void> {
 
 /** A message that was written for other people, or that the server has refused for good, waits for the user. */
 async function keepFailure(chat: GroupConversation, id: string, failure: unknown): Promise<void> {
-  const isBlocked =
-    failure instanceof GroupAudienceChangedError || (failure as { status?: unknown } | undefined)?.status === GONE;
+  const isBlocked = failure instanceof GroupAudienceChangedError || statusOf(failure) === GONE;
   chat.retryAfter.set(id, isBlocked ? Number.POSITIVE_INFINITY : Date.now() + chat.sender.retryDelay(id, failure));
   chat.error = errorText(failure);
   chat.outgoingErrors.set(id, chat.error);

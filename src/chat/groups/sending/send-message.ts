@@ -11,8 +11,9 @@ import type { GroupMessage, MessageOptions } from '@/model/messages/message-reco
 import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
 import type { ComposerSubmission } from '../../personal/sending/send-text';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { VOICE_LABEL } from '../receiving/archive-rows';
 import { discardPendingText, keepPendingText } from './composer-recovery';
-import type { BlobGuard, OutgoingVideoPartReuse } from './wire-records';
+import type { BlobGuard, OutgoingVideoPartReuse, RestoredOutgoing } from './wire-records';
 
 /** What the sender gives; the rest of the message follows from its place. */
 export type GroupContent = Pick<GroupMessage, 'text' | 'voice' | 'attachment'> & MessageOptions;
@@ -43,8 +44,7 @@ export const sendMessageOperations = {
   ): Promise<void> {
     const recording = parseVoice(voice);
     const { mime, duration, bytes } = recording;
-    // untranslated: it is stored as the text of the message
-    const content = { text: 'Голосовое сообщение', voice: { mime, duration, bytes }, ...groupMessageOptions(options) };
+    const content = { text: VOICE_LABEL, voice: { mime, duration, bytes }, ...groupMessageOptions(options) };
     const keep: PrepareGroupMedia = message => this.writeBlob(`${this.mediaPrefix(message)}voice`, recording);
     await this.send(content, onQueued, keep, intent);
   },
@@ -91,16 +91,19 @@ export const sendMessageOperations = {
     this.assertSending();
     groupMessageOptions(content);
     const intent = given ?? this.createOutgoing(prepareMedia ? 'media' : 'text');
-    const message = newMessage(this, content, intent);
+    const message = newMessage(this, content, this.outgoingState(intent));
     if (composer) return submit(this, message, intent, composer, onQueued);
     await this.persistOutgoing(message, intent, !given, prepareMedia);
     await deliver(this, message, onQueued);
   },
 };
 
-function newMessage(chat: GroupConversation, content: GroupContent, intent: OutgoingIntent): GroupMessage {
-  const { id, time, recipients, recipientEpochs } = chat.outgoingState(intent);
-  const { publicKey, summary, epoch } = chat;
+/** An own message that waits to be sent. */
+export function newMessage(
+  { publicKey, summary, epoch }: GroupConversation,
+  content: GroupContent,
+  { id, time, recipients, recipientEpochs }: RestoredOutgoing,
+): GroupMessage {
   const own = summary.members.find(member => member.publicKey === publicKey);
   return {
     ...content,

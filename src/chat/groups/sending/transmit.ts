@@ -1,6 +1,7 @@
 import { isIntegerWithin, isTime } from '@/basics/record-checks';
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import type { GroupMessage, GroupRemoteRef } from '@/model/messages/message-records';
+import { statusOf } from '@/net/api/client/request-errors';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import { beginProgress } from '../../personal/sending/outbox';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -50,7 +51,7 @@ async function sendWire(
     await sendOnce(chat, message, wire, signal, release, progress);
   } catch (failure) {
     chat.assertSending(signal);
-    if ((failure as { status?: unknown }).status !== CONFLICT) throw failure;
+    if (statusOf(failure) !== CONFLICT) throw failure;
     const rebuilt = await rebuildWire(chat, message, wire, signal);
     await sendOnce(chat, message, rebuilt, signal, release, progress);
   }

@@ -7,6 +7,7 @@ import { writeMediaPartBatches } from '@/core/formats/part-pipelines';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import type { GroupWire } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
+import { statusOf } from '@/net/api/client/request-errors';
 import { acceptedBatches, requireTaken } from '../../media/outgoing/file-upload';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
@@ -152,7 +153,7 @@ async function post(
       requireTaken(await api.groupRequest('/api/groups/history/files/parts', body, signal), sealed);
     }
   } catch (failure) {
-    const isConflict = batches && (failure as { status?: unknown }).status === 409;
+    const isConflict = batches && statusOf(failure) === 409;
     // Of a part it doesn't say that the members have changed: the message keeps its wire.
     throw isConflict ? new Error((failure as Error).message || 'Неверный ответ сервера.') : failure;
   } finally {

@@ -1,6 +1,7 @@
 import { isRecord } from '@/basics/record-checks';
 import { encodeMediaBase64, hex } from '@/core/crypto/codecs';
 import { partCount } from '@/core/formats/attachment-limits';
+import { statusOf } from '@/net/api/client/request-errors';
 import { requireTaken } from '../../media/outgoing/file-upload';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupVideoReservation } from '../sending/wire-records';
@@ -97,7 +98,7 @@ export class LiveVideoUpload {
       return { reply: await request() };
     } catch (failure) {
       this.check();
-      const status = (failure as { status?: number } | undefined)?.status;
+      const status = statusOf(failure);
       if (status === undefined || [408, 413, 429].includes(status) || status >= 500) return undefined;
       throw failure;
     }

@@ -1,3 +1,5 @@
+import { isRecord } from '@/basics/record-checks';
+
 /** A reply that isn't a success: the server's own text for the user, and the status by which callers decide. */
 export class ServerRequestError extends Error {
   readonly status: number;
@@ -6,6 +8,11 @@ export class ServerRequestError extends Error {
     this.name = 'ServerRequestError';
     this.status = status;
   }
+}
+
+/** The status of a reply that a request has failed with; nothing for any other failure. */
+export function statusOf(failure: unknown): number | undefined {
+  return isRecord(failure) && typeof failure.status === 'number' ? failure.status : undefined;
 }
 
 /** The recipient's app is too old for streamed video. */

@@ -1,4 +1,4 @@
-import { codePointLength, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import { areDistinct, codePointLength, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { RIVU_INSTALL_ORIGIN } from '@/net/deployment';
 import { fieldReaders, hasControlCharacters } from './field-readers';
 
@@ -192,8 +192,4 @@ function isDeviceId(value: unknown): value is string {
 
 function isReleaseId(value: unknown): value is string {
   return typeof value === 'string' && /^[a-z0-9][a-z0-9._-]{0,95}$/i.test(value);
-}
-
-function areDistinct(values: readonly string[]): boolean {
-  return new Set(values).size === values.length;
 }

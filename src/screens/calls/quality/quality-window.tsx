@@ -3,9 +3,9 @@ import { ScrollView, StyleSheet, View } from 'react-native';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { cardLooks } from '@/ui/kit/windows/card-looks';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { callColors } from '../call-look';
 
 type QualityWindowProps = {
@@ -23,8 +23,8 @@ export function QualityWindow({ isOpen, onClose, title, corner, children }: Qual
   useThemePreference();
   return (
     <SequencedModal visible={isOpen} transparent animationType="fade" onRequestClose={onClose}>
-      <View style={styles.veil}>
-        <View aria-modal style={looks.card}>
+      <View style={[cardLooks.room, styles.veil]}>
+        <View aria-modal style={[cardLooks.card, styles.card]}>
           <View style={g.row}>
             <SectionText accessibilityRole="header" style={[g.heading, g.flex]}>
               {title}
@@ -40,25 +40,13 @@ export function QualityWindow({ isOpen, onClose, title, corner, children }: Qual
   );
 }
 
-const looks = themedStyles(() => ({
+const styles = StyleSheet.create({
+  veil: { backgroundColor: callColors.veil },
   card: {
-    width: '100%',
     maxWidth: uiSize(420),
-    maxHeight: '90%',
     padding: uiSize(20),
     gap: uiSize(10),
     borderRadius: uiSize(24),
-    backgroundColor: colors.surface,
-  },
-}));
-
-const styles = StyleSheet.create({
-  veil: {
-    flex: 1,
-    alignItems: 'center',
-    justifyContent: 'center',
-    padding: uiSize(16),
-    backgroundColor: callColors.veil,
   },
   scroll: { flexGrow: 0 },
   content: { gap: uiSize(12) },

@@ -8,9 +8,9 @@ import { MessageInteraction } from '@/screens/message/press/message-interaction'
 import { useHub } from '@/screens/shell/messenger-context';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { colors } from '@/ui/theme/themed-styles';
 import { CacheWarningAction } from '../notices/cache-warning-action';
 import { MessageSendRetry } from '../notices/send-retry';
+import { FoundFrame } from '../timeline/found-frame';
 import { styles as dayStyles } from '../timeline/scroll-day';
 import { CallNotice } from './call-row';
 import { ChatRowContext, type RowActions } from './row-context';
@@ -59,7 +59,7 @@ function Message({ row }: { row: MessageRow }) {
       >
         {/* Texts count as read with the chat. */}
         {message.attachment || message.voice ? <View ref={actions.measure(row.key)}>{bubble}</View> : bubble}
-        {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
+        {isFound && <FoundFrame />}
       </MessageInteraction>
       {contact.service === 'support' && !own && !deleted && !secureFailure && (
         <CacheWarningAction peer={contact.publicKey} messageId={message.id} style={[styles.message, styles.below]} />
@@ -93,7 +93,7 @@ function Album({ row, photos }: { row: MessageRow; photos: readonly ChatMessage[
         onQuotePress={replyTo && (() => actions.openQuote(replyTo))}
         albumTileProps={photo => tileBindings(photo as ChatMessage, actions, canMessage)}
       />
-      {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
+      {isFound && <FoundFrame />}
     </View>
   );
 }
@@ -137,11 +137,4 @@ const styles = StyleSheet.create({
   message: { maxWidth: '86%', alignSelf: 'flex-start' },
   ownMessage: { maxWidth: '86%', alignSelf: 'flex-end' },
   below: { marginTop: -chatUiSize(7) },
-  found: {
-    position: 'absolute',
-    inset: -2,
-    borderWidth: 2,
-    borderRadius: chatUiSize(18),
-    pointerEvents: 'none',
-  },
 });

@@ -16,9 +16,8 @@ import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
 import { useCallBusy } from '@/screens/message/media/media-source';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { NetworkChatProps } from '@/screens/shell/screen-properties';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
+import { SectionTypography } from '@/ui/kit/text/section-text';
 import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { ChatAttachmentSheet } from '../composer/attachment-sheet';
@@ -29,13 +28,15 @@ import { useChatTyping } from '../composer/use-typing';
 import { ChatFrame, ChatTimeline } from '../frame/chat-frame';
 import { useChatFrame } from '../frame/use-chat-frame';
 import { useChatRequest } from '../frame/use-chat-request';
-import { noticeStyles } from '../notices/notice-styles';
+import { FailurePlate, StatePlate } from '../notices/notice-plates';
 import { PendingAttachments } from '../notices/pending-attachments';
 import { SupportChatNotice } from '../notices/support-notice';
 import { usePassingText } from '../notices/use-passing-text';
 import { useChatSearch } from '../search/use-chat-search';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
 import { useChatDayLabels } from '../timeline/use-day-labels';
+import { useRowHandlers } from '../timeline/use-row-handlers';
+import { useSendingOf } from '../timeline/use-sending-of';
 import { CallEndNotice } from './call-end-notice';
 import { ChatHeader } from './chat-header';
 import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-messages';
@@ -159,16 +160,8 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     input.current?.blur();
     onBack();
   });
-  const retry = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.retry(id));
   const stopLocation = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.stopLocation(id));
-  // Until a text is stored, nothing can refer to it.
-  const isStored = ({ id }: ChatMessage) => !conversation?.stagedText(id);
-  const open = useSteadyHandler((message: ChatMessage, preview?: () => void) => {
-    if (isStored(message)) actions.open(message, preview);
-  });
-  const answer = useSteadyHandler((message: ChatMessage) => {
-    if (isStored(message)) actions.answerMessage(message);
-  });
+  const { open, answer, retry } = useRowHandlers<ChatMessage>(conversation, actions);
   const rowActions = useMemo<RowActions>(
     () => ({
       open,
@@ -219,11 +212,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
             empty={<EmptyChat isReady={source.isReady} error={source.error} />}
             afterNewest={
               <>
-                {error && (
-                  <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
-                    {t(error)}
-                  </TransientNotice>
-                )}
+                {error && <FailurePlate>{t(error)}</FailurePlate>}
                 <CallEndNotice
                   peer={peer}
                   clearedAt={clearedAt}
@@ -271,16 +260,8 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
       bottom={
         <>
           {/* Not at the end of the timeline: whoever reads further up wouldn't see it. */}
-          {localError !== '' && (
-            <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
-              {visibleError(localError)}
-            </TransientNotice>
-          )}
-          {actions.notice !== '' && (
-            <SectionText accessibilityLiveRegion="polite" style={[noticeStyles.plate, noticeStyles.success]}>
-              {actions.notice}
-            </SectionText>
-          )}
+          {localError !== '' && <FailurePlate>{visibleError(localError)}</FailurePlate>}
+          {actions.notice !== '' && <StatePlate>{actions.notice}</StatePlate>}
           {contact.service === 'support' && <SupportChatNotice />}
           {isSelecting ? (
             <MessageSelectionToolbar actions={actions} />
@@ -355,13 +336,8 @@ type RowsProps = {
 
 function useRows({ messages, conversation, search, actions, calls }: RowsProps): TimelineRow[] {
   const [build] = useState(createTimelineRows);
-  // What the chat says of messages on their way can change without a change of the messages.
-  const sending = messages
-    .filter(({ from, status }) => from === 'me' && status === 'pending')
-    .map(({ id }) => `${id} ${conversation?.outgoingSending(id)} ${conversation?.outgoingError(id)}`)
-    .join();
+  const sendingOf = useSendingOf(conversation, messages);
   const { selectedKeys, selecting } = actions;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   return useMemo(
     () =>
       build({
@@ -370,11 +346,8 @@ function useRows({ messages, conversation, search, actions, calls }: RowsProps):
         selected: selectedKeys,
         isSelecting: selecting,
         found: search.key,
-        sendingOf: id => ({
-          isSending: !!conversation?.outgoingSending(id),
-          error: conversation?.outgoingError(id),
-        }),
+        sendingOf,
       }),
-    [build, messages, calls, selectedKeys, selecting, search.key, conversation, sending],
+    [build, messages, calls, selectedKeys, selecting, search.key, sendingOf],
   );
 }

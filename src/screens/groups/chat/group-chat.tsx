@@ -14,20 +14,20 @@ import { useChatTyping } from '@/screens/chat/composer/use-typing';
 import { ChatFrame, ChatTimeline } from '@/screens/chat/frame/chat-frame';
 import { useChatFrame } from '@/screens/chat/frame/use-chat-frame';
 import { useChatRequest } from '@/screens/chat/frame/use-chat-request';
-import { noticeStyles } from '@/screens/chat/notices/notice-styles';
+import { FailurePlate, StatePlate } from '@/screens/chat/notices/notice-plates';
 import { PendingAttachments } from '@/screens/chat/notices/pending-attachments';
 import { usePassingText } from '@/screens/chat/notices/use-passing-text';
 import { useChatSearch } from '@/screens/chat/search/use-chat-search';
 import type { VisibilityCandidate } from '@/screens/chat/timeline/row-visibility';
 import { useChatDayLabels } from '@/screens/chat/timeline/use-day-labels';
+import { useRowHandlers } from '@/screens/chat/timeline/use-row-handlers';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
 import { useCallBusy } from '@/screens/message/media/media-source';
 import { useMessenger } from '@/screens/shell/messenger-context';
 import type { GroupChatProps } from '@/screens/shell/screen-properties';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
+import { SectionTypography } from '@/ui/kit/text/section-text';
 import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { groupLifecycleLabel } from '../lifecycle';
@@ -147,15 +147,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
     reading.stop();
     void find.open(ref);
   });
-  const retry = useSteadyHandler(async ({ id }: GroupMessage) => chat?.retry(id));
-  // Until a text is stored, nothing can refer to it.
-  const isStored = ({ id }: GroupMessage) => !chat?.stagedText(id);
-  const openMessage = useSteadyHandler((message: GroupMessage, preview?: () => void) => {
-    if (isStored(message)) actions.open(message, preview);
-  });
-  const answer = useSteadyHandler((message: GroupMessage) => {
-    if (isStored(message)) actions.answerMessage(message);
-  });
+  const { open: openMessage, answer, retry } = useRowHandlers<GroupMessage>(chat, actions);
   const openMember = useSteadyHandler((publicKey: string) => {
     input.current?.blur();
     setShownMember(publicKey);
@@ -269,21 +261,9 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
       }
       bottom={
         <>
-          {failure && (
-            <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
-              {t(failure)}
-            </TransientNotice>
-          )}
-          {ending && (
-            <SectionText accessibilityLiveRegion="polite" style={[noticeStyles.plate, noticeStyles.success]}>
-              {t(ending)}
-            </SectionText>
-          )}
-          {actions.notice !== '' && (
-            <SectionText accessibilityLiveRegion="polite" style={[noticeStyles.plate, noticeStyles.success]}>
-              {actions.notice}
-            </SectionText>
-          )}
+          {failure && <FailurePlate>{t(failure)}</FailurePlate>}
+          {ending && <StatePlate>{t(ending)}</StatePlate>}
+          {actions.notice !== '' && <StatePlate>{actions.notice}</StatePlate>}
           {isSelecting ? (
             <MessageSelectionToolbar actions={actions} />
           ) : (

@@ -7,6 +7,7 @@ import type { MembershipNotice } from '@/model/messages/groups/group-record';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
 import { MessageSendRetry } from '@/screens/chat/notices/send-retry';
+import { FoundFrame } from '@/screens/chat/timeline/found-frame';
 import { styles as dayStyles } from '@/screens/chat/timeline/scroll-day';
 import type { AlbumTileBindings, MessageBubbleProps } from '@/screens/message/bubble/bubble-props';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
@@ -15,7 +16,6 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { colors } from '@/ui/theme/themed-styles';
 import { groupMemberColor } from '../window/member-color';
 import type { GroupMessageRow, GroupRow as Row } from './group-rows';
 import { reactionCounts } from './reaction-counts';
@@ -47,7 +47,7 @@ function Message({ row }: { row: GroupMessageRow }) {
       {!own && <Author message={message} />}
       <View style={[styles.body, own && styles.ownBody]}>
         {row.album ? <Album row={row} photos={row.album} /> : <Single row={row} />}
-        {isFound && <View style={[styles.found, { borderColor: colors.blue }]} />}
+        {isFound && <FoundFrame />}
       </View>
     </View>
   );
@@ -178,11 +178,4 @@ const styles = StyleSheet.create({
   author: { minWidth: chatUiSize(32), minHeight: chatUiSize(36), justifyContent: 'flex-end' },
   body: { maxWidth: '86%', flexShrink: 1, gap: chatUiSize(5), alignItems: 'flex-start' },
   ownBody: { alignItems: 'flex-end' },
-  found: {
-    position: 'absolute',
-    inset: -2,
-    borderWidth: 2,
-    borderRadius: chatUiSize(18),
-    pointerEvents: 'none',
-  },
 });

@@ -1,8 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { noticeStyles } from '@/screens/chat/notices/notice-styles';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { FailurePlate } from '@/screens/chat/notices/notice-plates';
 import { Button } from '@/ui/kit/pages/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import type { OpenGroup } from './use-open-group';
@@ -15,11 +14,7 @@ export function OlderMessages({ group }: { group: OpenGroup }) {
   if (!hasOlder && (isHistoryKnown || !historyError)) return null;
   return (
     <View style={styles.place}>
-      {historyError !== '' && (
-        <TransientNotice accessibilityRole="alert" style={[noticeStyles.plate, noticeStyles.failure]}>
-          {t(historyError)}
-        </TransientNotice>
-      )}
+      {historyError !== '' && <FailurePlate>{t(historyError)}</FailurePlate>}
       {hasOlder && (
         <Button secondary compact disabled={isLoadingOlder} onPress={() => void chat?.loadOlder().catch(() => {})}>
           {t(isLoadingOlder ? 'Загрузка…' : 'Загрузить предыдущие сообщения')}

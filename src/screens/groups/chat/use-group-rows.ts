@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { useSendingOf } from '@/screens/chat/timeline/use-sending-of';
 import { createGroupRows, type GroupRow, shownNotices } from './group-rows';
 import type { OpenGroup } from './use-open-group';
 
@@ -16,12 +17,7 @@ export function useGroupRows({ open, found, selected, isSelecting }: GroupRowsOp
   const notices = group?.state === 'active' ? group.membershipNotices : undefined;
   const oldest = hasOlder ? (messages[0]?.time ?? 0) : 0;
   const events = useMemo(() => shownNotices(notices ?? [], { now: Date.now(), oldest }), [notices, oldest]);
-  // What the chat says of messages on their way can change without a change of the messages.
-  const sending = messages
-    .filter(({ from, status }) => from === 'me' && status === 'pending')
-    .map(({ id }) => `${id} ${chat?.outgoingSending(id)} ${chat?.outgoingError(id)}`)
-    .join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  const sendingOf = useSendingOf(chat, messages);
   return useMemo(
     () =>
       build({
@@ -30,8 +26,8 @@ export function useGroupRows({ open, found, selected, isSelecting }: GroupRowsOp
         selected,
         isSelecting,
         found,
-        sendingOf: id => ({ isSending: !!chat?.outgoingSending(id), error: chat?.outgoingError(id) }),
+        sendingOf,
       }),
-    [build, messages, events, selected, isSelecting, found, chat, sending],
+    [build, messages, events, selected, isSelecting, found, sendingOf],
   );
 }

@@ -11,10 +11,11 @@ import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { cardLooks } from '@/ui/kit/windows/card-looks';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { colors } from '@/ui/theme/themed-styles';
 
 /** Asks the user into groups, and tells what became of the own invitations. During a call it waits. */
 export function GroupJoinNotice() {
@@ -48,8 +49,8 @@ export function InvitationWindow({ invitation, isBusy, error, onAnswer }: Invita
   const { title, peerName, direction } = invitation;
   return (
     <SequencedModal transparent animationType="fade" onRequestClose={() => {}}>
-      <View aria-modal style={styles.window}>
-        <View style={looks.card}>
+      <View aria-modal style={[cardLooks.room, styles.dimmed]}>
+        <View style={cardLooks.card}>
           <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
             <Icon name="people" size={40} color={colors.blue} />
             <SectionText accessibilityRole="header" style={[g.heading, styles.text]}>
@@ -86,25 +87,8 @@ function headerOf({ direction, state }: GroupInvitation): string {
   return state === 'declined' ? t('Приглашение отклонено') : t('Приглашение отменено');
 }
 
-const looks = themedStyles(() => ({
-  card: {
-    width: '100%',
-    maxWidth: uiSize(360),
-    maxHeight: '90%',
-    borderRadius: uiSize(22),
-    overflow: 'hidden',
-    backgroundColor: colors.surface,
-  },
-}));
-
 const styles = StyleSheet.create({
-  window: {
-    flex: 1,
-    alignItems: 'center',
-    justifyContent: 'center',
-    padding: uiSize(16),
-    backgroundColor: '#102b4480',
-  },
+  dimmed: { backgroundColor: '#102b4480' },
   scroll: { flexGrow: 0 },
   content: { alignItems: 'center', gap: uiSize(10), padding: uiSize(20) },
   text: { textAlign: 'center' },

@@ -9,10 +9,10 @@ import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { colors } from '@/ui/theme/themed-styles';
+import { GroupDescriptionInput, GroupTitleInput } from '../profile-inputs';
 import { GroupContactPicker } from '../window/contact-picker';
 import { GroupWindow } from '../window/group-window';
 
@@ -41,29 +41,9 @@ export function CreateGroup({ onCreated, onClose }: CreateGroupProps) {
     <GroupWindow compact title={t('Создать общий чат')} busy={isBusy} onClose={onClose}>
       <View style={styles.head}>
         <Avatar name={name || t('Общий чат')} size={uiSize(52)} />
-        <SectionTextInput
-          autoFocus
-          accessibilityLabel={t('Название чата')}
-          placeholder={t('Название чата')}
-          placeholderTextColor={colors.muted}
-          maxLength={80}
-          editable={!isBusy}
-          value={title}
-          onChangeText={setTitle}
-          style={[g.input, styles.title]}
-        />
+        <GroupTitleInput autoFocus editable={!isBusy} value={title} onChangeText={setTitle} style={styles.title} />
       </View>
-      <SectionTextInput
-        multiline
-        accessibilityLabel={t('Описание чата')}
-        placeholder={t('Описание — необязательно')}
-        placeholderTextColor={colors.muted}
-        maxLength={500}
-        editable={!isBusy}
-        value={description}
-        onChangeText={setDescription}
-        style={g.input}
-      />
+      <GroupDescriptionInput editable={!isBusy} value={description} onChangeText={setDescription} />
       <SectionText accessibilityRole="header" style={g.label}>
         {t('Добавить участников')}
       </SectionText>

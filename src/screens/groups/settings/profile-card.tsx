@@ -4,13 +4,13 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Group } from '@/model/messages/groups/group-record';
 import { Button } from '@/ui/kit/pages/button';
-import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { canWriteGroup } from '../lifecycle';
+import { GroupDescriptionInput, GroupTitleInput } from '../profile-inputs';
 import { GroupProfileCover } from './cover-editor';
 import { settingsLooks } from './settings-action';
 
@@ -60,30 +60,21 @@ export function GroupProfileCard(props: GroupProfileCardProps) {
         )}
       </GroupProfileCover>
       {isAdmin ? (
-        <SectionTextInput
-          accessibilityLabel={t('Название чата')}
-          placeholder={t('Название чата')}
-          placeholderTextColor={colors.muted}
-          maxLength={80}
+        <GroupTitleInput
           editable={!isBusy}
           value={typed.title}
           onChangeText={text => onDraft({ ...draft, title: text })}
-          style={[g.input, styles.input]}
+          style={styles.input}
         />
       ) : (
         <SectionText style={[settingsLooks.heading, styles.middle]}>{group.title}</SectionText>
       )}
       {isAdmin && isDescribing ? (
-        <SectionTextInput
-          multiline
-          accessibilityLabel={t('Описание чата')}
-          placeholder={t('Описание — необязательно')}
-          placeholderTextColor={colors.muted}
-          maxLength={500}
+        <GroupDescriptionInput
           editable={!isBusy}
           value={typed.description}
           onChangeText={text => onDraft({ ...draft, description: text })}
-          style={[g.input, styles.input]}
+          style={styles.input}
         />
       ) : (
         description !== '' && <SectionText style={settingsLooks.detail}>{description}</SectionText>

@@ -7,6 +7,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { cardLooks } from '@/ui/kit/windows/card-looks';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -45,9 +46,14 @@ export function GroupWindow(props: GroupWindowProps) {
       onRequestClose={close}
       {...(onDismiss && { onDismiss })}
     >
-      <View style={styles.screen}>
+      <View style={cardLooks.room}>
         <MenuBackdrop onDismiss={close} disabled={busy} color="#102b4480" label={t('Закрыть меню')} />
-        <View aria-modal role="dialog" aria-label={title} style={[looks.window, smallWindow && styles.small]}>
+        <View
+          aria-modal
+          role="dialog"
+          aria-label={title}
+          style={[cardLooks.card, smallWindow ? styles.small : styles.usual]}
+        >
           <View style={looks.header}>
             <SectionText
               accessibilityRole="header"
@@ -81,14 +87,6 @@ export function GroupWindow(props: GroupWindowProps) {
 }
 
 const looks = themedStyles(() => ({
-  window: {
-    width: '100%',
-    maxWidth: uiSize(520),
-    maxHeight: '90%',
-    borderRadius: uiSize(22),
-    overflow: 'hidden',
-    backgroundColor: colors.surface,
-  },
   header: {
     flexDirection: 'row',
     alignItems: 'center',
@@ -101,7 +99,7 @@ const looks = themedStyles(() => ({
 }));
 
 const styles = StyleSheet.create({
-  screen: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: uiSize(16) },
+  usual: { maxWidth: uiSize(520) },
   small: { maxWidth: uiSize(280), maxHeight: '65%' },
   title: { flex: 1, paddingVertical: uiSize(12) },
   smallTitle: { fontSize: uiSize(17), lineHeight: uiSize(23) },

@@ -10,9 +10,9 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { cardLooks } from '@/ui/kit/windows/card-looks';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 type QuestionWindowProps = {
   /** Translated, as `detail`. */
@@ -40,9 +40,9 @@ export function QuestionWindow(props: QuestionWindowProps) {
   };
   return (
     <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(cancel.current)}>
-      <View aria-modal style={styles.window}>
+      <View aria-modal style={cardLooks.room}>
         <MenuBackdrop onDismiss={close} disabled={!closesOutside} color="#102b4480" />
-        <View style={looks.card}>
+        <View style={cardLooks.card}>
           <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
             <SectionText accessibilityRole="header" style={g.heading}>
               {title}
@@ -67,19 +67,7 @@ export function QuestionWindow(props: QuestionWindowProps) {
   );
 }
 
-const looks = themedStyles(() => ({
-  card: {
-    width: '100%',
-    maxWidth: uiSize(360),
-    maxHeight: '90%',
-    borderRadius: uiSize(22),
-    overflow: 'hidden',
-    backgroundColor: colors.surface,
-  },
-}));
-
 const styles = StyleSheet.create({
-  window: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: uiSize(16) },
   scroll: { flexGrow: 0 },
   content: { gap: uiSize(12), padding: uiSize(20) },
 });

@@ -2,7 +2,8 @@ import { createContext, type ReactNode, useContext, useEffect, useMemo, useState
 import { SigningUpdateController, type SigningUpdateState } from '@/android/update/signing-update-controller';
 import { type SigningUpdaterModule, signingUpdaterModule } from '@/native/signing-updater';
 import { appState } from '@/platform/app-state';
-import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { useCallBusy } from '@/screens/message/media/media-source';
+import { useMessengerSource } from '@/screens/shell/messenger-context';
 
 type Update = {
   readonly controller: SigningUpdateController;
@@ -24,7 +25,7 @@ export function AndroidSigningUpdateProvider({ children }: { children: ReactNode
 
 export function SigningUpdate({ updater, children }: { updater: SigningUpdaterModule; children: ReactNode }) {
   const messenger = useMessengerSource();
-  const isBlocked = useHub(hub => Boolean(hub?.active || hub?.upgrading));
+  const isBlocked = useCallBusy();
   const [controller] = useState(
     () =>
       new SigningUpdateController(updater, () => {

@@ -1,4 +1,12 @@
-import { isExactRecord, isHex, isIntegerWithin, isOneOf, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import {
+  areDistinct,
+  isExactRecord,
+  isHex,
+  isIntegerWithin,
+  isOneOf,
+  isRecord,
+  type UnknownRecord,
+} from '@/basics/record-checks';
 import { digestFile, encodeUtf8 } from '@/core/crypto/codecs';
 import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
@@ -187,7 +195,7 @@ function parseFile(file: LegacyRecoveryFile | undefined): LegacyRecoveryPart[] {
     !isIntegerWithin(parts, 0, MOST_PARTS) ||
     typeof complete !== 'boolean' ||
     boxes.length > parts ||
-    !isDistinct(boxes.map(({ index }) => index)) ||
+    !areDistinct(boxes.map(({ index }) => index)) ||
     boxes.some(({ index }) => index >= parts)
   ) {
     throw refused();
@@ -249,7 +257,7 @@ export function parseLegacyRecoveryBody(value: unknown, owner: string): LegacyRe
       part =>
         isExactRecord(part, ['index', 'digest']) && isIntegerWithin(part.index, 0, parts - 1) && isHex(part.digest, 64),
     ) ||
-    !isDistinct(partDigests.map(({ index }) => index))
+    !areDistinct(partDigests.map(({ index }) => index))
   ) {
     throw refused();
   }
@@ -260,7 +268,7 @@ export function parseLegacyRecoveryIndex(value: unknown): LegacyRecoveryIndex {
   const rows = isExactRecord(value, ['v', 'rows']) && value.v === 3 ? value.rows : undefined;
   if (!Array.isArray(rows) || rows.length > MOST_ROWS || !rows.every(isRow)) throw refused();
   const bytes = rows.reduce((sum, row) => sum + row.bytes, 0);
-  if (bytes > MOST_BYTES || !isDistinct(rows.map(({ token }) => token))) throw refused();
+  if (bytes > MOST_BYTES || !areDistinct(rows.map(({ token }) => token))) throw refused();
   return { v: 3, rows };
 }
 
@@ -275,8 +283,6 @@ function isRow(value: unknown): value is LegacyRecoveryRow {
     typeof value.ready === 'boolean'
   );
 }
-
-const isDistinct = (values: readonly unknown[]) => new Set(values).size === values.length;
 
 function refused(): Error {
   return new Error('Не удалось сохранить старое входящее сообщение. Исходная очередь не подтверждена.');

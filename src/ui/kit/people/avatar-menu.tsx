@@ -8,6 +8,7 @@ import { focusInto } from '../keyboard/focus';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { MenuBackdrop } from '../windows/anchored-menu';
+import { cardLooks } from '../windows/card-looks';
 import { SequencedModal } from '../windows/sequenced-modal';
 import { type ContactAvatarMenuProps, contactPictures } from './contact-pictures';
 
@@ -62,9 +63,9 @@ export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose,
       onDismiss={onDismiss}
       onShow={() => focusInto(card.current)}
     >
-      <View style={styles.window}>
+      <View style={cardLooks.room}>
         <MenuBackdrop onDismiss={close} color="#102b4480" />
-        <View ref={card} style={looks.card}>
+        <View ref={card} style={[cardLooks.card, styles.card]}>
           <ScrollView style={styles.content} keyboardShouldPersistTaps="handled">
             {Menu && (
               <Menu
@@ -91,18 +92,10 @@ export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose,
 }
 
 const looks = themedStyles(() => ({
-  card: {
-    width: '100%',
-    maxWidth: uiSize(420),
-    maxHeight: '92%',
-    borderRadius: uiSize(24),
-    overflow: 'hidden',
-    backgroundColor: colors.surface,
-  },
   error: { padding: uiSize(16), fontSize: uiSize(15), lineHeight: uiSize(21), color: colors.red },
 }));
 
 const styles = StyleSheet.create({
-  window: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: uiSize(16) },
+  card: { maxWidth: uiSize(420), maxHeight: '92%', borderRadius: uiSize(24) },
   content: { flexGrow: 0 },
 });
