@@ -5,7 +5,7 @@ import { afterAll, test } from 'vitest';
 import { BROWSER_APP } from '../scripts/browser-app';
 import { PROJECT } from '../scripts/run-program';
 import { type RunningServer, startServer } from '../server/start';
-import { fillPhone, type Histories, People } from './people';
+import { type Filling, fillPhone, type Histories, People } from './people';
 import { launchBrowser, launchLightBrowser, openPhone, type Phone } from './phone';
 
 export type Visit = Phone & {
@@ -16,6 +16,7 @@ export type Visit = Phone & {
   contacts?: readonly string[];
   /** What was said earlier. */
   histories?: Histories;
+  fill?: Filling;
   /** The hints for beginners show. Else they would lie over what a test presses. */
   hints?: boolean;
 };
@@ -65,10 +66,11 @@ export function browserTest(
         async dedicate(person) {
           dedicated.push(await people.loginOf(person));
         },
-        async open(person, { path = '/', account = false, contacts = [], histories, hints = false, ...phone } = {}) {
+        async open(person, visit = {}) {
+          const { path = '/', account = false, contacts = [], histories, fill, hints = false, ...phone } = visit;
           const [page, content] = await Promise.all([
             browser.then(browser => openPhone(browser, server.url, phone)),
-            account ? people.phoneOf(person, contacts, histories) : undefined,
+            account ? people.phoneOf(person, contacts, histories, fill) : undefined,
           ]);
           if (!hints) content?.disk.set('roda.tutorial.v1', JSON.stringify({ launches: 3, enabled: false }));
           phones.set(person, page);

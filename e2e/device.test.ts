@@ -77,26 +77,33 @@ browserTest('a change that rests on another text is refused whole, and both tabs
     const { keyValueStore: store } = device;
     const told: string[] = [];
     store.watch(keys => told.push(...keys));
+    // Long texts lie in pieces.
+    const long = (text: string) => text.repeat(70_000);
     const replace = (text: string, before: string | null) =>
       store.write(
         [
           ['list', text],
-          ['page 1', text === '1' ? text : null],
+          ['page 1', text === long('1') ? text : null],
         ],
         ['list', before],
       );
-    const results = [await replace('1', null), await replace('2', null), await replace('2', '0')];
-    const kept = await store.multiGet(['list', 'page 1']);
-    return { results, kept, last: await replace('3', '1'), keys: await store.getKeys('page'), told: told.length };
+    const results = [await replace(long('1'), null), await replace('2', null), await replace(long('2'), long('0'))];
+    const kept = (await store.multiGet(['list', 'page 1'])).map(([key, text]) => [key, text === long('1')]);
+    const last = await replace('3', long('1'));
+    const request = indexedDB.open('rivu-store');
+    await new Promise(done => (request.onsuccess = done));
+    const all = request.result.transaction('values').objectStore('values').getAllKeys();
+    await new Promise(done => (all.onsuccess = done));
+    return { results, kept, last, onDisk: all.result, told: told.length };
   });
   expect(seen).toEqual({
     results: [true, false, false],
     kept: [
-      ['list', '1'],
-      ['page 1', '1'],
+      ['list', true],
+      ['page 1', true],
     ],
     last: true,
-    keys: [],
+    onDisk: ['list'],
     told: 8,
   });
   await expect.poll(() => other.title()).toBe('2222');

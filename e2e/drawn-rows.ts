@@ -42,3 +42,9 @@ export async function drawnRows(page: Page): Promise<string[]> {
   const keys = await page.evaluate(() => (window as unknown as { drawnRows: string[] }).drawnRows.splice(0));
   return [...new Set(keys)];
 }
+
+/** Waits until no row has been drawn for a while: receipts may come late. */
+export async function restOfRows(page: Page): Promise<void> {
+  do await page.waitForTimeout(2000);
+  while ((await drawnRows(page)).length);
+}

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { message, messageField, write } from './chat-steps';
-import { drawnRows, watchDrawnRows } from './drawn-rows';
+import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
 import { openNewGroup } from './group-steps';
 
 async function act(page: Page, text: string, action: string): Promise<void> {
@@ -21,8 +21,7 @@ browserTest('a group talks, and one message draws one row', async ({ open }) => 
   await write(boris, 'Me!');
   await message(anna, 'Me!').getByText('Boris').waitFor();
   await message(anna, 'the lake').getByRole('img', { name: 'Прочитано' }).waitFor();
-  await anna.waitForTimeout(2000);
-  await drawnRows(anna);
+  await restOfRows(anna);
 
   await messageField(clara).fill('I have to');
   await anna.getByText('Clara — пишет сообщение').waitFor();

@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { message } from './chat-steps';
 import { openNewGroup } from './group-steps';
+import { openChat } from './home-steps';
 import { choose, drawPhotos, pick } from './picked-files';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -104,7 +106,12 @@ browserTest('somebody of a group who is no contact is complained about, and writ
   await boris.getByRole('dialog').getByRole('button', { name: 'Меню участника Clara' }).click();
   expect(await button(boris, 'Позвонить контакту').isDisabled()).toBe(true);
   await button(boris, 'Открыть чат').click();
+  // The group's chat has such a field, too.
+  await button(boris, 'Профиль контакта').waitFor();
   await boris.getByRole('textbox', { name: 'Сообщение' }).fill('Please stop.');
   await button(boris, 'Отправить').click();
-  await clara.getByText('Please stop.').first().waitFor();
+  await button(clara, 'К общим чатам').click();
+  await clara.getByRole('tab', { name: 'Чаты', exact: true }).click();
+  await openChat(clara, 'Boris');
+  await message(clara, 'Please stop.').waitFor();
 });

@@ -15,16 +15,14 @@ export async function openNewGroup(
   for (const name of Object.keys(others)) await maker.getByRole('checkbox', { name }).click();
   await maker.getByRole('button', { name: 'Создать чат' }).click();
   const pages = Object.values(others);
-  for (const page of pages) {
-    await page.getByRole('button', { name: 'Принять' }).click();
-    await page.getByRole('tab', { name: 'Общие чаты' }).click();
-  }
-  const size = `Участников: ${pages.length + 1}`;
-  for (const page of pages) {
-    const row = page.getByRole('button', { name: `Открыть общий чат: ${title}` });
-    await row.getByText(size).waitFor();
-    await row.click();
-  }
+  for (const page of pages) await page.getByRole('button', { name: 'Принять' }).click();
+  for (const page of pages) await openGroup(page, title);
   // Whoever makes a group is in its chat at once.
-  await maker.getByText(size).waitFor();
+  for (const page of [maker, ...pages]) await page.getByText(`Участников: ${pages.length + 1}`).waitFor();
+}
+
+/** From the home screen into the chat of a group. */
+export async function openGroup(page: Page, title: string): Promise<void> {
+  await page.getByRole('tab', { name: 'Общие чаты' }).click();
+  await page.getByRole('button', { name: `Открыть общий чат: ${title}` }).click();
 }

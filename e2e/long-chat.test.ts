@@ -40,11 +40,11 @@ browserTest('a chat of 5,000 messages is searched, and stands still while others
   await anna.waitForTimeout(500);
   const before = await place();
   for (let count = 1; count <= 10; count++) {
-    await boris.getByRole('textbox', { name: 'Сообщение' }).fill(`news ${count}`);
+    await boris.getByRole('textbox', { name: 'Сообщение' }).fill(`news (${count})`);
     await boris.getByRole('button', { name: 'Отправить' }).click();
   }
   await boris.waitForTimeout(3000);
   expect(await place()).toEqual(before);
   await anna.getByRole('button', { name: 'В конец чата' }).click();
-  await message(anna, 'news 10').waitFor();
+  await message(anna, 'news (10)').waitFor();
 });

@@ -20,7 +20,10 @@ let derived: ReturnType<typeof derivePassword> | undefined;
 /** Earlier messages, by the contact's name. */
 export type Histories = { readonly [contact: string]: readonly ChatMessage[] };
 
-type Person = { at: TestPerson; vault: AccountVault; contacts: Contact[] };
+export type Person = { at: TestPerson; vault: AccountVault; contacts: Contact[] };
+
+/** Puts more onto somebody's phone, which is the device of this process meanwhile. */
+export type Filling = (person: Person, people: readonly Person[]) => Promise<void>;
 
 /** People with an account on one server, by their names. They are made when they are first spoken of. */
 export class People {
@@ -29,9 +32,15 @@ export class People {
   constructor(private readonly server: RunningServer) {}
 
   /** What is on the phone of somebody who has just signed in, and whose contacts are `names` and whoever named them. */
-  async phoneOf(name: string, names: readonly string[], histories: Histories = {}): Promise<DeviceContent> {
+  async phoneOf(
+    name: string,
+    names: readonly string[],
+    histories: Histories = {},
+    fill?: Filling,
+  ): Promise<DeviceContent> {
     const person = await this.person(name);
-    for (const other of names) await this.connect(person, await this.person(other));
+    const others = await Promise.all(names.map(other => this.person(other)));
+    for (const other of others) await this.connect(person, other);
     const { at, vault, contacts } = person;
     const { key } = await derived!;
     // Their codes were told of long ago.
@@ -50,6 +59,7 @@ export class People {
     resetDevice();
     const app = await startApp();
     await app.commitRegistration(vault.identity, at.login, at.url, localValues(current, record));
+    await fill?.(person, others);
     const { disk, ...rest } = copyOfDevice();
     for (const [other, messages] of Object.entries(histories)) {
       const path = `roda.history.v1:${at.key}:${(await this.person(other)).at.key}:vps-relay`;

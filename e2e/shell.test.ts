@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { protectEntry, recognisePerson, unlockButton } from './entry-lock';
 import { openSettings } from './home-steps';
 
 const start = (page: Page) => page.getByRole('button', { name: 'Создать аккаунт' });
@@ -89,35 +90,27 @@ browserTest(
 );
 
 browserTest('a locked app shows nothing until the device has recognised its person', async ({ open, server }) => {
-  // Only a page with a name can ask the device.
   const page = await open('Anna', { account: true, path: server.url.replace('127.0.0.1', 'localhost') });
   const account = page.getByRole('heading', { name: 'Ваш аккаунт: anna' });
-  const device = await page.context().newCDPSession(page);
-  await device.send('WebAuthn.enable');
-  const { authenticatorId } = await device.send('WebAuthn.addVirtualAuthenticator', {
-    options: { protocol: 'ctap2', transport: 'internal', hasUserVerification: true, isUserVerified: true },
-  });
-  await openSettings(page);
+  const recognise = await recognisePerson(page);
+  await protectEntry(page);
   await account.waitFor();
-  const lock = page.getByRole('switch', { name: 'Защита входа' });
-  await lock.click();
-  await expect.poll(() => lock.isChecked()).toBe(true);
 
   await page.evaluate(() => {
     Object.defineProperty(document, 'visibilityState', { value: 'hidden', configurable: true });
     document.dispatchEvent(new Event('visibilitychange'));
   });
-  const unlock = page.getByRole('button', { name: 'Открыть Rivu' });
+  const unlock = unlockButton(page);
   await unlock.waitFor();
   expect(await account.count()).toBe(0);
 
   await page.reload();
   await unlock.waitFor();
-  await device.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified: false });
+  await recognise(false);
   await unlock.click();
   await expect.poll(() => unlock.isEnabled()).toBe(true);
   expect(await account.count()).toBe(0);
-  await device.send('WebAuthn.setUserVerified', { authenticatorId, isUserVerified: true });
+  await recognise(true);
   await unlock.click();
   await openSettings(page);
   await account.waitFor();

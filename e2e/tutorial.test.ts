@@ -23,6 +23,9 @@ browserTest(
     await sees('Пригласи близкого', button('Добавить собеседника'));
     await button('Дальше').click();
     await sees('Начни разговор', button('Открыть диалог: Boris').last());
+    await page.getByRole('tab', { name: 'Общие чаты' }).click();
+    await sees('Собери своих', button('Создать общий чат'));
+    await page.getByRole('tab').first().click();
     // It is no wall: everything around it can be used.
     await openChat(page, 'Boris');
     await sees('Живой момент', button('Записать круглое видео'));

@@ -34,6 +34,7 @@ export async function buildBrowserApp(): Promise<void> {
   console.log('Building the browser app.');
   await exportApp('web', folder => {
     addBesidePages(folder);
+    compileFirstScriptAhead(folder);
     writeFileSync(join(folder, DIGEST_FILE), digest);
   });
 }
@@ -59,6 +60,16 @@ function addBesidePages(folder: string): void {
   });
   mkdirSync(join(folder, 'text-recognition'));
   for (const [name, source] of Object.entries(FETCHED_BY_NAME)) copyFileSync(join(PROJECT, source), join(folder, name));
+}
+
+/**
+ * Nearly all of the first page's script runs at once. With this line Chromium compiles it while it loads, beside the page,
+ * and not function by function when each is called.
+ */
+function compileFirstScriptAhead(folder: string): void {
+  const [script] = /[^"]*\/index-\w+\.js/.exec(readFileSync(join(folder, 'index.html'), 'utf8'))!;
+  const file = join(folder, script);
+  writeFileSync(file, `//# allFunctionsCalledOnLoad\n${readFileSync(file, 'utf8')}`);
 }
 
 function sourcesDigest(): string {

@@ -14,7 +14,7 @@ const identityOf = ({ key, secretKey }: TestPerson) => ({
 /** The groups that the devices of a person list. */
 export async function groupsOf(person: TestPerson) {
   const { groups } = (await person.get('/api/groups?directory=&includeTogether=true')).body;
-  return (groups as unknown[]).map(parseGroup);
+  return (groups as unknown[]).map(group => parseGroup(group));
 }
 
 export async function groupOf(person: TestPerson, id: string) {

@@ -1,7 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { isHex } from '@/basics/record-checks';
 
-/** A wish of what people do together: to show a chat, "personal:" and a contact's key, or "group:" and a group's id. */
+/** A wish to show a chat: "personal:" and a contact's key, or "group:" and a group's id. */
 export type TogetherChatRequest = {
   /** The profile that asks. */
   owner: string;

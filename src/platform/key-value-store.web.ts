@@ -1,7 +1,7 @@
-import { createStore, getMany, keys, promisifyRequest } from 'idb-keyval';
+import { createStore, promisifyRequest } from 'idb-keyval';
 import { createListeners } from '@/basics/listeners';
 import { stored } from './full-disk';
-import type { KeyValueStore } from './key-value-store';
+import type { KeyValueChange, KeyValueStore } from './key-value-store';
 import { allWrites, type KeyListeners } from './key-value-writes';
 
 // IndexedDB, since localStorage ends at 5 MB in all.
@@ -12,33 +12,71 @@ const listeners: KeyListeners = createListeners();
 const tabs = new BroadcastChannel('rivu-store');
 tabs.onmessage = ({ data }) => listeners.notify(data);
 
+/**
+ * Chromium makes a file of each value of over 64 KB, which takes several times as long. So a longer text lies in pieces
+ * under `[key, place]`, and their number under its key. Characters may take two bytes.
+ */
+const PIECE_LENGTH = 32_000;
+
+const isLong = (text: string | null) => text !== null && text.length > PIECE_LENGTH;
+
+const rangeOfPieces = (key: string) => IDBKeyRange.bound([key], [key, []]);
 const rangeOf = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`);
+/** Without the keys of pieces. */
+const ALL = IDBKeyRange.upperBound([], true);
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : null);
+const readValue = (values: IDBObjectStore, key: string) =>
+  promisifyRequest<string | number | undefined>(values.get(key));
 
-const read = async (wanted: readonly string[]) => {
-  const values = wanted.length ? await getMany<unknown>([...wanted], database) : [];
-  return values.map(textOf);
-};
+const readPieces = async (values: IDBObjectStore, key: string) =>
+  (await promisifyRequest<string[]>(values.getAll(rangeOfPieces(key)))).join('');
+
+async function read(values: IDBObjectStore, key: string): Promise<string | null> {
+  const value = await readValue(values, key);
+  return typeof value === 'number' ? readPieces(values, key) : (value ?? null);
+}
+
+/** Whether a text was stored when this was called: changes may be asked for right behind it. */
+async function isStored(values: IDBObjectStore, [key, text]: KeyValueChange): Promise<boolean> {
+  const pieces = isLong(text) ? readPieces(values, key) : undefined;
+  const value = await readValue(values, key);
+  return typeof value === 'number' ? (await pieces) === text : (value ?? null) === text;
+}
+
+function write(values: IDBObjectStore, [key, text]: KeyValueChange): void {
+  values.delete(rangeOfPieces(key));
+  if (text === null) {
+    values.delete(key);
+  } else if (!isLong(text)) {
+    values.put(text, key);
+  } else {
+    const count = Math.ceil(text.length / PIECE_LENGTH);
+    values.put(count, key);
+    for (let place = 0; place < count; place++) {
+      values.put(text.slice(place * PIECE_LENGTH, (place + 1) * PIECE_LENGTH), [key, place]);
+    }
+  }
+}
+
+const getKeys = (range: IDBKeyRange) =>
+  database('readonly', async values => (await promisifyRequest(values.getAllKeys(range))) as string[]);
+
+const multiGet = (wanted: readonly string[]) =>
+  database('readonly', values =>
+    Promise.all(wanted.map(async key => [key, await read(values, key)] as [string, string | null])),
+  );
 
 export const keyValueStore: KeyValueStore = {
-  getItem: async key => (await read([key]))[0] ?? null,
-  multiGet: async wanted => {
-    const values = await read(wanted);
-    return wanted.map((key, index) => [key, values[index] ?? null]);
-  },
-  getAllKeys: () => keys<string>(database),
-  getKeys: prefix =>
-    database('readonly', async values => (await promisifyRequest(values.getAllKeys(rangeOf(prefix)))) as string[]),
+  getItem: async key => (await multiGet([key]))[0]![1],
+  multiGet,
+  getAllKeys: () => getKeys(ALL),
+  getKeys: prefix => getKeys(rangeOf(prefix)),
   ...allWrites((changes, condition) => {
     const written = database('readwrite', async values => {
-      // Asked for before the changes and held against the condition behind them: so it takes no time of its own.
-      const before = condition && promisifyRequest<unknown>(values.get(condition[0]));
-      for (const [key, text] of changes) {
-        if (text === null) values.delete(key);
-        else values.put(text, key);
-      }
-      if (condition && textOf(await before) !== condition[1]) {
+      // Asked for before the changes and looked at behind them: so it takes no time of its own.
+      const holds = condition && isStored(values, condition);
+      for (const change of changes) write(values, change);
+      if (condition && !(await holds)) {
         values.transaction.abort();
         return false;
       }

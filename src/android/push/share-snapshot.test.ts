@@ -5,7 +5,7 @@ const OWNER = 'a'.repeat(64);
 const PHOTO = 'data:image/png;base64,AAAA';
 const contact = (publicKey: string, more = {}) => ({ publicKey, ...more }) as { publicKey: string };
 const group = (id: string, more = {}) => ({
-  ...{ id, title: id, revision: 1, state: 'active', members: [{ publicKey: OWNER, epoch: 1 }] },
+  ...{ id, title: id, revision: 1, state: 'active', members: [{ publicKey: OWNER, epoch: '1'.repeat(32) }] },
   ...more,
 });
 

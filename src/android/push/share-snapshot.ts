@@ -10,9 +10,9 @@ const LONGEST_PHOTO = 90_000;
 
 type ShareContact = Pick<Contact, 'publicKey' | 'photo' | 'profilePhoto'>;
 
-type Member = { readonly publicKey: string; readonly epoch: number };
+type Member = { readonly publicKey: string; readonly epoch: string };
 
-type ShareGroup = {
+export type ShareGroup = {
   readonly id: string;
   readonly title: string;
   readonly revision: number;

@@ -3,11 +3,10 @@ import { isRecord } from '@/basics/record-checks';
 import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { nativeBlobAdapter } from '@/core/storage/media/blob-store';
 import {
-  canonicalLocalMediaRecord,
-  encodePlainMedia,
+  checkedMediaValue,
   isPlainMediaContentKey,
-  type MediaValue,
   mediaBlobNamespaceForKey,
+  mediaRecordOf,
   readPlainMedia,
 } from '@/core/storage/media/media-records';
 import { decryptLocalAsync } from '@/core/storage/media/native-sealing';
@@ -57,10 +56,11 @@ export async function createMediaMigration(identity: Identity, check: () => void
       get: (namespace, key) => nativeBlobAdapter(namespace).get(key),
       contentKey: key => isPlainMediaContentKey(key, owner),
       async convert(key, text) {
-        const isSealed = isPlainMediaContentKey(key, owner) && !readPlainMedia(text, owner);
-        // Opened elsewhere: the page must stay free.
-        const plain = isSealed ? encodePlainMedia((await decryptLocalAsync(text, own)) as MediaValue, owner) : text;
-        return canonicalLocalMediaRecord(key, plain, own);
+        if (!isPlainMediaContentKey(key, owner)) return text;
+        const plain = readPlainMedia(text, owner);
+        // Opened elsewhere, and checked once: the page must stay free.
+        const value = plain?.value ?? checkedMediaValue(await decryptLocalAsync(text, own));
+        return mediaRecordOf(key, value, owner);
       },
       replace: (namespace, key, expected, value, stop) =>
         nativeBlobAdapter(namespace).replaceIfUnchanged(key, expected, value, stop),

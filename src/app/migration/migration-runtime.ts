@@ -6,8 +6,7 @@ import { runningAttachmentJobCount, watchAttachmentJobs } from '@/core/storage/m
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { appState } from '@/platform/app-state';
 import { recordingIsActive, watchRecordingActivity } from '@/screens/media/recording/recording-activity';
-import { useCallBusy } from '@/screens/message/media/media-source';
-import { type MessengerSource, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { type MessengerSource, useCallBusy, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { mediaViewerCount, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { createLocalContentWork, invalidateLocalContentLayout } from './content-pass';
 import { createLocalContentMigration, type LocalContentMigration } from './migration-scheduler';
@@ -53,7 +52,7 @@ function runMigration(identity: Identity, messenger: MessengerSource) {
   };
   const allowed = () => {
     const { hub } = messenger.current();
-    const isIdle = hub?.publicKey === owner && !hub.active && !hub.upgrading;
+    const isIdle = hub?.publicKey === owner && !hub.isCalling;
     const isFree = mediaViewerCount() === 0 && !recordingIsActive() && runningAttachmentJobCount() === 0;
     return isCurrent() && hasAccount && appState.current === 'active' && isIdle && isFree;
   };

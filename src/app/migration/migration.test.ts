@@ -78,7 +78,7 @@ beforeEach(async () => {
   await nativeProfile.initialize();
 });
 
-test('an older profile that is killed at any write keeps everything, once', async () => {
+test('an older profile that is killed at any write, and again and again, keeps everything, once', async () => {
   const before = olderProfile();
   expect(await migrate()).toMatchObject({ movedRecords: 5, convertedRecords: 6 });
   const after = [...device.disk.keys()].sort();
@@ -96,6 +96,14 @@ test('an older profile that is killed at any write keeps everything, once', asyn
     expect([...device.disk.keys()].sort()).toEqual(after);
     await expectWhole();
   }
+
+  resetDevice(before);
+  const landed = 2;
+  for (let tries = landed + 1; tries > landed; ) {
+    tries = await withFailingWrite(landed, 'killed', migrate);
+    await expectWhole();
+  }
+  expect([...device.disk.keys()].sort()).toEqual(after);
 });
 
 test('two copies that differ both stay, and a chat that writes meanwhile wins', async () => {

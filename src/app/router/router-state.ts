@@ -122,7 +122,7 @@ export function useRouter(): RouterState {
 
   const { owner, isCalling } = useMessenger(({ hub, chatCovered }) => ({
     owner: hub?.publicKey,
-    isCalling: !!hub?.active || !!hub?.upgrading || chatCovered,
+    isCalling: !!hub?.isCalling || chatCovered,
   }));
   const isQuiet = hasSettings && tab === 'Чаты' && !place && !isCalling;
   useIncomingCallSetup(owner, isQuiet);

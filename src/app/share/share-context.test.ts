@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { groupOf, idOf, newPerson } from '@/chat/groups/groups.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { makeIdentity } from '@/core/crypto/identity';
 import { device, resetDevice, SERVER, sealed } from '@/core/crypto/profile/device.fixture';
@@ -34,6 +35,7 @@ test('the share sheet has the profile while somebody is signed in, and gets each
     isSignedIn: true,
     hub,
     contacts: shareContacts(hub),
+    groups: [groupOf([{ name: 'Owner', ...identity }, newPerson('Friend')])],
     language: 'ru',
     theme: 'dark',
     isProtected: false,
@@ -50,6 +52,7 @@ test('the share sheet has the profile while somebody is signed in, and gets each
   expect(JSON.parse(native.setContext.mock.lastCall![0]!)).toMatchObject({
     ...{ owner: identity.publicKey, secretKey: identity.secretKey, token, url: SERVER, dark: true },
     contacts: [{ publicKey: 'a'.repeat(64), name: 'a', favorite: true }],
+    groups: [{ id: idOf(100), members: [{ publicKey: identity.publicKey, epoch: idOf(1) }, {}] }],
   });
   expect(native.setAvatars).toHaveBeenCalledOnce();
 

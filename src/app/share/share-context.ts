@@ -1,5 +1,5 @@
 import { readDeviceToken } from '@/account/vault/account-record';
-import { createSystemShareSnapshot, type ShareSnapshot } from '@/android/push/share-snapshot';
+import { createSystemShareSnapshot, type ShareGroup, type ShareSnapshot } from '@/android/push/share-snapshot';
 import { isIdentifier } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
@@ -15,6 +15,7 @@ export type ShareSituation = {
   /** Nothing until its chats are known. */
   hub: Messenger | undefined;
   contacts: readonly Contact[];
+  groups: readonly ShareGroup[];
   language: Language;
   theme: ThemeId;
   isProtected: boolean;
@@ -44,7 +45,7 @@ export function createShareContext(native: SystemShareModule) {
   let sentKeys: string | undefined;
 
   async function send(
-    { isSignedIn, hub, contacts, language, theme, isProtected }: ShareSituation,
+    { isSignedIn, hub, contacts, groups, language, theme, isProtected }: ShareSituation,
     isLatest: () => boolean,
   ) {
     if (!isSignedIn) {
@@ -59,7 +60,7 @@ export function createShareContext(native: SystemShareModule) {
     const { publicKey: owner, secretKey, historyKey } = identity;
     const token = await readDeviceToken(identity, url);
     if (!token || !isLatest()) return;
-    const { groups, avatars } = snapshot(owner, contacts, []);
+    const { groups: rows, avatars } = snapshot(owner, contacts, groups);
     const context = JSON.stringify({
       owner,
       instance,
@@ -73,7 +74,7 @@ export function createShareContext(native: SystemShareModule) {
         ...(pairEpoch && { epoch: pairEpoch }),
         ...(favorite && { favorite }),
       })),
-      groups,
+      groups: rows,
       language,
       theme: palette(theme),
       dark: theme === 'dark',

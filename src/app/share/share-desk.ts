@@ -1,12 +1,20 @@
+import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { mediaV2Runtime } from '@/chat/media/runtime/native-runtime';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
+import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import type { SendLane } from '@/chat/personal/sending/message-send-queue';
 import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { contactBook } from '@/model/contacts/contact-book';
-import { findMessage } from '@/model/messages/history-merge';
+import { groupId } from '@/model/messages/groups/group-record';
 import { sendPicked } from '@/screens/actions/attach/send-picked';
+import { chatOfTarget } from '@/screens/actions/forward/forward-targets';
+import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
+import type { WrittenChat } from '@/screens/chat/composer/written-chat';
+import { canWriteGroup } from '@/screens/groups/lifecycle';
 import { classifyPicked, discardPicked, type PickedFile } from '@/screens/media/prepare/picked-file';
-import { changeShares, collectShares, type Share, type SharedFile, type SharedItem } from './share-inbox';
+import { changeShares, collectShares, type Share, type SharedFile, type SharedItem, without } from './share-inbox';
 
 export type ShareDesk = {
   /** Looks for what other apps have shared, and goes on with what is on its way. */
@@ -36,39 +44,47 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     shares = await changeShares(identity, next);
     if (!isClosed) ask(shares.find(needsChoice));
   };
-  const forget = (gone: readonly SharedItem[]) => {
-    const ids = new Set(gone.map(({ id }) => id));
-    return change(known => known.map(share => ({ ...share, items: share.items.filter(({ id }) => !ids.has(id)) })));
+  const forget = async (gone: readonly SharedItem[]) => {
+    await change(without(gone));
+    for (const { file } of gone) if (file) await discardPicked(file.uri);
   };
 
-  async function begin(share: Share, conversation: Conversation): Promise<void> {
-    const left = share.items.filter(item => !isThere(conversation, item, share.since!));
+  async function begin(share: Share, chat: SharedChat): Promise<void> {
+    const left = share.items.filter(item => !isThere(chat, item, share.since!));
     if (left.length < share.items.length) await forget(share.items.filter(item => !left.includes(item)));
     for (const item of left) {
       if (item.text === undefined) continue;
-      await sendText(conversation, item.id, item.text);
+      await sendText(chat, item.id, item.text);
       await forget([item]);
     }
-    const files = left.flatMap(({ id, file }) => (file ? [{ id, file, picked: pickedOf(file) }] : []));
-    if (!files.length || conversation.closed) return;
-    const itemOf = (uri: string) => files.find(({ file }) => file.uri === uri)!;
+    const files = left.flatMap(item => (item.file ? [{ ...item, picked: pickedOf(item.file) }] : []));
+    if (!files.length || chat.closed) return;
+    const idOf = ({ uri }: PickedFile) => files.find(({ file }) => file.uri === uri)!.id;
+    const written: WrittenChat = chat;
     sendPicked(
       files.map(({ picked }) => picked),
       {
-        scope: conversation,
-        reserve: ({ uri }) => conversation.reserveOutgoingLane('media', { id: itemOf(uri).id, time: Date.now() }),
-        onSend: (meta, bytes, saved, place) => conversation.sendAttachment(meta, bytes, {}, saved, place),
-        ...(mediaV2Runtime() && {
-          onSendVideo: (source: PickedFile, hd: boolean, saved: () => void) =>
-            conversation.sendStreamingVideo({ source, hd, saved }),
-        }),
+        scope: chat,
+        reserve: file => reserve(chat, 'media', idOf(file)),
+        onSend: (meta, bytes, saved, place) => written.sendAttachment(meta, bytes, {}, saved, place),
+        ...(!isGroup(chat) &&
+          mediaV2Runtime() && {
+            onSendVideo: (source: PickedFile, hd: boolean, saved: () => void) =>
+              chat.sendStreamingVideo({ source, hd, saved }),
+          }),
+        keepsFiles: true,
       },
     );
     // A job leaves the queue when its message is stored, or when the user gives it up.
     const waiting = new Set(files);
     const check = () => {
-      if (conversation.closed || isClosed) return stop();
-      const jobs = new Set(pendingAttachmentJobs(conversation).map(({ url }) => url));
+      if (isClosed) return stop();
+      if (chat.closed || (isGroup(chat) && chat.readOnly)) {
+        // The profile was closed, or the group left: what is left may go elsewhere.
+        begun.delete(share.id);
+        return stop();
+      }
+      const jobs = new Set(pendingAttachmentJobs(chat).map(({ url }) => url));
       const done = [...waiting].filter(({ file }) => !jobs.has(file.uri));
       for (const each of done) waiting.delete(each);
       if (done.length) void forget(done);
@@ -88,15 +104,16 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
       const found = await collectShares(identity);
       if (isClosed) return;
       shares = found;
-      ask(shares.find(needsChoice));
       desk.deliver();
     },
     deliver() {
+      if (isClosed || hub.closed) return;
+      ask(shares.find(needsChoice));
       for (const share of shares) {
-        const dialog = share.to && hub.dialogs.get(share.to);
-        if (isClosed || !dialog || !dialog.initialized || begun.has(share.id)) continue;
+        const chat = share.to && chatOfTarget(targetOf(share.to), hub);
+        if (!chat || begun.has(share.id)) continue;
         begun.add(share.id);
-        begin(share, dialog.conversation).catch(() => {
+        begin(share, chat).catch(() => {
           const timer = setTimeout(() => {
             stops.delete(stop);
             begun.delete(share.id);
@@ -112,9 +129,8 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
       await change(known => known.map(share => (share.id === id ? { ...share, to, since: Date.now() } : share)));
       desk.deliver();
     },
-    async discard(share) {
-      await change(known => known.filter(({ id }) => id !== share.id));
-      for (const { file } of share.items) if (file) await discardPicked(file.uri);
+    async discard({ items }) {
+      await forget(items);
     },
     close() {
       isClosed = true;
@@ -124,25 +140,45 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
   return desk;
 }
 
-async function sendText(conversation: Conversation, id: string, text: string): Promise<void> {
-  const intent = conversation.reserveOutgoingLane('text', { id, time: Date.now() });
-  await conversation.persistText({ id, from: 'me', text, time: intent.time, status: 'pending' }, intent, false);
-  // It is in the chat: from here on it leaves by itself.
-  conversation.retry(id).catch(() => {});
+/** A chat that takes what was shared. */
+type SharedChat = Conversation | GroupConversation;
+
+const isGroup = (chat: SharedChat): chat is GroupConversation => 'summary' in chat;
+const targetOf = (to: string) => ({ kind: groupId(to) ? 'group' : 'peer', id: to }) as const;
+
+function reserve(chat: SharedChat, lane: SendLane, id: string): OutgoingIntent {
+  return isGroup(chat) ? chat.createOutgoing(lane, { id }) : chat.reserveOutgoingLane(lane, { id });
+}
+
+/** Resolves when the text is in the chat: from there on it leaves by itself. */
+async function sendText(chat: SharedChat, id: string, text: string): Promise<void> {
+  const place = reserve(chat, 'text', id);
+  if (isGroup(chat)) {
+    await awaitLocalMessageSave(saved => chat.send({ text }, saved, undefined, place)).catch(failure => {
+      place.cancel();
+      throw failure;
+    });
+    return;
+  }
+  await chat.persistText({ id, from: 'me', text, time: place.time, status: 'pending' }, place, false);
+  chat.retry(id).catch(() => {});
 }
 
 /** A streamed video takes an id of its own when it begins: it is known by its source. */
-function isThere({ messages }: Conversation, { id, file }: SharedItem, since: number): boolean {
-  if (findMessage(messages, { id, from: 'me' })) return true;
-  return (
-    !!file &&
-    messages.some(({ from, time, mediaV2 }) => from === 'me' && time >= since && mediaV2?.sourceBytes === file.size)
+function isThere(chat: SharedChat, { id, file }: SharedItem, since: number): boolean {
+  if (chat.messages.some(message => message.id === id && message.from === 'me')) return true;
+  if (!file || isGroup(chat)) return false;
+  return chat.messages.some(
+    ({ from, time, mediaV2 }) => from === 'me' && time >= since && mediaV2?.sourceBytes === file.size,
   );
 }
 
-/** Also when the contact was removed before everything had left. */
+/** Also when the contact was removed, or the group left, before everything had gone. */
 function needsChoice({ to }: Share): boolean {
-  return !to || !!contactBook.snapshot().value?.every(({ publicKey }) => publicKey !== to);
+  if (!to) return true;
+  if (!groupId(to)) return !!contactBook.snapshot().value?.every(({ publicKey }) => publicKey !== to);
+  const { groups, historyBootstrapped } = retainedGroupRuntime() ?? {};
+  return !!historyBootstrapped && !canWriteGroup(groups?.find(({ id }) => id === to));
 }
 
 function pickedOf({ uri, name, mime, size }: SharedFile): PickedFile {

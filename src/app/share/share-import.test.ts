@@ -9,6 +9,12 @@ import { seal } from '@/core/crypto/sealed-packets';
 import { randomBytes } from '@/platform/random';
 import { createShareImport, sharedBytes } from './share-import';
 
+const groups = vi.hoisted(() => new Map<string, object>());
+vi.mock('@/chat/groups/runtime/group-runtime', async importOriginal => ({
+  ...(await importOriginal<object>()),
+  retainedGroupRuntime: () => ({ conversations: groups }),
+}));
+
 beforeEach(async () => {
   resetDevice();
   await nativeProfile.initialize();
@@ -104,6 +110,18 @@ test('shared texts come in order; foreign jobs stay, and a failing one holds bac
   await run();
   expect(chat.messages.map(({ id }) => id)).toEqual([idOf(2)]);
   expect(native.waiting.map(({ id }) => id)).toEqual([idOf(1), idOf(3), idOf(4)]);
+});
+
+test('a group gets what was shared into it, and a file that it has already is not read again', async () => {
+  const { native, run, text } = await start();
+  const importSystemShare = vi.fn(async () => {});
+  groups.set(idOf(9), { importSystemShare });
+  const [here, unknown] = [idOf(9), idOf(8)].map(id => ({ kind: 'group', id }));
+  const file = { kind: 'image', bytes: 10 };
+  native.waiting = [text(idOf(1), { target: unknown }), text(idOf(2), { target: here, file, complete: true })];
+  await run();
+  expect(importSystemShare.mock.lastCall).toMatchObject([{ id: idOf(2) }, undefined, expect.any(Function)]);
+  expect(native.waiting.map(({ id }) => id)).toEqual([idOf(1)]);
 });
 
 test('a shared file is read in parts, and no shorter one passes for it', async () => {

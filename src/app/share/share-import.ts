@@ -1,12 +1,14 @@
-import { isHex, isIdentifier, isIntegerWithin, isOneOf, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { isHex, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
-import type { PersonalShareJob } from '@/chat/media/outgoing/share-import';
+import type { GroupShareJob } from '@/chat/groups/files/share-import';
+import type { PersonalShareJob, SealedPartReader } from '@/chat/media/outgoing/share-import';
 import { parseSystemShareMediaV2Completion } from '@/chat/media/outgoing/shared-video';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { decodeBase64 } from '@/core/crypto/codecs';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { attachmentMaxBytes } from '@/core/formats/attachment-limits';
 import type { SystemShareModule } from '@/native/system-share';
+import { chatOfTarget, type ForwardTarget } from '@/screens/actions/forward/forward-targets';
 
 const MOST_JOBS = 200;
 const PAGE = 100;
@@ -77,12 +79,14 @@ export function createShareImport(native: SystemShareModule) {
     const owner = hub.publicKey!;
     for (const job of parseList(await native.jobs(owner), MOST_JOBS) ?? []) {
       if (!isCurrent()) return;
-      if (!isPersonalJob(job, owner)) continue;
-      const dialog = hub.dialogs.get(job.target.id);
-      if (!dialog?.initialized) continue;
-      const bytes = await sharedBytes(native, job);
+      if (!isJob(job, owner)) continue;
+      const chat: ShareTaker | undefined = chatOfTarget(job.target, hub);
+      if (!chat) continue;
+      // What a group has already comes back from the server.
+      const isComplete = job.target.kind === 'group' && job.complete;
+      const bytes = isComplete ? undefined : await sharedBytes(native, job);
       if (!isCurrent()) return;
-      await dialog.conversation.importSystemShare(job, bytes, async index => {
+      await chat.importSystemShare(job, bytes, async index => {
         const text = await native.wirePart(owner, job.id, index);
         return text ? (JSON.parse(text) as SealedBox) : undefined;
       });
@@ -120,7 +124,13 @@ function parseList(text: string, most: number): unknown[] | undefined {
   return Array.isArray(list) && list.length <= most ? list : undefined;
 }
 
-function isPersonalJob(job: unknown, owner: string): job is PersonalShareJob & { file?: unknown } & UnknownRecord {
+/** What the share sheet has sealed for a contact or a group: the chat checks that it is for it. */
+type Job = PersonalShareJob & GroupShareJob & { readonly target: Pick<ForwardTarget, 'kind'>; readonly file?: unknown };
+type ShareTaker = {
+  importSystemShare(job: Job, bytes: Uint8Array | undefined, readPart: SealedPartReader): Promise<void>;
+};
+
+function isJob(job: unknown, owner: string): job is Job {
   if (!isRecord(job) || job.owner !== owner || job.v !== 1 || !isHex(job.id, 32)) return false;
-  return isRecord(job.target) && job.target.kind === 'peer' && isIdentifier(job.target.id, 64);
+  return isRecord(job.target) && isOneOf(job.target.kind, ['peer', 'group'] as const);
 }

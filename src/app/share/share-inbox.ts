@@ -3,7 +3,9 @@ import { createSerialQueue } from '@/basics/serial-queue';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { groupId } from '@/model/messages/groups/group-record';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { incomingShares, type SharedContent } from '@/platform/shared-content';
@@ -18,7 +20,7 @@ export type SharedItem = { readonly id: string } & (
 /** Something that another app has shared into this one. */
 export type Share = {
   readonly id: string;
-  /** The contact that it goes to, and when they were chosen. */
+  /** The key of the contact or the id of the group that it goes to, and when they were chosen. */
   readonly to?: string;
   readonly since?: number;
   /** What their chat doesn't have yet. */
@@ -31,12 +33,24 @@ const newId = () => hex(randomBytes(16));
 
 /** Takes over what other apps have shared meanwhile, and gives back all that still waits, the oldest first. */
 export async function collectShares(identity: Identity): Promise<readonly Share[]> {
-  const keep = async ({ id, texts, files }: SharedContent) => {
-    const items = [...texts.flatMap(messagesOf), ...files.map(file => ({ id: newId(), file }))];
+  const keep = async ({ id, texts, files: shared }: SharedContent) => {
+    const items = [...texts.flatMap(messagesOf), ...shared.map(file => ({ id: newId(), file }))];
     await changeShares(identity, known => (known.some(share => share.id === id) ? known : [...known, { id, items }]));
   };
   while (await incomingShares.take(keep));
-  return changeShares(identity, known => known);
+  const waiting = await changeShares(identity, known => known);
+  // Copies go after a day: what can't be sent any more is not asked about.
+  const gone: SharedItem[] = [];
+  for (const item of waiting.flatMap(({ items }) => items)) {
+    if (item.file && !(await files.info(item.file.uri))) gone.push(item);
+  }
+  return gone.length ? changeShares(identity, without(gone)) : waiting;
+}
+
+/** For `changeShares`: takes these items out. */
+export function without(gone: readonly SharedItem[]): (shares: readonly Share[]) => readonly Share[] {
+  const ids = new Set(gone.map(({ id }) => id));
+  return shares => shares.map(share => ({ ...share, items: share.items.filter(({ id }) => !ids.has(id)) }));
 }
 
 /** Stores what `change` makes of the shares that wait. They are sealed: other apps may share what is private. */
@@ -48,10 +62,11 @@ export function changeShares(
   return writes.run(key, async () => {
     const stored = await keyValueStore.getItem(key);
     const known = stored === null ? [] : parseShares(stored, identity);
-    const next = change(known).filter(({ items }) => items.length);
-    if (next.length) {
-      if (next !== known) await keyValueStore.setItem(key, encryptLocal(next, identity, randomBytes));
-    } else if (stored !== null) await keyValueStore.removeItem(key);
+    const changed = change(known);
+    if (changed === known) return known;
+    const next = changed.filter(({ items }) => items.length);
+    if (next.length) await keyValueStore.setItem(key, encryptLocal(next, identity, randomBytes));
+    else await keyValueStore.removeItem(key);
     return next;
   });
 }
@@ -62,8 +77,8 @@ function messagesOf(text: string): SharedItem[] {
   for (let start = 0; start < text.length; ) {
     let end = start + MESSAGE_TEXT_LIMIT;
     if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1)) && end < text.length) end--;
-    const part = text.slice(start, end);
-    if (part.trim()) items.push({ id: newId(), text: part });
+    const part = text.slice(start, end).trim();
+    if (part) items.push({ id: newId(), text: part });
     start = end;
   }
   return items;
@@ -81,7 +96,7 @@ function parseShares(text: string, identity: Identity): readonly Share[] {
 
 function isShare(value: unknown): value is Share {
   if (!isRecord(value) || !isIdentifier(value.id, 32) || !Array.isArray(value.items)) return false;
-  const isSent = isIdentifier(value.to, 64) && isTime(value.since);
+  const isSent = (isIdentifier(value.to, 64) || groupId(value.to)) && isTime(value.since);
   return (isSent || (value.to === undefined && value.since === undefined)) && value.items.every(isItem);
 }
 

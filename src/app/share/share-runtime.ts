@@ -1,17 +1,19 @@
 import { useEffect, useMemo, useState } from 'react';
 import { entryProtectionEnabled, loadEntryProtection, watchEntryProtection } from '@/android/entry-protection';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { useLanguage } from '@/core/i18n/use-language';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
+import type { Group } from '@/model/messages/groups/group-record';
 import { systemShareNative } from '@/native/system-share';
-import { useCallBusy } from '@/screens/message/media/media-source';
-import { useHub } from '@/screens/shell/messenger-context';
+import { useCallBusy, useHub } from '@/screens/shell/messenger-context';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { createShareContext, shareContacts } from './share-context';
 import { createShareImport } from './share-import';
 
 const RETRY_MS = 60_000;
+const NONE: readonly Group[] = [];
 
 /** Keeps the system's share sheet up to date, and brings what was shared there into the chats. */
 export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
@@ -27,6 +29,7 @@ export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
   const isCalling = useCallBusy();
   // A record by place: it stays the same until one of them changes.
   const contacts = useHub(hub => (native && hub ? { ...shareContacts(hub) } : undefined));
+  const groups = useGroups(({ hub }) => (native && hub ? hub.groups : NONE));
   const [wake, setWake] = useState(0);
   useEffect(() => {
     if (!native) return;
@@ -46,12 +49,16 @@ export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
     const isSignedIn = enabled && isOpen();
     const open = isSignedIn ? hub : undefined;
     const isProtected = entryProtectionEnabled();
-    context.update({ isSignedIn, hub: open, contacts: open ? shareContacts(open) : [], language, theme, isProtected });
+    context.update({
+      ...{ isSignedIn, hub: open, language, theme, isProtected },
+      contacts: open ? shareContacts(open) : [],
+      groups: groups,
+    });
     if (!open || !isVisible || isCalling) return;
 
     let isLatest = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const isCurrent = () => isLatest && isOpen() && !open.closed && !open.active && !open.upgrading;
+    const isCurrent = () => isLatest && isOpen() && !open.closed && !open.isCalling;
     imports.run(open, isCurrent, context.settled).then(
       isLeft => {
         if (isLeft && isLatest) timer = setTimeout(() => setWake(last => last + 1), RETRY_MS);
@@ -62,6 +69,6 @@ export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
       isLatest = false;
       clearTimeout(timer);
     };
-  }, [share, enabled, hub, contacts, language, theme, wake, isVisible, isCalling]);
+  }, [share, enabled, hub, contacts, groups, language, theme, wake, isVisible, isCalling]);
   return null;
 }

@@ -20,7 +20,7 @@ import type { Share, SharedItem } from './share-inbox';
 /** So many are shown; of the others there is the number. */
 const MOST_SHOWN = 4;
 
-type ShareSheetProps = { share: Share; onSend: (peer: string) => Promise<void>; onClose: () => void };
+type ShareSheetProps = { share: Share; onSend: (target: ForwardTarget) => Promise<void>; onClose: () => void };
 
 /** Shows what another app wants to be sent, and asks to whom. */
 export function ShareSheet({ share, onSend, onClose }: ShareSheetProps) {
@@ -29,11 +29,11 @@ export function ShareSheet({ share, onSend, onClose }: ShareSheetProps) {
   const [isBusy, setBusy] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   const { items } = share;
-  const people = useForwardTargets().filter(({ kind }) => kind === 'peer');
-  const send = async ({ id }: ForwardTarget) => {
+  const targets = useForwardTargets();
+  const send = async (target: ForwardTarget) => {
     setBusy(true);
     setFailed(false);
-    await onSend(id).catch(() => setFailed(true));
+    await onSend(target).catch(() => setFailed(true));
     setBusy(false);
   };
   return (
@@ -45,7 +45,7 @@ export function ShareSheet({ share, onSend, onClose }: ShareSheetProps) {
         <SectionText style={g.small}>{t('И ещё: {0}', [items.length - MOST_SHOWN])}</SectionText>
       )}
       <Recipients
-        targets={people}
+        targets={targets}
         chosen={recipient}
         isBusy={isBusy}
         onChoose={setRecipient}

@@ -1,4 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
+import { requestTogetherChat } from '@/chat/chat-requests';
+import { watchGroups } from '@/chat/groups/runtime/use-groups';
 import { incomingShares } from '@/platform/shared-content';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
@@ -17,9 +19,9 @@ export function SharedIn() {
     if (!hub) return;
     const own = createShareDesk(hub, setShare);
     desk.current = own;
-    const unwatch = messenger.watch(own.deliver);
+    const stops = [messenger.watch(own.deliver), watchGroups(own.deliver)];
     return () => {
-      unwatch();
+      for (const stop of stops) stop();
       own.close();
       setShare(undefined);
     };
@@ -37,9 +39,9 @@ export function SharedIn() {
     <ShareSheet
       key={share.id}
       share={share}
-      onSend={async publicKey => {
-        await send(share, publicKey);
-        messenger.current().open(publicKey);
+      onSend={async ({ kind, id }) => {
+        await send(share, id);
+        if (hub) requestTogetherChat({ owner: hub.publicKey!, id: `${kind === 'peer' ? 'personal' : 'group'}:${id}` });
       }}
       onClose={() => void discard(share)}
     />

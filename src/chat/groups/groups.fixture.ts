@@ -1,4 +1,5 @@
 import { onTestFinished } from 'vitest';
+import { raceAbort } from '@/basics/abort';
 import { type Identity, makeIdentity } from '@/core/crypto/identity';
 import { resetDevice, somebody } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
@@ -106,7 +107,8 @@ export function scriptedServer(groups: readonly Group[] = []) {
     await Promise.resolve();
     signal?.throwIfAborted();
     const answer = server.answers[path] ?? nothing[path] ?? (() => ({ ok: true }));
-    return structuredClone(await answer({ body: structuredClone(body) as never, query }));
+    const reply = Promise.resolve(answer({ body: structuredClone(body) as never, query }));
+    return structuredClone(await raceAbort(reply, signal, 'Aborted.'));
   }
   const client = {
     groupRequest: request,

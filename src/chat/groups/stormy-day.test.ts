@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { REACTIONS } from '@/model/messages/reactions';
@@ -23,8 +24,8 @@ function seen(message: GroupMessage) {
 
 /**
  * Three people write, speak, react and delete in a group, take each other out of it and let each other in again, while phones
- * are killed at any write, replies get lost, and the server goes and comes. In the end they agree on who is there, and those
- * on what was said while they were. Of a time that is over nothing is left on a phone.
+ * are killed at any write and stay off for a while, replies get lost, and the server goes and comes. In the end they agree on
+ * who is there, and those on what was said while they were. Of a time that is over nothing is left on a phone.
  */
 async function playDay(seed: number, steps: number): Promise<void> {
   const { below, pick } = createSeededRandom(seed);
@@ -42,10 +43,13 @@ async function playDay(seed: number, steps: number): Promise<void> {
 
   const groupOn = ({ groups }: GroupPhone): Group | undefined =>
     groups.groups.find(group => group.id === id && group.state === 'active');
-  const restart = async (place: number, writes?: number) => {
-    const phone = phones[place]!;
-    const left = writes === undefined ? phone.kill() : await phone.killAfter(writes);
-    phones[place] = await startGroupPhone(phone.name, server, left);
+  /** What is on the phones that are off now. */
+  const off = new Map<number, DeviceContent>();
+  const switchOn = async (place: number) => {
+    isLossy = false;
+    phones[place] = await startGroupPhone(phones[place]!.name, server, off.get(place));
+    isLossy = true;
+    off.delete(place);
   };
 
   /** One administrator takes somebody out, or asks somebody in. */
@@ -80,10 +84,12 @@ async function playDay(seed: number, steps: number): Promise<void> {
   for (let step = 0; step < steps; step++) {
     const place = below(3);
     const dice = below(100);
-    if (dice < 88) act(place, step).catch(failed);
+    if (off.has(place)) {
+      if (dice < 40) await switchOn(place);
+    } else if (dice < 86) act(place, step).catch(failed);
     else if (dice < 95) {
       act(place, step).catch(failed);
-      await restart(place, dice < 90 ? undefined : below(12));
+      off.set(place, dice < 89 ? phones[place]!.kill() : await phones[place]!.killAfter(below(12)));
     } else {
       await server.close();
       await vi.waitFor(() => server.start());
@@ -91,6 +97,7 @@ async function playDay(seed: number, steps: number): Promise<void> {
     await pause(below(40));
   }
 
+  for (const place of off.keys()) await switchOn(place);
   isLossy = false;
   await vi.waitFor(async () => {
     for (const phone of phones) await phone.refresh();

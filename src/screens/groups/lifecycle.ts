@@ -6,9 +6,14 @@ export function canWriteGroup(group: Group | undefined): boolean {
   return state === 'active' && (!secureLifecycle || secureLifecycle.state === 'active');
 }
 
+/** Whether there is something to read in a group: of a secure one everything stays after its end. */
+export function canReadGroup({ state, secureLifecycle }: Group): boolean {
+  return state === 'active' || secureLifecycle !== undefined;
+}
+
 /** Whether a group is listed. One that two people made for a shared card never is. */
-export function canOpenGroup({ purpose, state, secureLifecycle }: Group): boolean {
-  return !purpose && (state === 'active' || secureLifecycle !== undefined);
+export function canOpenGroup(group: Group): boolean {
+  return !group.purpose && canReadGroup(group);
 }
 
 const ENDINGS = {

@@ -2,6 +2,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import type { AccountSettings } from '@/core/formats/account-settings';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { TutorialHintId } from '@/model/tutorial/tutorial-preference';
 import { useAccountRecord } from '@/screens/account/entry/use-account-record';
 import { HomeLogo } from '@/screens/account/look/home-logo';
 import { ServerStatus } from '@/screens/shell/server-status';
@@ -20,26 +21,27 @@ type HomeHeaderProps = {
   /** On the list of contacts, which has a larger head. */
   isBoard: boolean;
   onHome: () => void;
-  /** What the “+” is for, translated. */
+  /** What the “+” is for, translated, and the hint that tells more. */
   addLabel: string;
+  addHint: TutorialHintId;
   /** Where nobody can be added, the name of the account stands in its place. */
   onAdd: (() => void) | undefined;
 };
 
-export function HomeHeader({ settings, isBoard, onHome, addLabel, onAdd }: HomeHeaderProps) {
+export function HomeHeader({ settings, isBoard, onHome, addLabel, addHint, onAdd }: HomeHeaderProps) {
   useLanguage();
   useThemePreference();
   const account = useAccountRecord(settings.mode, false);
   const hasAccount = account !== undefined && account !== 'unread';
   useTutorialSession(hasAccount);
-  const invite = useTutorialTarget('invite');
+  const addTarget = useTutorialTarget(addHint);
   return (
     <View style={looks.header}>
       <View style={styles.row}>
         <HomeLogo home={isBoard} {...(isBoard && { size: 40 })} onPress={onHome} style={styles.logo} />
         {onAdd ? (
           <Pressable
-            ref={invite}
+            ref={addTarget}
             accessibilityRole="button"
             accessibilityLabel={addLabel}
             onPress={onAdd}

@@ -47,6 +47,7 @@ export function HomeScreen(props: HomeScreenProps) {
   const { candidate } = favorites;
   const list = useRef<ContactListHandle>(null);
   const isBoard = tab === 'Чаты';
+  const isGroups = tab === 'Общие чаты';
   const canAdd = isBoard && !(needsAccount && contacts.length === 0);
 
   useEffect(() => {
@@ -89,8 +90,9 @@ export function HomeScreen(props: HomeScreenProps) {
           settings={settings}
           isBoard={isBoard}
           onHome={returnHome}
-          addLabel={t(tab === 'Общие чаты' ? 'Создать общий чат' : 'Добавить собеседника')}
-          onAdd={tab === 'Общие чаты' ? () => setGroupRequest(groupRequest + 1) : canAdd ? onAdd : undefined}
+          addLabel={t(isGroups ? 'Создать общий чат' : 'Добавить собеседника')}
+          addHint={isGroups ? 'create-group' : 'invite'}
+          onAdd={isGroups ? () => setGroupRequest(groupRequest + 1) : canAdd ? onAdd : undefined}
         />
         <AndroidSigningUpdateNotice onOpen={() => changeTab('Настройки')} />
         <TutorialFrame>
@@ -120,9 +122,7 @@ export function HomeScreen(props: HomeScreenProps) {
               notices={notices}
             />
           )}
-          {tab === 'Общие чаты' && (
-            <GroupList onOpen={props.onOpenGroup} createRequest={groupRequest} listHeader={notices} />
-          )}
+          {isGroups && <GroupList onOpen={props.onOpenGroup} createRequest={groupRequest} listHeader={notices} />}
           {tab === 'Настройки' && <SettingsPanel mode={settings.mode} visit={settingsVisit} notices={notices} />}
         </TutorialFrame>
       </SectionTypography>

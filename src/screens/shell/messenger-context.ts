@@ -76,3 +76,8 @@ export function useMessenger(select: (messenger: MessengerContext) => unknown = 
 export function useHub<Part>(select: (hub: Messenger | undefined) => Part): Part {
   return useMessenger(({ hub }) => select(hub));
 }
+
+/** While people talk, nothing else is heard. */
+export function useCallBusy(): boolean {
+  return useHub(hub => !!hub?.isCalling);
+}

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import { makeIdentity } from '@/core/crypto/identity';
 import { randomBytes } from '@/platform/random';
-import { recordSecureGroupCreationIntent } from './creation-intents';
+import {
+  readAuthorizedAutomaticGroupIntent,
+  recordSecureGroupCreationIntent,
+  secureGroupCreationIntentKey,
+} from './creation-intents';
 
 const [anna, boris, clara] = [0, 1, 2].map(() => makeIdentity(randomBytes));
 const request = { groupId: 'a'.repeat(32), requestId: 'b'.repeat(32), members: [boris!.publicKey, clara!.publicKey] };
@@ -26,6 +30,27 @@ test('whom a group was made for is kept once, sealed, and never exchanged', asyn
   await expect(record(ledger, { requestId: 'c'.repeat(32) })).rejects.toThrow('Сохранённый выбор участников');
   expect([...ledger.stored]).toEqual(kept);
   expect(kept[0]![1]).not.toContain(boris!.publicKey);
+});
+
+test('a choice authorizes the group that it was made for, as long as nothing of that has changed', async () => {
+  const { groupId } = request;
+  const [own, ...others] = [anna!, boris!, clara!].map(({ publicKey }) => publicKey);
+  const ledger = newLedger();
+  await record(ledger);
+  const text = ledger.stored.get(secureGroupCreationIntentKey(own!, groupId))!;
+  const group = { groupId, accounts: [...others, own!], administrators: [own!] };
+  const isAuthorized = (more: Partial<typeof group> = {}, sealed: string | null = text, identity = anna!) =>
+    readAuthorizedAutomaticGroupIntent(sealed, identity, { ...group, ...more });
+  expect(isAuthorized()).toBe(true);
+  expect([
+    isAuthorized({ accounts: [own!, others[0]!] }),
+    isAuthorized({ accounts: [own!, ...others, 'd'.repeat(64)] }),
+    isAuthorized({ administrators: [own!, others[0]!] }),
+    isAuthorized({ groupId: 'c'.repeat(32) }),
+    isAuthorized({}, text, boris!),
+    isAuthorized({}, 'damaged'),
+    isAuthorized({}, null),
+  ]).toEqual(Array(7).fill(false));
 });
 
 test.each([

@@ -25,6 +25,11 @@ type Ledger = { change(key: string, update: (stored: string | null) => string | 
 
 const DAMAGED = 'Неверный сохранённый выбор участников общего чата.';
 
+export function secureGroupCreationIntentKey(owner: string, groupId: string): string {
+  if (!isIdentifier(owner, 64) || !isIdentifier(groupId, 32)) throw new Error(DAMAGED);
+  return `roda.secure-group-creation.v3:${owner}:${groupId}`;
+}
+
 /** Keeps the choice for a group that is about to be created. To repeat the same creation changes nothing. */
 export async function recordSecureGroupCreationIntent(
   ledger: Ledger,
@@ -45,7 +50,7 @@ export async function recordSecureGroupCreationIntent(
     accounts: [owner, ...members],
     administrators: [owner],
   });
-  await ledger.change(`roda.secure-group-creation.v3:${owner}:${groupId}`, stored => {
+  await ledger.change(secureGroupCreationIntentKey(owner, groupId), stored => {
     check();
     if (stored === null) return encryptLocal(intent, own, random);
     if (JSON.stringify(parseIntent(decryptLocal(stored, own))) !== JSON.stringify(intent)) {
@@ -54,6 +59,26 @@ export async function recordSecureGroupCreationIntent(
     return stored;
   });
   check();
+}
+
+/** Whether a group is still exactly what the user chose on this device. What can't be read authorizes nothing. */
+export function readAuthorizedAutomaticGroupIntent(
+  stored: string | null,
+  identity: Identity,
+  group: { groupId: string; accounts: readonly string[]; administrators: readonly string[] },
+): boolean {
+  if (stored === null) return false;
+  try {
+    const { owner, groupId, accounts } = parseIntent(decryptLocal(stored, identity));
+    return (
+      owner === identity.publicKey &&
+      groupId === group.groupId &&
+      accounts.join() === [...group.accounts].sort().join() &&
+      group.administrators.join() === owner
+    );
+  } catch {
+    return false;
+  }
 }
 
 function parseIntent(value: unknown): SecureGroupCreationIntent {

@@ -11,9 +11,9 @@ export const closingOperations = {
     this.hub.pendingMedia.remove(this);
     clearGroupMediaPrefetch(this);
     invalidateGroupPreviews(this);
-    cancelAttachmentJobs(this);
-    // First: each text that gives up its place looks for another one to send.
+    // First: each message that gives up its place looks for another one to send.
     this.closed = true;
+    cancelAttachmentJobs(this);
     this.composerText?.clear();
     this.detachSecure();
     this.stopWakes();

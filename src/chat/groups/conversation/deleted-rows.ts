@@ -1,3 +1,4 @@
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
@@ -21,12 +22,11 @@ function byName<Entry extends GroupWireReference>(list: readonly Entry[] = none)
 export function fenceDeleted(
   record: GroupHistoryRecord,
   ownKey: string,
-  before?: GroupHistoryRecord,
+  before: GroupHistoryRecord,
 ): GroupHistoryRecord {
   const { messages, controls, secureHidden, deletions, history } = record;
-  const isKnown =
-    before?.secureHidden === secureHidden && before?.deletions === deletions && before?.history === history;
-  const suspects = before && isKnown ? changedMessages(before.messages, messages) : messages;
+  const isKnown = before.secureHidden === secureHidden && before.deletions === deletions && before.history === history;
+  const suspects = isKnown ? changedMessages(before.messages, messages) : messages;
   const cleared = byName(secureHidden);
   const hidden = byName(history?.hiddenIds);
   const markers = byName(deletions);
@@ -47,14 +47,20 @@ export function fenceDeleted(
     const fenced = fence(message);
     if (fenced !== message) replaced.set(message, fenced);
   }
+  const next = replaced.size
+    ? { ...record, messages: messages.map(message => replaced.get(message) ?? message) }
+    : record;
+  const mayHold = controls !== before.controls || replaced.size > 0 || suspects.some(({ deleted }) => deleted);
+  return mayHold ? withoutIdleControls(next, ownKey) : next;
+}
+
+/** A receipt for many is of use as long as one of them is there, and a deletion itself has yet to reach the others. */
+function withoutIdleControls(record: GroupHistoryRecord, ownKey: string): GroupHistoryRecord {
+  const { messages, controls } = record;
   const left = controls.filter(({ kind, data, messageId }) => {
-    return kind === 'delete' || !cleared.has(`${data.targetAuthor ?? ownKey}:${messageId}`);
+    const author = (data.targetAuthor as string | undefined) ?? ownKey;
+    const ids = (data.ids as readonly string[] | undefined) ?? [messageId];
+    return kind === 'delete' || !ids.every(id => findGroupMessage(messages, { author, id })?.deleted);
   });
-  const hasAllControls = left.length === controls.length;
-  if (!replaced.size && hasAllControls) return record;
-  return {
-    ...record,
-    messages: replaced.size ? messages.map(message => replaced.get(message) ?? message) : messages,
-    controls: hasAllControls ? controls : left,
-  };
+  return left.length === controls.length ? record : { ...record, controls: left };
 }

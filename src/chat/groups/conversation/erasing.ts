@@ -1,6 +1,7 @@
 import { endGroupHistory } from '@/core/storage/history/group-history';
 import { removeComposerDraft } from '@/model/contacts/composer/drafts';
 import { removeComposerText } from '@/model/contacts/composer/pending-text';
+import { androidRuntime } from '@/native/android-runtime';
 import type { GroupHub } from '../hub/group-hub';
 import { empty, type GroupHistoryRecord } from './history-record';
 import { membershipKeys } from './membership-keys';
@@ -12,13 +13,21 @@ import { membershipKeys } from './membership-keys';
 export async function eraseMembership(hub: GroupHub, groupId: string, epoch: string): Promise<void> {
   const { storage, identity, publicKey } = hub;
   const keys = membershipKeys(publicKey, groupId, epoch);
+  // What was announced outside of the app shows texts as well.
+  androidRuntime()
+    .clearMessage(`group:${groupId}`)
+    .catch(() => {});
   const isOut = () => !hub.conversations.has(groupId);
   // With the draft all texts go that were not stored yet.
   if (isOut()) await removeComposerDraft(publicKey, `group:${groupId}`, isOut);
   else await removeComposerText(update => storage.change(keys.composerRecovery, update), epoch);
   // Whoever still has a change of it in hand must find that it is over.
   const last: GroupHistoryRecord = { ...empty(), retired: true };
-  await storage.inTurn(keys.history, () => endGroupHistory(keys.history, storage, identity, last));
+  await storage.inTurn(keys.history, () => {
+    // With the profile all that is stored may have gone: nothing is to be put back.
+    hub.assertOpen();
+    return endGroupHistory(keys.history, storage, identity, last);
+  });
   await storage.change(keys.videoStages, () => null);
   await storage.change(keys.wallpaper, () => null);
   await storage.invalidatePreparedGroup(groupId, identity);

@@ -1,3 +1,4 @@
+import { sameKeys } from '@/core/crypto/identity';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
 import { memberEpoch } from '@/model/messages/groups/group-record';
@@ -25,6 +26,12 @@ export const historyChangeOperations = {
     if (signal?.aborted) throw new Error('Общий чат закрыт.');
   },
 
+  /** `assertOpen`, for work on files: it ends with the profile that it was begun for. */
+  assertMediaProfile(this: GroupConversation): void {
+    this.assertOpen();
+    if (!sameKeys(this.hub.identity, this.mediaIdentity)) throw new Error('Профиль изменился. Откройте файл заново.');
+  },
+
   /** Runs `step` when every earlier one has settled. Whoever makes new messages of the present ones does it inside. */
   serial<Result>(this: GroupConversation, step: () => Promise<Result> | Result): Promise<Result> {
     return this.operations.run('', () => {
@@ -49,11 +56,15 @@ export const historyChangeOperations = {
     this.assertOpen();
     this.applyLocal(after);
 
-    const isNew = (message: GroupMessage) => !message.deleted && !findGroupMessage(before.messages, message);
-    if (detectNew && changedMessages(before.messages, after.messages).some(isNew)) {
-      this.hub.promoteGroup(this.summary.id, this.epoch).catch(() => {});
+    const replaced = changedMessages(after.messages, before.messages);
+    if (detectNew) {
+      const known = new Set(replaced.map(groupMessageKey));
+      const isNew = (message: GroupMessage) => !message.deleted && !known.has(groupMessageKey(message));
+      if (changedMessages(before.messages, after.messages).some(isNew)) {
+        this.hub.promoteGroup(this.summary.id, this.epoch).catch(() => {});
+      }
     }
-    const gone = changedMessages(after.messages, before.messages).filter(message => {
+    const gone = replaced.filter(message => {
       const left = findGroupMessage(after.messages, message);
       return !message.deleted && (!left || left.deleted);
     });

@@ -116,9 +116,15 @@ test('a damaged history stays as it is, and stops no other group', async () => {
   device.disk.set(chat.historyKey, stored.replace('"from":"peer"', '"from":"stranger"'));
   const damaged = device.disk.get(chat.historyKey);
   server.groups = [group, other];
+  const waiting = { groupId: group.id, sender: boris.publicKey, id: idOf(1002) };
+  const row = { ...waiting, recipientEpoch: idOf(1), revision: 1 };
+  server.answers['/api/groups/history/delivery-snapshot'] = () => ({ items: [row], deletions: [] });
 
   const next = await newHub(server.client);
   await next.initialize();
+  // It waits in the server's history, and not where it would take the place of others.
+  expect(server.sent('/api/groups/history/ack')).toEqual([{ items: [{ ...waiting, headerOnly: true }] }]);
+  delete server.answers['/api/groups/history/delivery-snapshot'];
   const open = (id: string) => next.conversations.get(id) as GroupConversation;
   const takesSecure = (id: string) => secureChatEndpoint(anna.publicKey, { kind: 'group', groupId: id }) !== undefined;
   expect(open(group.id).error).not.toBe('');

@@ -33,11 +33,8 @@ export const deleteMessagesOperations = {
     if (unsent.some(({ id }) => deletingMedia.has(id))) throw new Error('Отправка отменена.');
     for (const { id } of unsent) deletingMedia.add(id);
     try {
-      for (const { id, attachment, voice } of unsent) {
-        // A text that is on its way arrives sooner than it could be stopped.
-        const isStopped = (attachment ?? voice) !== undefined && sender.abortRunning(id);
-        if (!isStopped) sender.cancelPending(id);
-      }
+      // One that has just left is deleted at the server like any other, or refused there when it arrives later.
+      for (const { id } of unsent) if (!sender.abortRunning(id)) sender.cancelPending(id);
       await Promise.allSettled(own.map(({ id }) => retries.get(id)));
       return await work();
     } finally {

@@ -43,7 +43,7 @@ export const deletionLogOperations = {
     const isOwn = page.items.some(({ sender }) => sender === publicKey);
     const unanswered = isOwn ? await unansweredWires(this) : new Map<string, string>();
     await this.serial(async () => {
-      await this.change(record => applyDeletions(record, page, unanswered, publicKey));
+      await this.change(record => applyDeletions(record, page, unanswered));
       await eraseLeftovers(this);
     });
     return page.hasMore;

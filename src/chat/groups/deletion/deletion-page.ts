@@ -2,14 +2,12 @@ import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import { sameRecord } from '@/model/messages/history-lists';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import { fenceDeleted } from '../conversation/deleted-rows';
 import {
   type GroupDeletionMarker,
   type GroupHistoryRecord,
   isDeletionMarker,
   wireReferenceKey,
 } from '../conversation/history-record';
-import { dropControlsOfDeleted } from './queued-controls';
 
 /** The part of the server's log of deletions that follows a cursor. */
 export type GroupDeletionPage = {
@@ -37,12 +35,14 @@ export function parseDeletionPage(value: unknown, epoch: string, after: number):
   return { items: markers, afterCursor, hasMore };
 }
 
-/** `unanswered` has the wire ids of own messages whose reply from the server never came, by author and id. */
+/**
+ * Notes a page of the log: the messages that it names are deleted when the record is stored. `unanswered` has the wire ids of
+ * own messages whose reply from the server never came, by author and id.
+ */
 export function applyDeletions(
   record: GroupHistoryRecord,
   { items, afterCursor }: GroupDeletionPage,
   unanswered: ReadonlyMap<string, string>,
-  ownKey: string,
 ): GroupHistoryRecord {
   const { messages, deletions = [], deletionCursor = 0 } = record;
   const markers = new Map(deletions.map(marker => [wireReferenceKey(marker), marker]));
@@ -63,11 +63,10 @@ export function applyDeletions(
     const marked = message.serverDeleted ? message : { ...message, serverDeleted: true };
     return marker.deleteLocal ? deleteGroupMessage(marked) : marked;
   };
-  const next: GroupHistoryRecord = {
+  return {
     ...record,
     messages: unanswered.size ? messages.map(mark) : messages,
     deletions: hasNews ? [...markers.values()] : deletions,
     deletionCursor: Math.max(deletionCursor, afterCursor),
   };
-  return dropControlsOfDeleted(fenceDeleted(next, ownKey, record), ownKey);
 }

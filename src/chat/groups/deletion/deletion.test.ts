@@ -113,6 +113,15 @@ test('a text that waits to be sent does not leave while it is being deleted for 
   await Promise.all([texts, deletion]);
   expect(chat.messages).toMatchObject([{ status: 'queued' }, { deleted: true }]);
   expect(server.sent('/api/groups/history/send')).toHaveLength(1);
+
+  // Nobody waits for the answer of a server that is silent.
+  server.answers[DELETE] = () => ({ epoch, visibilityRevision: 1, cutoff: 0, hiddenIds: [] });
+  server.answers[LOG] = () => page([]);
+  const silent = chat.sendText('Third').catch(() => {});
+  await vi.waitFor(() => expect(server.sent('/api/groups/history/send')).toHaveLength(2));
+  await chat.deleteMessages([chat.messages[2]!], 'all');
+  await silent;
+  expect(chat.messages[2]).toMatchObject({ deleted: true });
 });
 
 test('nobody deletes for all what others wrote', async () => {
@@ -166,9 +175,11 @@ test('a deleted message takes its files along, wherever the app was killed', asy
 });
 
 test('who clears a chat keeps nothing of it, the unsent included', async () => {
-  const { chat, server } = await newGroupChat(anna, group);
+  const { hub, chat, server } = await newGroupChat(anna, group);
   const unsent = messageOf(9, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
   await chat.commit([stored(1, boris), stored(2, anna), unsent]);
+  const outbox = `${chat.blobPrefix}outbox:${unsent.id}`;
+  await hub.storage.blobSet(outbox, 'damaged');
   const CLEAR = '/api/groups/history/clear';
   let isRefused = true;
   server.answers[CLEAR] = () => {
@@ -179,7 +190,7 @@ test('who clears a chat keeps nothing of it, the unsent included', async () => {
   await expect(chat.clearHistory()).rejects.toThrow('No.');
   isRefused = false;
   await chat.clearHistory();
-  expect(chat.messages.at(-1)).toMatchObject({ deleted: true });
+  expect([chat.messages.at(-1)!.deleted, await hub.storage.blobGet(outbox)]).toEqual([true, null]);
   const [first, again] = server.sent(CLEAR);
   expect(again).toEqual(first);
 });

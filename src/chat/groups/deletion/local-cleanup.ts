@@ -1,12 +1,9 @@
-import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
-import { outboxKey } from '../sending/outbox-record';
-import type { GroupOutboxRecord } from '../sending/wire-records';
+import { outboxKey, readOutbox } from '../sending/outbox-record';
 import { eraseLeftovers } from './leftovers';
-import { dropControlsOfDeleted } from './queued-controls';
 import { type GroupSelection, matchingMessages } from './status-and-readers';
 
 const NO_FILE = 'Файл больше недоступен. Обновите список.';
@@ -19,10 +16,7 @@ export const localCleanupOperations = {
         .filter(({ deleted }) => !deleted)
         .map(message => deleteGroupMessage(message));
       if (tombstones.length) {
-        await this.change(record => {
-          const messages = mergeGroupMessages(record.messages, tombstones);
-          return dropControlsOfDeleted({ ...record, messages }, this.publicKey);
-        });
+        await this.change(record => ({ ...record, messages: mergeGroupMessages(record.messages, tombstones) }));
       }
       await eraseLeftovers(this);
     });
@@ -36,19 +30,18 @@ export const localCleanupOperations = {
   ): Promise<void> {
     if (from !== 'me') return;
     const { storage } = this.hub;
-    const key = outboxKey(this, id);
-    const stored = await readOutbox(this, key);
+    const stored = await readOutbox(this, id);
     if (!stored || (wireId !== undefined && stored.id !== wireId)) return;
     const isText = wireId !== undefined && stored.kind === 'text' && !('file' in stored && stored.file);
     // The record last: it names the parts.
     if (!isText && stored.id) await storage.blobRemovePrefix(`${this.blobPrefix}wire:${stored.id}:`);
-    await storage.blobRemove(key);
+    await storage.blobRemove(outboxKey(this, id));
   },
 
   /** The files alone: the messages stay. */
   removeLocalMedia(this: GroupConversation, selection: GroupSelection): Promise<void> {
     return this.serial(async () => {
-      assertMediaProfile(this);
+      this.assertMediaProfile();
       const selected = selection.map(({ author, id, from }): MessageRef => {
         if (author === undefined) throw new Error('Автор сообщения не найден.');
         const message = findGroupMessage(this.messages, { author, id });
@@ -59,7 +52,7 @@ export const localCleanupOperations = {
       });
       if (!selected.length) return;
       await this.change(record => {
-        assertMediaProfile(this);
+        this.assertMediaProfile();
         for (const ref of selected) {
           const message = findGroupMessage(record.messages, ref);
           if (!message || message.deleted || isLeaving(message)) throw new Error(NO_FILE);
@@ -69,9 +62,9 @@ export const localCleanupOperations = {
         );
         return { ...record, localMediaRemoved: [...removed.values()] };
       });
-      assertMediaProfile(this);
+      this.assertMediaProfile();
       await this.purgeRemovedMedia(selected);
-      assertMediaProfile(this);
+      this.assertMediaProfile();
     });
   },
 
@@ -80,7 +73,7 @@ export const localCleanupOperations = {
     const { pendingLocalMediaCleanup: pending, hub, publicKey } = this;
     for (const { author, id } of entries) pending.set(groupMessageKey({ author, id }), { author, id });
     for (const [key, entry] of [...pending]) {
-      assertMediaProfile(this);
+      this.assertMediaProfile();
       const message = { ...entry, from: entry.author === publicKey ? 'me' : 'peer' } as const;
       await hub.storage.blobRemovePrefix(this.mediaPrefix(message));
       await this.invalidatePrepared(message);
@@ -90,20 +83,4 @@ export const localCleanupOperations = {
   },
 };
 
-/** Nothing when there is none. A record that can't be opened names no parts, and could never be sent. */
-async function readOutbox(chat: GroupConversation, key: string): Promise<Partial<GroupOutboxRecord> | undefined> {
-  try {
-    return (await chat.readBlob(key)) as GroupOutboxRecord | undefined;
-  } catch {
-    chat.assertOpen();
-    return (await chat.hub.storage.blobGet(key)) === null ? undefined : {};
-  }
-}
-
 const isLeaving = ({ from, status }: GroupMessage) => from === 'me' && status === 'pending';
-
-function assertMediaProfile(chat: GroupConversation): void {
-  chat.assertOpen();
-  const identity: Identity = chat.hub.identity;
-  if (!sameKeys(identity, chat.mediaIdentity)) throw new Error('Профиль изменился. Откройте файл заново.');
-}

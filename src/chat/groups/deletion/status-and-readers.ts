@@ -4,8 +4,7 @@ import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { type GroupWireReference, wireReferenceKey } from '../conversation/history-record';
-import { outboxKey } from '../sending/outbox-record';
-import type { GroupOutboxRecord } from '../sending/wire-records';
+import { readOutbox } from '../sending/outbox-record';
 import { MOST_ITEMS } from './deletion-page';
 
 /** Names messages as screens do. Without an author every message of the side and id is meant. */
@@ -112,8 +111,7 @@ async function findReferences(
 export async function wireIdOf(chat: GroupConversation, message: GroupMessage): Promise<string | undefined> {
   if (message.remote) return message.remote.wireId;
   if (message.from !== 'me') return undefined;
-  const stored = (await chat.readBlob(outboxKey(chat, message.id))) as GroupOutboxRecord | undefined;
-  return stored?.id;
+  return (await readOutbox(chat, message.id))?.id;
 }
 
 export function isSecureMessage({ secure, secureCheckpoint }: GroupMessage): boolean {

@@ -10,9 +10,14 @@ export const activityPromotionOperations = {
     return this.serializeDirectory(async () => {
       this.assertOpen();
       this.hooks.guardProfile?.();
+      const { storage, activityKey } = this;
+      if (this.activityRevision === storage.revision(activityKey) && isFirst(this, groupId)) return;
       const identity = { ...this.identity };
       let order = this.activityOrder;
-      await this.storage.change(this.activityKey, text => {
+      // To be read again, unless it is stored as it is here.
+      let revision = -1;
+      await storage.change(activityKey, text => {
+        revision = -1;
         this.assertOpen();
         this.hooks.guardProfile?.();
         const group = listedGroup(this, groupId);
@@ -24,11 +29,13 @@ export const activityPromotionOperations = {
         if (!isCurrent) return text;
         const stored = this.decodeActivity(text);
         order = promoteGroupActivity(stored, group, this.publicKey);
+        revision = storage.revision(activityKey) + (order === stored ? 0 : 1);
         return order === stored ? text : encryptLocal(order, identity, this.random);
       });
       this.assertOpen();
       if (!this.sameDirectoryIdentity(identity)) return;
       this.activityOrder = order;
+      this.activityRevision = revision;
       const groups = sortGroupsByActivity(this.groups, order, this.publicKey);
       if (groups === this.groups) return;
       // The list says the same in another order: the next merge has as little to do as before.
@@ -40,3 +47,8 @@ export const activityPromotionOperations = {
     });
   },
 };
+
+function isFirst(hub: GroupHub, groupId: string): boolean {
+  const group = listedGroup(hub, groupId);
+  return group !== undefined && promoteGroupActivity(hub.activityOrder, group, hub.publicKey) === hub.activityOrder;
+}

@@ -8,7 +8,8 @@ const PATH = '/api/groups/history/delivery-snapshot';
 /** The deletions of all chats, read along with the inbox where the server gives both in one reply. */
 export function deletionSnapshots(pass: RunningPass) {
   const { hub, deletionChecks } = pass;
-  const chats = hub.deliverySnapshot ? [...hub.conversations.values()].filter(({ readOnly }) => !readOnly) : [];
+  const isReadable = ({ readOnly, damage }: GroupConversation) => !readOnly && damage === undefined;
+  const chats = hub.deliverySnapshot ? [...hub.conversations.values()].filter(isReadable) : [];
   const others = new Set(chats.slice(MOST_AT_ONCE));
 
   async function request(part: readonly GroupConversation[], inbox: boolean): Promise<unknown> {

@@ -45,7 +45,7 @@ export const directoryApplyOperations = {
     const { storage, directoryKey, publicKey } = this;
     if (await isApplied(this, input)) return;
 
-    const stored = parseDirectory(await openRecord(await storage.get(directoryKey), identity));
+    const stored = parseDirectory(await openRecord(await storage.get(directoryKey), identity), input);
     this.assertOpen();
     const ids = new Set([...stored, ...this.groups].map(({ id }) => id));
     const statuses = await secureGroupLifecycleStatuses(publicKey, [...ids]);
@@ -56,7 +56,7 @@ export const directoryApplyOperations = {
       this.assertOpen();
       merged = mergeDirectory({
         ownKey: publicKey,
-        stored: parseDirectory(value),
+        stored: parseDirectory(value, stored),
         current: this.groups,
         given: input.map(({ secureLifecycle, ...group }) => group),
         statuses,
@@ -100,7 +100,8 @@ async function isApplied(hub: GroupHub, input: readonly Group[]): Promise<boolea
   const { appliedDirectory: applied, groups, storage, directoryKey, publicKey, conversations } = hub;
   if (!applied || applied.output !== groups || (input !== groups && input !== applied.input)) return false;
   if (!hub.sameDirectoryIdentity(applied.identity)) return false;
-  const isSettled = (group: Group) => !group.secureLifecycle && group.muted === conversations.get(group.id)?.muted;
+  const isSettled = ({ id, secureLifecycle, muted }: Group) =>
+    !secureLifecycle && muted === (conversations.get(id) ?? { muted }).muted;
   if (!groups.every(isSettled)) return false;
   const statuses = await secureGroupLifecycleStatuses(
     publicKey,
@@ -170,12 +171,13 @@ async function eraseEnded(
         erased.add(`${id}:${epoch}`);
       }
     }
-    await changeRecord(storage, directoryKey, identity, value =>
-      parseDirectory(value).map(({ endedEpochs = [], ...group }) => {
+    await changeRecord(storage, directoryKey, identity, value => {
+      hub.assertOpen();
+      return parseDirectory(value, merged).map(({ endedEpochs = [], ...group }) => {
         const left = endedEpochs.filter(epoch => !erased.has(`${group.id}:${epoch}`));
         return left.length ? { ...group, endedEpochs: left } : group;
-      }),
-    );
+      });
+    });
   } catch {
     // The note stays, and the next merge tries again.
     hub.appliedDirectory = undefined;

@@ -1,4 +1,4 @@
-import { isIdentifier } from '@/basics/record-checks';
+import { isIdentifier, isRecord } from '@/basics/record-checks';
 import {
   type Group,
   type GroupSecureLifecycle,
@@ -30,15 +30,20 @@ export type DirectoryVersions = {
   readonly openEpochs: ReadonlyMap<string, string>;
 };
 
-export function parseDirectory(value: unknown): StoredGroup[] {
+/** `known` has records of the same groups: what they share needn't be checked again. */
+export function parseDirectory(value: unknown, known: readonly Group[] = []): StoredGroup[] {
   if (value === undefined) return [];
   if (!Array.isArray(value)) throw new Error('Неверные данные общих чатов.');
-  return value.map(parseGroup);
+  return value.map(group => parseKnown(group, known));
+}
+
+function parseKnown(value: unknown, known: readonly Group[]): StoredGroup {
+  return parseGroup(value, isRecord(value) ? known.find(({ id }) => id === value.id) : undefined);
 }
 
 /** A group of the server's list. What only this device says of groups, no server can. */
-export function parseListedGroup(value: unknown): Group {
-  const { secureLifecycle, endedEpochs, muted, ...group } = parseGroup(value) as StoredGroup;
+export function parseListedGroup(value: unknown, known: readonly Group[] = []): Group {
+  const { secureLifecycle, endedEpochs, muted, ...group } = parseKnown(value, known);
   // All the rest of the app takes such an id for none.
   if (!isIdentifier(group.id, 32)) throw new Error('Неверные данные общего чата.');
   return group;

@@ -35,9 +35,8 @@ export const directorySyncOperations = {
       } else {
         const groups = parseList(this, reply.groups);
         await this.applyCurrent(groups);
-        // With a record that can't be read, the whole list is wanted again.
-        const isKnown = isHex(reply.version, 64) && this.directoryFailure === undefined;
-        this.directory = isKnown ? { version: reply.version as string, groups, identity } : undefined;
+        const { version } = reply;
+        this.directory = isHex(version, 64) ? { version, groups, identity } : undefined;
       }
       this.directoryApplied = request;
     });
@@ -57,7 +56,7 @@ function parseList(hub: GroupHub, list: unknown): Group[] {
   const groups: Group[] = [];
   for (const value of list) {
     try {
-      groups.push(parseListedGroup(value));
+      groups.push(parseListedGroup(value, hub.groups));
     } catch (failure) {
       hub.directoryFailure ??= failure;
     }

@@ -71,9 +71,19 @@ test('a new membership begins with an empty history, and nothing stays of the ol
   expect([...device.disk.values()].join()).not.toContain('A secret');
 });
 
+test('a group that was muted and left is not merged again and again', async () => {
+  const { hub, server } = await newGroupChat(anna, group());
+  await hub.setMuted(group().id, true);
+  server.groups = [group({ revision: 2, state: 'left', members: [] })];
+  await hub.refresh();
+  const { groups } = hub;
+  await hub.reconcileDirectory();
+  expect(hub.groups).toBe(groups);
+});
+
 test('the list is asked for by its version, and a late answer changes nothing', async () => {
   await signIn(anna);
-  const server = scriptedServer([group()]);
+  const server = scriptedServer([group(), group({ id: idOf(200), title: '' })]);
   const version = 'c'.repeat(64);
   server.answers['/api/groups'] = ({ query }) =>
     query.get('directory') === version ? { unchanged: true, version } : { groups: server.groups, version };

@@ -49,7 +49,7 @@ export type GroupInboxAck = {
   groupId: string;
   sender: string;
   id: string;
-  /** The message is here, its file is still to come. */
+  /** Only the message is here, and its file still to come; or it waits in the server's history. */
   headerOnly?: true;
   /** The row was refused for good. */
   rejected?: true;

@@ -98,6 +98,12 @@ async function receiveRows(
   known: ReadonlySet<string> | undefined,
 ): Promise<void> {
   const { hub, deletionChecks, acks } = pass;
+  if (chat.damage !== undefined) await chat.load().catch(() => {});
+  if (chat.damage !== undefined) {
+    // In the inbox they would take the place of others for ever. The chat finds them in the server's history once it can be read.
+    for (const { groupId, sender, id } of rows) acks.push({ groupId, sender, id, headerOnly: true });
+    return;
+  }
   const check = deletionChecks.get(chat) ?? chat.syncDeletions();
   deletionChecks.set(chat, check);
   try {

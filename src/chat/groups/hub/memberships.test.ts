@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { composerDrafts } from '@/model/contacts/composer/drafts';
 import type { Group } from '@/model/messages/groups/group-record';
+import type { Notice } from '@/platform/notices';
+import { notices } from '@/platform/notices.memory';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person } from '../groups.fixture';
 import { groupStorage } from '../storage/group-storage';
 
@@ -28,6 +30,8 @@ async function busyChat() {
   return { hub, server, chat };
 }
 
+const notice = { id: 'notice', title: 'Boris', body: 'A secret' } as Notice;
+
 /** What of the group can still be read on this device. */
 function remains(): string[] {
   const texts = [...device.disk, ...device.blobs].filter(([, text]) => text !== null);
@@ -48,13 +52,14 @@ test('who has left keeps nothing of the group, wherever the app was killed', asy
   let isKilled = true;
   for (let landed = 0; isKilled; landed++) {
     resetDevice(before);
+    notices.drawer.set('notice', { ...notice, data: { groupId: idOf(100) } });
     const first = await newHub(server.client);
     isKilled = (await withFailingWrite(landed, 'killed', () => first.initialize())) > landed;
     first.close();
     const next = await newHub(server.client);
     await next.initialize();
     expect(next.groups).toMatchObject([{ state: 'left' }]);
-    expect([landed, remains()]).toEqual([landed, []]);
+    expect([landed, remains(), notices.drawer.size]).toEqual([landed, [], 0]);
     if (!isKilled) expect(landed).toBeGreaterThan(4);
   }
 });

@@ -104,6 +104,12 @@ test('a chat that fails, or a server that refuses a receipt, stops neither the r
   await hub.refresh();
   expect([hub.error, chat(100).error]).toEqual(['', '']);
 
+  // Somebody who leaves while the groups are refreshed hears nothing of what then can't be done.
+  const left = { ...chat(101).summary, revision: 2, state: 'left', members: [] } as const;
+  vi.spyOn(chat(100), 'load').mockImplementationOnce(() => hub.apply([{ ...left, members: [] }]));
+  await hub.refresh();
+  expect([hub.conversations.size, hub.error]).toEqual([1, '']);
+
   server.answers['/api/groups'] = () => Promise.reject(refusal(500, 'Down'));
   await expect(hub.refresh()).rejects.toThrow('Down');
   expect(hub).toMatchObject({ online: false, error: 'Down' });

@@ -31,7 +31,7 @@ export const refreshOperations = {
       await this.syncGroups();
       note(failures, this.directoryFailure);
       for (const chat of [...this.conversations.values()]) {
-        await chat.load().catch(failure => note(failures, failure));
+        await chat.load().catch(failure => noteFor(failures, chat, failure));
         this.assertOpen();
       }
       await synchronizeSecureChats(this.publicKey).catch(failure => note(failures, failure));
@@ -58,7 +58,9 @@ function note(failures: Failures, failure: unknown): void {
   failures.first ??= failure;
 }
 
+/** What can't be done in a group that was left meanwhile is no failure. */
 function noteFor(failures: Failures, chat: GroupConversation, failure: unknown): void {
+  if (chat.closed) return;
   tellFailure(chat, failure);
   note(failures, failure);
 }
@@ -81,7 +83,7 @@ async function refreshArchive(
         await chat.syncHistory(syncVisible && chat.visible);
         if (pass.failure === undefined) takeFailureBack(chat);
       } catch (failure) {
-        if (!chat.closed) noteFor(failures, chat, failure);
+        noteFor(failures, chat, failure);
       }
     }),
   );

@@ -26,6 +26,7 @@ export function parseInbox(reply: unknown): readonly GroupInboxRow[] {
 
 /** The pass goes on: the first failure is its own, and each chat tells its last one. */
 export function noteFailure(pass: RunningPass, chat: GroupConversation, failure: unknown): void {
+  if (chat.closed) return;
   pass.failure ??= failure;
   tellFailure(chat, failure);
 }

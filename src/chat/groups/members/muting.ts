@@ -11,7 +11,7 @@ export const mutingOperations = {
     // Who announces messages while the app is closed reads it there.
     await changeRecord(this.storage, this.directoryKey, this.identity, value => {
       this.assertOpen();
-      const groups = value === undefined ? [...this.groups] : parseDirectory(value);
+      const groups = value === undefined ? [...this.groups] : parseDirectory(value, this.groups);
       return groups.map(group => (group.id === groupId ? { ...group, muted } : group));
     });
     this.emit();

@@ -72,7 +72,7 @@ export function shareableKeys(members: readonly GroupPerson[]): string[] {
 
 /** Puts the changed or new group of a reply into the list. */
 export async function takeReply(hub: GroupHub, reply: unknown, groupId: string): Promise<Group> {
-  const group = parseListedGroup(isRecord(reply) ? reply.group : undefined);
+  const group = parseListedGroup(isRecord(reply) ? reply.group : undefined, hub.groups);
   if (group.id !== groupId) throw new Error('Сервер вернул другой общий чат.');
   hub.assertOpen();
   await hub.apply([...hub.groups.filter(({ id }) => id !== groupId), group]);

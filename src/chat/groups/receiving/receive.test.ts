@@ -159,7 +159,6 @@ test('the history is read page by page, and not more often than it changes', asy
   });
   const { chat, server, write, show, texts } = await start();
   const rows = [await write(boris, 'text', 1, { text: 'Old' }), await write(boris, 'text', 2, { text: 'New' })];
-  await chat.change(({ history: _, ...record }) => record);
   const asked: string[] = [];
   const answer = server.answers[HISTORY]!;
   server.answers[HISTORY] = request => {
@@ -169,7 +168,8 @@ test('the history is read page by page, and not more often than it changes', asy
     else show(after ? {} : { items: rows.slice(1), afterCursor: 2, beforeCursor: 2, hasMore: true });
     return answer(request);
   };
-  await chat.syncHistory();
+  // It was empty when it was read first, and has got more than one page since.
+  await chat.syncHistory(true);
   expect([texts(), chat.hasOlder]).toEqual([['New'], true]);
   vi.setSystemTime(Date.now() + 14_000);
   await chat.syncHistory();

@@ -69,7 +69,8 @@ export const serverHistoryOperations = {
     if (hub.deliverySnapshot) await this.applyDeletionSnapshot(deletionsAfter, page.deletions);
     if (Number.isFinite(page.serverTime)) hub.serverOffset = (page.serverTime as number) - Date.now();
     if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
-    await this.ingestArchive(page.items, page, isInitial ? 'initial' : direction);
+    // Without a cursor the newest rows come, whatever was read before.
+    await this.ingestArchive(page.items, page, cursor ? direction : 'initial');
     if (isInitial || this.visible || direction === 'before') await this.syncReadStatus();
     this.historyLastSync = Date.now();
   },

@@ -45,7 +45,7 @@ function follow(...items: GroupInvitation[]) {
     return () => {};
   });
   const stop = invitations.follow();
-  const shown = () => invitations.current().invitation?.id;
+  const shown = () => invitations.current().shown[0]?.id;
   return { server, hub, invitations, stop, shown, change: () => change(), reads: () => server.sent(LIST).length };
 }
 
@@ -78,7 +78,7 @@ test('many changes cause one look at the list, and nobody looks when it is not f
 });
 
 test('an answer is given once, and the next invitation follows at once', async () => {
-  const { invitations, server, hub, shown } = follow(invitation(2), invitation(3, { direction: 'outgoing' }));
+  const { invitations, server, hub, shown } = follow(invitation(2), invitation(3));
   await vi.advanceTimersByTimeAsync(0);
   server.answers[DECISION] = () => {
     throw refusal(500);
@@ -89,8 +89,22 @@ test('an answer is given once, and the next invitation follows at once', async (
   await Promise.all([invitations.answer(true), invitations.answer(true)]);
   expect(server.sent(DECISION)).toEqual(Array(2).fill({ id: idOf(2), accept: true }));
   expect([shown(), invitations.current().error, hub.refresh.mock.calls.length]).toEqual([idOf(3), '', 1]);
+});
+
+test('whoever has asked many people learns at once what they say', async () => {
+  const asked = (number: number, more: Partial<GroupInvitation>) =>
+    invitation(number, { direction: 'outgoing', groupId: idOf(200), ...more });
+  const accepted = { state: 'accepted' } as const;
+  const { invitations, server } = follow(asked(2, accepted), asked(3, accepted), asked(4, accepted), asked(5, {}));
+  const shown = () => invitations.current().shown.map(({ id }) => id);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown()).toEqual([2, 3, 4].map(idOf));
+  server.answers[`${LIST}/ack`] = ({ body }: { body: { id: string } }) => {
+    if (body.id === idOf(4)) throw refusal(500);
+  };
   await invitations.answer(true);
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(server.sent(`${LIST}/ack`)).toEqual([{ id: idOf(3), state: 'pending' }]);
-  expect(shown()).toBeUndefined();
+  expect([shown(), invitations.current().error]).toEqual([[idOf(4)], expect.stringContaining('ещё раз')]);
+  delete server.answers[`${LIST}/ack`];
+  await invitations.answer(true);
+  expect([shown(), invitations.current().error]).toEqual([[idOf(5)], '']);
 });

@@ -16,8 +16,8 @@ export type GroupInvitation = {
 };
 
 export type InvitationState = {
-  /** The one that is to be shown now. */
-  readonly invitation?: GroupInvitation | undefined;
+  /** What is to be shown now: one that came in, or all that tell the same of the people whom the user has asked into a group. */
+  readonly shown: readonly GroupInvitation[];
   readonly isAnswering: boolean;
   /** Why the last answer didn't arrive. */
   readonly error: string;
@@ -58,7 +58,7 @@ const nameOf = ({ id, state }: GroupInvitation) => `${id}:${state}`;
 /** The invitations of a profile, as the server lists them. `watchGroups` tells of changes, after which there may be new ones. */
 export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: () => void) => () => void) {
   const listeners = createListeners();
-  let state: InvitationState = { isAnswering: false, error: '' };
+  let state: InvitationState = { shown: [], isAnswering: false, error: '' };
   let items: readonly GroupInvitation[] = [];
   /** There while the list is followed. */
   let following: AbortController | undefined;
@@ -69,14 +69,22 @@ export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: ()
   let lastStart = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function update(news: Partial<InvitationState> = {}): void {
+  function next(): readonly GroupInvitation[] {
     // The talk about a card has no invitations: its people are in it from the start.
     const talks = new Set(hub.groups.flatMap(({ id, purpose }) => (purpose ? id : [])));
-    const invitation = items.find(item => !answered.has(nameOf(item)) && !talks.has(item.groupId));
-    const isSame = invitation && state.invitation && nameOf(invitation) === nameOf(state.invitation);
+    const open = items.filter(item => !answered.has(nameOf(item)) && !talks.has(item.groupId));
+    const [first] = open;
+    if (first?.direction !== 'outgoing') return open.slice(0, 1);
+    return open.filter(
+      ({ direction, state, groupId }) => direction === 'outgoing' && state === first.state && groupId === first.groupId,
+    );
+  }
+
+  function update(news: Partial<InvitationState> = {}): void {
+    const shown = next();
+    const isSame = shown.map(nameOf).join() === state.shown.map(nameOf).join();
     if (isSame && Object.keys(news).length === 0) return;
-    if (!invitation && !state.invitation && !state.isAnswering) return;
-    state = { ...state, ...(!isSame && { error: '' }), ...news, invitation };
+    state = { ...state, ...(!isSame && { error: '' }), ...news, shown };
     listeners.notify();
   }
 
@@ -141,25 +149,27 @@ export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: ()
       };
     },
 
-    /** For an invitation that the user has sent, `accept` says nothing: the outcome was seen. */
+    /** For invitations that the user has sent, `accept` says nothing: their outcome was seen. */
     async answer(accept: boolean): Promise<void> {
-      const { invitation, isAnswering } = state;
-      if (!invitation || isAnswering) return;
+      const { shown, isAnswering } = state;
+      if (!shown.length || isAnswering) return;
       update({ isAnswering: true, error: '' });
-      const { id, direction, state: outcome } = invitation;
-      try {
-        hub.assertOpen();
-        if (direction === 'incoming') await hub.api.groupRequest('/api/groups/invitations/decision', { id, accept });
-        else await hub.api.groupRequest('/api/groups/invitations/ack', { id, state: outcome });
-        answered.add(nameOf(invitation));
-        items = items.filter(item => nameOf(item) !== nameOf(invitation));
-        update({ isAnswering: false });
-        read();
-        hub.refresh().catch(() => {});
-      } catch {
-        const isShown = state.invitation && nameOf(state.invitation) === nameOf(invitation);
-        update({ isAnswering: false, error: isShown ? 'Не удалось подтвердить. Попробуйте ещё раз.' : '' });
-      }
+      const outcomes = await Promise.allSettled(shown.map(invitation => tell(invitation, accept)));
+      const asked = new Set(shown.map(nameOf));
+      const isLeft = next().some(invitation => asked.has(nameOf(invitation)));
+      update({ isAnswering: false, error: isLeft ? 'Не удалось подтвердить. Попробуйте ещё раз.' : '' });
+      if (outcomes.every(({ status }) => status === 'rejected')) return;
+      read();
+      hub.refresh().catch(() => {});
     },
   };
+
+  async function tell(invitation: GroupInvitation, accept: boolean): Promise<void> {
+    const { id, direction, state: outcome } = invitation;
+    hub.assertOpen();
+    if (direction === 'incoming') await hub.api.groupRequest('/api/groups/invitations/decision', { id, accept });
+    else await hub.api.groupRequest('/api/groups/invitations/ack', { id, state: outcome });
+    answered.add(nameOf(invitation));
+    items = items.filter(item => nameOf(item) !== nameOf(invitation));
+  }
 }

@@ -21,7 +21,7 @@ export function announceMessage(hub: GroupHub, group: Group, message: GroupMessa
   const author = group.members.find(({ publicKey }) => publicKey === message.author)?.name || message.authorName;
   const id = groupNotificationId(group.id, message);
   const name = [author, group.title].filter(Boolean).join(' · ');
-  void notifyNativeMessage({ id, owner: hub.publicKey, groupId: group.id, name, body: message.text });
+  void notifyNativeMessage({ id, owner: hub.publicKey, groupId: group.id, name, body: message.text }, isCurrent);
 }
 
 async function playSound(hub: GroupHub, { id }: Group, message: GroupMessage, isCurrent: () => boolean): Promise<void> {

@@ -8,6 +8,20 @@ export function outboxKey({ blobPrefix }: GroupConversation, messageId: string):
   return `${blobPrefix}outbox:${messageId}`;
 }
 
+/** Nothing when there is none. A record that can't be opened names no parts, and could never be sent. */
+export async function readOutbox(
+  chat: GroupConversation,
+  messageId: string,
+): Promise<Partial<GroupOutboxRecord> | undefined> {
+  const key = outboxKey(chat, messageId);
+  try {
+    return (await chat.readBlob(key)) as GroupOutboxRecord | undefined;
+  } catch {
+    chat.assertOpen();
+    return (await chat.hub.storage.blobGet(key)) === null ? undefined : {};
+  }
+}
+
 /** Up to here it takes longer to hand a text over than to seal it. */
 const SHORT_TEXT = 100_000;
 /** As what the wires that were put into the outbox lie there: whoever takes one out again needn't open it. */
@@ -49,19 +63,21 @@ export async function clearSentOutbox(chat: GroupConversation, ids: readonly str
   }
 }
 
-/** Puts a new wire in the place of an old one, unless `isCurrent` says that somebody was faster. Gives what is stored then. */
+/** Puts a new wire in the place of an old one, unless somebody was faster. Gives what is stored then. */
 export async function replaceWire(
   chat: GroupConversation,
+  old: GroupOutboxRecord,
   wire: GroupOutboxRecord,
-  isCurrent: (stored: GroupOutboxRecord) => boolean,
 ): Promise<GroupOutboxRecord> {
   const { identity, storage, random } = chat.hub;
   const key = outboxKey(chat, wire.messageId);
+  // Its sealed parts first: without its record nobody knows of them any more.
+  await storage.blobRemovePrefix(`${chat.blobPrefix}wire:${old.id}:`);
   let held = wire;
   await storage.blobChange(key, text => {
     chat.assertOpen();
     const stored = text === null ? undefined : (decryptLocal(text, identity) as GroupOutboxRecord);
-    held = stored && isCurrent(stored) ? stored : wire;
+    held = stored && stored.id !== old.id ? stored : wire;
     return text !== null && held === stored ? text : encryptLocal(wire, identity, random);
   });
   await chat.guardBlob(key);

@@ -8,14 +8,19 @@ import { waitingMessages } from './waiting-messages';
 import type { GroupOutgoingState, RestoredOutgoing } from './wire-records';
 
 export const reservationsOperations = {
-  /** Takes the place of a new message, or again that of a stored one. */
-  createOutgoing(this: GroupConversation, lane: SendLane, restore?: RestoredOutgoing): OutgoingIntent {
+  /** Takes the place of a new message, or again that of a stored one. Of a new one `preset` has the id alone. */
+  createOutgoing(
+    this: GroupConversation,
+    lane: SendLane,
+    preset?: Pick<RestoredOutgoing, 'id'> & Partial<RestoredOutgoing>,
+  ): OutgoingIntent {
     this.assertSending();
     this.reservePending();
     const { hub, sender, publicKey, epoch, lastIntentTime } = this;
-    const id = restore?.id ?? hex(hub.random(16));
-    const time = restore?.time ?? timeAfter(lastIntentTime);
-    this.lastIntentTime = restore ? Math.max(lastIntentTime, time) : time;
+    const id = preset?.id ?? hex(hub.random(16));
+    const time = preset?.time ?? timeAfter(lastIntentTime);
+    this.lastIntentTime = preset?.time === undefined ? time : Math.max(lastIntentTime, time);
+    const { recipients, recipientEpochs } = { ...audienceOf(this.summary.members, publicKey), ...preset };
 
     const state: GroupOutgoingState = {
       id,
@@ -23,9 +28,8 @@ export const reservationsOperations = {
       owner: publicKey,
       historyKey: hub.identity.historyKey,
       epoch,
-      ...(restore
-        ? { recipients: restore.recipients, recipientEpochs: restore.recipientEpochs }
-        : audienceOf(this.summary.members, publicKey)),
+      recipients,
+      recipientEpochs,
       committed: false,
       saving: false,
       cancelled: false,

@@ -114,8 +114,8 @@ export function newMessage(
     from: 'me',
     time,
     status: 'pending',
-    recipients: [...recipients],
-    recipientEpochs: { ...recipientEpochs },
+    recipients,
+    recipientEpochs,
   };
 }
 

@@ -143,7 +143,5 @@ async function rebuildWire(
   const fresh = (await chat.packetWire(kind, messageId, time, data)) as GroupOutboxRecord;
   if (notify === false) fresh.notify = notify;
   if (refused.format === 2 && fresh.format === 2 && refused.file) fresh.file = refused.file;
-  const wire = await replaceWire(chat, fresh, stored => stored.id !== refused.id);
-  await chat.hub.storage.blobRemovePrefix(`${chat.blobPrefix}wire:${refused.id}:`);
-  return wire;
+  return replaceWire(chat, refused, fresh);
 }

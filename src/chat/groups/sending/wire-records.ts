@@ -75,8 +75,8 @@ export type GroupOutgoingState = {
   readonly owner: string;
   readonly historyKey: string;
   readonly epoch: string;
-  readonly recipients: readonly string[];
-  readonly recipientEpochs: { readonly [member: string]: string };
+  readonly recipients: string[];
+  readonly recipientEpochs: { [member: string]: string };
   committed: boolean;
   saving: boolean;
   cancelled: boolean;

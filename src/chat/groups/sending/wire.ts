@@ -98,7 +98,7 @@ export const wireOperations = {
     const file = attachment ?? voice;
     if (wire.format === 2 && file) wire.file = { bytes: file.bytes, parts: partCount(file.bytes) };
 
-    if (stored) return replaceWire(this, wire, current => current.format === 2);
+    if (stored) return replaceWire(this, stored, wire);
     const elected = await electWire(this, wire);
     const { outgoingVideoParts: reuse } = hub;
     const isReused = reuse?.conversation === this && reuse.id === id;

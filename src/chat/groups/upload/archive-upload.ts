@@ -1,5 +1,4 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
-import { sameKeys } from '@/core/crypto/identity';
 import { parseAttachment } from '@/core/formats/attachment';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import type { SealedFilePart } from '@/core/formats/file-part-batch';
@@ -32,7 +31,7 @@ export const archiveUploadOperations = {
     const trace = beginMediaTransferTrace('send', file.bytes);
     const check = (stepSignal = signal) => {
       this.assertSending(stepSignal);
-      if (!sameKeys(this.hub.identity, this.mediaIdentity)) throw new Error('Профиль изменился. Откройте файл заново.');
+      this.assertMediaProfile();
     };
     const upload: ArchiveUpload = { chat: this, wire, file, message, trace, check, guard: {}, repaired: new Set() };
     try {

@@ -1,5 +1,4 @@
 import { isExactRecord } from '@/basics/record-checks';
-import { sameKeys } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { type Attachment, parseAttachment, parseFilePart } from '@/core/formats/attachment';
@@ -92,7 +91,7 @@ function fileOf({ epoch, publicKey }: GroupConversation, wire: GroupWire, messag
 
 function requireOwner({ chat, signal }: Repair): void {
   chat.assertSending(signal);
-  if (!sameKeys(chat.hub.identity, chat.mediaIdentity)) throw new Error('Профиль изменился. Откройте файл заново.');
+  chat.assertMediaProfile();
 }
 
 async function requireAvailable(repair: Repair): Promise<void> {

@@ -174,6 +174,13 @@ test('wherever the app is killed, a photo is sent once it has a message, and els
   const meta = { ...photo, bytes: 1000, parts: 1, digest: await digestFile(small) };
   const ends = new Set<number>();
   for (let landed = 0, wasKilled = true; wasKilled; landed++) {
+    // Somebody else changes the group before the photo is out: it is sealed anew.
+    const revision = landed + 2;
+    server.answers[SEND] = ({ body }) => {
+      server.groups = [{ ...group, revision }];
+      if ((body as { revision: number }).revision !== revision) throw refusal(409);
+      return { seq: revision, createdAt: 5, expiresAt: 9e12 };
+    };
     const before = await newHub(server.client);
     await before.initialize();
     const chat = before.conversations.get(group.id)!;

@@ -7,9 +7,9 @@ export const closingOperations = {
     if (this.closed) return;
     this.secureEndpointStop?.();
     this.secureEndpointStop = undefined;
-    cancelAttachmentJobs(this);
-    // First: each text that gives up its place looks for another one to send.
+    // First: each message that gives up its place looks for another one to send.
     this.closed = true;
+    cancelAttachmentJobs(this);
     for (const job of this.mediaV2Jobs.values()) job.cancel();
     this.mediaV2Jobs.clear();
     for (const id of this.mediaV2Waiting.keys()) this.hooks.mediaV2()?.forgetPlayable(id);

@@ -36,17 +36,17 @@ export const outgoingPlacesOperations = {
     return queue;
   },
 
-  /** Takes the place of a new message. `preset` is for a send that has its id and time already. */
+  /** Takes the place of a new message. `preset` is for a send that has its id already, and perhaps its time. */
   reserveOutgoingLane(
     this: Conversation,
     lane: SendLane,
-    preset?: { readonly id: string; readonly time: number },
+    preset?: { readonly id: string; readonly time?: number },
   ): OutgoingIntent {
     this.assertOpen();
     const queue = this.outgoingQueue();
     const id = preset?.id ?? hex(randomBytes(16));
     const time = preset?.time ?? timeAfter(this.outgoingTime);
-    this.outgoingTime = preset ? Math.max(this.outgoingTime, time) : time;
+    this.outgoingTime = preset?.time === undefined ? time : Math.max(this.outgoingTime, time);
 
     const place: OutgoingPlace = { phase: 'reserved', cancelRequested: false };
     const intent: OutgoingIntent = {

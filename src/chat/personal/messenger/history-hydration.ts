@@ -48,7 +48,7 @@ export const historyHydrationOperations = {
 
   startForegroundHistory(this: Messenger): void {
     if (this.foregroundHistory || this.closed || this.server !== 'online') return;
-    if (!this.chatHistoryRequest || !messagePresenceVisible() || this.active || this.upgrading) return;
+    if (!this.chatHistoryRequest || !messagePresenceVisible() || this.isCalling) return;
     const dialog = this.dialogs.get(this.chatHistoryRequest.peer);
     if (!dialog || !mayLoad(this, dialog) || this.historyStarts.has(dialog)) return;
     this.foregroundHistory = this.initializeDialog(dialog)
@@ -62,7 +62,7 @@ export const historyHydrationOperations = {
   /** Asks for the secure messages of a chat that was just opened. */
   refreshOpenedNativeChat(this: Messenger, peer: string): void {
     if (this.closed || !this.identity || !messagePresenceVisible() || !canReceiveForegroundMessages()) return;
-    if (this.active || this.upgrading || this.blocked.has(peer)) return;
+    if (this.isCalling || this.blocked.has(peer)) return;
     this.secureInboxWake = true;
     this.requestWake(false, true);
   },

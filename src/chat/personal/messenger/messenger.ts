@@ -225,6 +225,11 @@ export class Messenger {
     return this.closed;
   }
 
+  /** Whether a call is live, or about to be: other sounds and windows wait. */
+  get isCalling(): boolean {
+    return this.active !== undefined || this.upgrading !== undefined;
+  }
+
   get systemShareInstance(): string {
     return this.instance;
   }

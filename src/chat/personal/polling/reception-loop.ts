@@ -183,7 +183,7 @@ function readOnWhenCutShort(hub: Messenger, { envelopes }: Inbox): void {
 }
 
 function synchronizeWhenWoken(hub: Messenger, poll: Poll): void {
-  if (hub.secureInboxWake && !hub.active && !hub.upgrading) synchronize(hub, poll);
+  if (hub.secureInboxWake && !hub.isCalling) synchronize(hub, poll);
 }
 
 /** Once in each poll. */

@@ -45,7 +45,7 @@ export async function openUrgentDialogs(
 
 /** Whose messages somebody waits for: the phone, for the message that a push has announced, or the user. */
 function wantedSender(hub: Messenger, loadable: readonly InboxEnvelope[], isAnyOpen: boolean): string | undefined {
-  if (hub.active || hub.upgrading || !canReceiveForegroundMessages()) return undefined;
+  if (hub.isCalling || !canReceiveForegroundMessages()) return undefined;
   const first = loadable[0]?.sender;
   if (hub.backgroundMessageWake?.isCurrent()) return first;
   if (!messagePresenceVisible()) return undefined;

@@ -26,8 +26,10 @@ const many = Array.from({ length: 450 }, (_, id) => (id % 3 ? keyed(id) : messag
 const controls = Array.from({ length: 70 }, (_, seq) => ({ seq, data: { emoji: '👍' } }));
 const [one, two, three, ...rest] = many as [object, object, object, ...object[]];
 const record = { messages: many, controls: [{ payloadKey: 'geheim' }], muted: false, archiveControls: controls };
+const more = Array.from({ length: 9 }, (_, id) => keyed(900 + id));
 const steps: [string, Value][] = [
-  ['a new message', { ...record, messages: [...many, keyed(900)] }],
+  ['a new message', { ...record, messages: [...many, more[0]!] }],
+  ['many of them', { ...record, messages: [...many, ...more] }],
   ['messages in between', { ...record, messages: [keyed(901), one, keyed(902), three, ...rest], muted: true }],
   ['another order', { ...record, messages: [three, two, keyed(903), one, ...rest], archiveControls: [] }],
   ['few messages', { messages: [one, two], controls: [], muted: false, history: { initialized: true } }],
@@ -48,8 +50,9 @@ test('every change is stored as it is, in the pages that it touches', async () =
     store.beforeWrite = () => writes++;
     stored = (await writeGroupHistory(key, diskOf(store), identity, stored, value))!;
     expect([name, (await read(store)).value]).toEqual([name, value]);
+    if (name === 'a new message') expect(writes).toBe(1);
     // A page comes, the list of pages changes, a page goes.
-    if (name === 'a new message') expect(writes).toBe(3);
+    if (name === 'many of them') expect(writes).toBe(3);
     expect([...store.entries.values()].join()).not.toMatch(/Schlüssel|geheim/);
   }
   // A short history is the one text that others know.
@@ -61,7 +64,7 @@ test('a killed app leaves the old history or the new one, and no page for good',
   const store = createMemoryStore();
   await writeGroupHistory(key, diskOf(store), identity, await read(store), record);
   const before = new Map(store.entries);
-  const next: Value = { ...record, messages: [...many, keyed(900)] };
+  const next: Value = { ...record, messages: [...many, ...more] };
   for (let landed = 0; ; landed++) {
     const killed = createMemoryStore(new Map(before));
     let writes = 0;

@@ -34,6 +34,8 @@ export type GroupHistoryDisk = {
 
 const FULL_PAGE = 64;
 const FULL_SIZE = 40_000;
+/** So many new entries lie in the text that lists the pages: the last page isn't written anew for each of them. */
+const MOST_BESIDE = 4;
 /** So much is read or put into words at once: the screen must not stand still for a long history. */
 const PAGES_AT_ONCE = 10;
 const ENTRIES_AT_ONCE = 256;
@@ -74,7 +76,9 @@ export async function readGroupHistory<Value extends GroupHistoryValue>(
       }
       raw.set(name, pages);
     }
-    const whole = Object.fromEntries([...raw].map(([name, own]) => [name, own.flatMap(({ entries }) => entries)]));
+    const whole = Object.fromEntries(
+      [...raw].map(([name, own]) => [name, [...own.flatMap(({ entries }) => entries), ...newestOf(lists[name])]]),
+    );
     const value = await parse(head === undefined ? undefined : { ...lists, ...whole });
     const unlisted = besides.filter(beside => !texts.has(beside.slice(pageKey(key, '').length)));
     return { value, text, pages: adopt(raw, value), unlisted };
@@ -99,8 +103,11 @@ export async function writeGroupHistory<Value extends GroupHistoryValue>(
   for (const [name, list] of Object.entries(value)) {
     // What a group has yet to send is short, and secret as a whole.
     if (!Array.isArray(list) || list.length <= FULL_PAGE || name === 'controls') continue;
+    const known = before.pages.get(name) ?? [];
+    const newest = newestAfter(known, list);
+    const paged = list.slice(0, list.length - newest.length);
     const own: Page[] = [];
-    for (const run of runsOf(list, before.pages.get(name) ?? [])) {
+    for (const run of runsOf(paged, known)) {
       if ('id' in run) {
         own.push(run);
         continue;
@@ -108,7 +115,7 @@ export async function writeGroupHistory<Value extends GroupHistoryValue>(
       for (let at = 0; at < run.fresh.length; at += ENTRIES_AT_ONCE) {
         if (at) await pause();
         const part = run.fresh.slice(at, at + ENTRIES_AT_ONCE);
-        for (const { text, entries } of writePages(name, part, part.at(-1) !== list.at(-1), identity)) {
+        for (const { text, entries } of writePages(name, part, part.at(-1) !== paged.at(-1), identity)) {
           const id = hex(randomBytes(16));
           own.push({ id, entries, size: text.length });
           added.push([pageKey(key, id), text]);
@@ -116,12 +123,12 @@ export async function writeGroupHistory<Value extends GroupHistoryValue>(
       }
     }
     pages.set(name, own);
-    head[name] = [];
+    head[name] = newest;
   }
   if (pages.size) head.pages = Object.fromEntries([...pages].map(([name, own]) => [name, own.map(({ id }) => id)]));
   const text = writeLocalHistory(key, head, identity, randomBytes);
-  const kept = new Set([...pages.values()].flat().map(({ id }) => id));
-  const gone = [...before.pages.values()].flat().filter(({ id }) => !kept.has(id));
+  const kept = new Set([...pages.values()].flat());
+  const gone = [...before.pages.values()].flat().filter(page => !kept.has(page));
   const removed = [...gone.map(({ id }) => pageKey(key, id)), ...before.unlisted].map(
     beside => [beside, null] as const,
   );
@@ -176,6 +183,18 @@ function adopt(raw: ReadonlyMap<string, readonly Page[]>, value: GroupHistoryVal
     pages.set(name, isSame ? filled : own.map(page => ({ ...page, entries: [] })));
   }
   return pages;
+}
+
+function newestOf(list: unknown): readonly unknown[] {
+  if (!Array.isArray(list)) throw new Error(UNREADABLE_HISTORY);
+  return list;
+}
+
+/** What the list has behind its pages, as long as that is little. The very newest entry is likely to change again soon. */
+function newestAfter(pages: readonly Page[], list: readonly unknown[]): readonly unknown[] {
+  const last = pages.at(-1)?.entries.at(-1);
+  const newest = list.slice(list.lastIndexOf(last) + 1);
+  return newest.length <= MOST_BESIDE ? newest : newest.slice(-1);
 }
 
 type Run = Page | { fresh: unknown[] };

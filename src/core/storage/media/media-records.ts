@@ -58,8 +58,10 @@ export function checkedMediaValue(value: unknown): MediaValue {
 /** The stored text of a checked value. It is the same text for the same value, so texts can be compared to tell a change. */
 export function encodePlainMedia(value: MediaValue, owner: string): string {
   requireOwner(owner);
-  return JSON.stringify({ v: 1, kind: KIND, owner, value: checkedMediaValue(value) });
+  return plainText(checkedMediaValue(value), owner);
 }
+
+const plainText = (value: MediaValue, owner: string) => JSON.stringify({ v: 1, kind: KIND, owner, value });
 
 /** Null when the text is no plain media record at all. A text that claims to be one and is damaged, or another owner's, fails. */
 export function readPlainMedia(text: string, owner: string): { value: MediaValue } | null {
@@ -85,13 +87,17 @@ export function localMediaValue(text: string, identity: Identity): MediaValue {
 
 /** The text to store under `key`: a plain record for media, and the text itself, unread, for every other key. */
 export function canonicalLocalMediaRecord(key: string, text: string, identity: Identity): string {
-  if (!isPlainMediaContentKey(key, identity.publicKey)) return text;
-  const value = localMediaValue(text, identity);
+  const owner = identity.publicKey;
+  return isPlainMediaContentKey(key, owner) ? mediaRecordOf(key, localMediaValue(text, identity), owner) : text;
+}
+
+/** The plain record to store under `key`, which is that of media. The value is checked: that takes a while for a long one. */
+export function mediaRecordOf(key: string, value: MediaValue, owner: string): string {
   if (key.includes(':part:')) {
     const index = Number(key.slice(key.lastIndexOf(':') + 1));
     if (!('index' in value) || value.index !== index) throw new Error('Повреждённый фрагмент файла.');
   }
-  return encodePlainMedia(value, identity.publicKey);
+  return plainText(value, owner);
 }
 
 function isPartBase64(value: unknown): value is string {

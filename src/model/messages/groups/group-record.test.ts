@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseGroup } from './group-record';
+import { type Group, parseGroup } from './group-record';
 
 const id = (seed: number) => seed.toString(16).padStart(32, '0');
 const key = (seed: number) => seed.toString(16).padStart(64, '0');
@@ -32,6 +32,8 @@ test('a group comes back as it was, with what this device adds', () => {
   expect(parseGroup(JSON.parse(JSON.stringify(whole)))).toEqual(whole);
   const huge = { ...group, members: [{ ...member, photo: pngOf22000 }] };
   expect(parseGroup(huge).members).toEqual([{ ...member, photo: '' }]);
+  // A photo of the record before was checked then.
+  expect(parseGroup(structuredClone(huge), huge as Group).members).toEqual(huge.members);
 });
 
 test.each<[string, object]>([

@@ -90,20 +90,21 @@ export function memberEpoch({ members }: Pick<Group, 'members'>, publicKey: stri
   return members.find(member => member.publicKey === publicKey)?.epoch;
 }
 
-/** Members that are unknown here stay, such as marks of this device. */
-export function parseGroup(value: unknown): Group {
+/** Members that are unknown here stay, such as marks of this device. Pictures that `known` has as well aren't checked again. */
+export function parseGroup(value: unknown, known?: Group): Group {
   const damaged = () => new Error('Неверные данные общего чата.');
   if (!isRecord(value) || !isSummary(value)) throw damaged();
   const { purpose, photo, members, pendingMembers, membershipNotices } = value;
   if (purpose !== undefined && !isPurpose(purpose)) throw new Error('Неверное назначение общего чата.');
-  if (photo !== undefined && !isPicture(photo, /^data:image\/jpeg;base64,/)) throw new Error('Неверное фото чата.');
+  const groupPhoto = parsePhoto(photo, known?.photo, /^data:image\/jpeg;base64,/, 'Неверное фото чата.');
   if (!isPictureState(value.wallpaperRevision, value.hasWallpaper)) throw new Error('Invalid chat wallpaper.');
   if (!isPictureState(value.coverRevision, value.hasCover)) throw new Error('Неверная обложка профиля.');
 
   const keys = new Set<unknown>();
   const colors = new Set<unknown>();
-  const group = { ...value, members: members.map(member => parseMember(member, keys, colors)) } as Group;
-  if (group.photo) group.photo = drawablePhoto(group.photo);
+  const knownPhotos = new Map(known?.members.map(member => [member.publicKey, member.photo]));
+  const group = { ...value, members: members.map(one => parseMember(one, keys, colors, knownPhotos)) } as Group;
+  if (groupPhoto !== undefined) group.photo = groupPhoto;
   const isActive = value.state === 'active';
   if (pendingMembers !== undefined) {
     if (
@@ -170,21 +171,31 @@ function isPurpose(value: unknown): boolean {
   );
 }
 
-function isPicture(value: unknown, prefix: RegExp): boolean {
+function isPicture(value: unknown, prefix: RegExp): value is string {
   if (value === '') return true;
   if (typeof value !== 'string' || value.length >= PICTURE_LIMIT || !prefix.test(value)) return false;
   return /^[A-Za-z0-9+/]+={0,2}$/.test(value.slice(value.indexOf(',') + 1));
 }
 
 /** A picture that could fill the memory is left out: one member's must not take the group from all others. */
-const drawablePhoto = (photo: string) => (isModestPicture(photo) ? photo : '');
+function parsePhoto(photo: unknown, known: string | undefined, prefix: RegExp, failure: string): string | undefined {
+  if (photo === undefined) return undefined;
+  if (photo === known) return known;
+  if (!isPicture(photo, prefix)) throw new Error(failure);
+  return photo && isModestPicture(photo) ? photo : '';
+}
 
 /** The revision of a picture that is fetched by itself, and whether there is one. */
 function isPictureState(revision: unknown, has: unknown): boolean {
   return (revision === undefined || isIntegerWithin(revision, 0)) && (has === undefined || typeof has === 'boolean');
 }
 
-function parseMember(value: unknown, keys: Set<unknown>, colors: Set<unknown>): GroupMember {
+function parseMember(
+  value: unknown,
+  keys: Set<unknown>,
+  colors: Set<unknown>,
+  knownPhotos: ReadonlyMap<string, string | undefined>,
+): GroupMember {
   if (
     !isRecord(value) ||
     !groupKey(value.publicKey) ||
@@ -198,13 +209,12 @@ function parseMember(value: unknown, keys: Set<unknown>, colors: Set<unknown>): 
   ) {
     throw new Error(WRONG_MEMBERS);
   }
-  if (value.photo !== undefined && !isPicture(value.photo, /^data:image\/(jpeg|png|webp);base64,/)) {
-    throw new Error('Неверное фото участника.');
-  }
+  const known = knownPhotos.get(value.publicKey);
+  const photo = parsePhoto(value.photo, known, /^data:image\/(jpeg|png|webp);base64,/, 'Неверное фото участника.');
   keys.add(value.publicKey);
   colors.add(value.colorIndex);
   const member = { ...value } as GroupMember;
-  if (member.photo) member.photo = drawablePhoto(member.photo);
+  if (photo !== undefined) member.photo = photo;
   // The clock of one member must not make the whole list unreadable: covers may lie in the future here.
   if (value.cover !== undefined) member.cover = parseProfileCover(value.cover, Number.POSITIVE_INFINITY);
   return member;

@@ -1,8 +1,6 @@
-import { useContext, useEffect, useRef } from 'react';
-import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { RevealPart } from '@/ui/kit/pages/page';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -22,16 +20,11 @@ export function NoticeLine({ notice }: { notice: Notice | undefined }) {
 
 /** The same below a long form, where it may appear out of sight. */
 export function RevealedNotice({ notice }: { notice: Notice | undefined }) {
-  const reveal = useContext(RevealPart);
-  const line = useRef<View>(null);
-  useEffect(() => {
-    if (notice && line.current) reveal(line.current);
-  }, [notice, reveal]);
   return (
     notice && (
-      <View ref={line}>
+      <RevealedPart key={notice.id}>
         <NoticeLine notice={notice} />
-      </View>
+      </RevealedPart>
     )
   );
 }

@@ -6,6 +6,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/pages/button';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -58,7 +59,7 @@ export function AccountCard({ account, compact = false }: AccountCardProps) {
       )}
       <NoticeLine notice={notice} />
       {isLeaving ? (
-        <>
+        <RevealedPart style={{ gap: uiSize(10) }}>
           <SectionText accessibilityRole="header" style={g.heading}>
             {t('Выйти из профиля?')}
           </SectionText>
@@ -73,7 +74,7 @@ export function AccountCard({ account, compact = false }: AccountCardProps) {
           <Button compact={compact} secondary disabled={isBusy} onPress={() => setLeaving(false)}>
             {t('Отмена')}
           </Button>
-        </>
+        </RevealedPart>
       ) : (
         <Button compact={compact} secondary disabled={isOnCall} onPress={() => setLeaving(true)}>
           {t('Выйти из профиля')}

@@ -4,6 +4,7 @@ import { deleteOwnAccount } from '@/account/session/deletion';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/pages/button';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -54,7 +55,7 @@ export function DeleteAccount({ run, disabled = false }: DeleteAccountProps) {
     );
   }
   return (
-    <View style={[styles.block, { borderTopColor: colors.line }]}>
+    <RevealedPart key={step} style={[styles.block, { borderTopColor: colors.line }]}>
       <SectionText accessibilityRole="header" style={g.heading}>
         {t('Удалить аккаунт навсегда?')}
       </SectionText>
@@ -101,7 +102,7 @@ export function DeleteAccount({ run, disabled = false }: DeleteAccountProps) {
       <Button compact secondary disabled={isDeleting} onPress={cancel}>
         {t('Отмена')}
       </Button>
-    </View>
+    </RevealedPart>
   );
 }
 

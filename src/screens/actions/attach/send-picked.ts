@@ -18,6 +18,8 @@ export type PickedMediaSender = {
   onSend(meta: Attachment, bytes: Uint8Array, saved: () => void, place: OutgoingIntent): Promise<void>;
   /** Only where videos are sent while they are being encoded. */
   onSendVideo?: ((file: PickedFile, isOriginal: boolean, saved: () => void) => Promise<void>) | undefined;
+  /** The files stay the caller's. */
+  keepsFiles?: boolean;
 };
 
 /**
@@ -47,7 +49,7 @@ function enqueue(
   file: PickedFile,
   place: OutgoingIntent | undefined,
   album: AttachmentAlbum | undefined,
-  { scope, onSend, onSendVideo }: PickedMediaSender,
+  { scope, onSend, onSendVideo, keepsFiles }: PickedMediaSender,
 ): void {
   const { kind, uri, name, caption, originalMedia = false, roundVideo } = file;
   let isOriginal = originalMedia || !!file.originalPhoto;
@@ -68,7 +70,7 @@ function enqueue(
     kind,
     async dispose() {
       place?.cancel();
-      await releasePicked(file);
+      if (!keepsFiles) await releasePicked(file);
     },
     ...(kind !== 'file' &&
       !roundVideo && {

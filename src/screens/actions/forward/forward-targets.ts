@@ -1,11 +1,12 @@
+import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
+import type { Conversation } from '@/chat/personal/conversation/conversation';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { locale } from '@/core/i18n/language';
 import { useContacts } from '@/model/contacts/use-account';
 import { canWriteGroup } from '@/screens/groups/lifecycle';
 import { useHub } from '@/screens/shell/messenger-context';
-import type { ForwardDestination } from './forward-run';
 
 /** A chat to which messages can be forwarded: that of a contact, by their key, or a group. */
 export type ForwardTarget = { kind: 'peer' | 'group'; id: string; name: string; photo?: string | undefined };
@@ -30,10 +31,10 @@ export function useForwardTargets(from?: Pick<ForwardTarget, 'kind' | 'id'>): Fo
 }
 
 /** Undefined while the chat isn't ready. */
-export function forwardDestination(
+export function chatOfTarget(
   { kind, id }: Pick<ForwardTarget, 'kind' | 'id'>,
   hub: Messenger | undefined,
-): ForwardDestination | undefined {
+): Conversation | GroupConversation | undefined {
   if (kind === 'group') return retainedGroupRuntime()?.conversations.get(id);
   const dialog = hub?.dialogs.get(id);
   return dialog?.initialized ? dialog.conversation : undefined;

@@ -12,7 +12,7 @@ import {
   type ForwardSource,
   startForwardRun,
 } from '@/screens/actions/forward/forward-run';
-import { type ForwardTarget, forwardDestination } from '@/screens/actions/forward/forward-targets';
+import { chatOfTarget, type ForwardTarget } from '@/screens/actions/forward/forward-targets';
 import { NO_GALLERY_ACCESS } from '@/screens/actions/share/message-share';
 import { canRelayFiles, FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
 import { usePassingText } from '@/screens/chat/notices/use-passing-text';
@@ -200,7 +200,7 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
     /** After a failure it goes on where it stopped. */
     sendForward: useSteadyHandler((recipient: ForwardTarget) =>
       run(async () => {
-        const target = forwardDestination(recipient, messenger.current().hub);
+        const target = chatOfTarget(recipient, messenger.current().hub);
         const media = forwarding?.source ?? source;
         if (!forwarding || !media || !target) {
           throw new Error('Переписка ещё подключается. Попробуйте снова.');

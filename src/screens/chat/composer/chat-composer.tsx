@@ -13,6 +13,8 @@ type ChatComposerProps = {
   placeholder: string;
   /** Round videos can be sent. */
   hasReels: boolean;
+  /** A hint speaks of the “+”: it offers what two people do together, too. */
+  explainsActions?: boolean;
   reply: ReplyReference | undefined;
   /** Who wrote what is being answered. */
   replyAuthor: string;
@@ -26,6 +28,7 @@ export function ChatComposer({
   canWrite,
   placeholder,
   hasReels,
+  explainsActions = false,
   reply,
   replyAuthor,
   onCancelReply,
@@ -57,6 +60,7 @@ export function ChatComposer({
           if (isEmojiOpen) input.current?.focus();
           else input.current?.blur();
         }}
+        explainsActions={explainsActions}
         onAttach={() => attach('files')}
         onReel={hasReels ? () => attach('reel') : undefined}
         onSend={composer.send}

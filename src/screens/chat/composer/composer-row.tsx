@@ -6,7 +6,7 @@ import { ComposerActionButton } from '@/screens/media/recording/composer-button'
 import { ReelButton, VoiceRecordingCancel, VoiceRecordingSend } from '@/screens/media/recording/recording-buttons';
 import { RecordingIndicator } from '@/screens/media/recording/recording-indicator';
 import type { VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
-import { useCallBusy } from '@/screens/message/media/media-source';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -25,6 +25,7 @@ type ComposerRowProps = {
   onChangeText: (text: string) => void;
   onFocus: () => void;
   onEmoji: () => void;
+  explainsActions: boolean;
   onAttach: () => void;
   /** Records a round video. */
   onReel: (() => void) | undefined;
@@ -44,6 +45,7 @@ export function ComposerRow({
   onChangeText,
   onFocus,
   onEmoji,
+  explainsActions,
   onAttach,
   onReel,
   onSend,
@@ -53,7 +55,7 @@ export function ComposerRow({
   const isCalling = useCallBusy();
   const { hasRecording, starting, listening, paused, processing, atLimit } = voice;
   const canWrite = canMessage && !processing;
-  const attachTarget = useTutorialTarget('together', canWrite && !!onReel);
+  const attachTarget = useTutorialTarget('together', canWrite && explainsActions);
   const hasText = !hasRecording && text.trim() !== '';
   return (
     <View {...keptFocus} style={styles.row}>

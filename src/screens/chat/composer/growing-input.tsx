@@ -153,7 +153,7 @@ const styles = StyleSheet.create({
     textAlignVertical: 'top',
     includeFontPadding: false,
     backgroundColor: 'transparent',
-    // Of a browser: the cursor shows well enough which field it is, and the height is not the user's.
-    ...({ outlineStyle: 'none', resize: 'none' } as object),
+    // In a browser the height would be the user's.
+    ...({ resize: 'none' } as object),
   },
 });

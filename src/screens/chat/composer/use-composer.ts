@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import type { ReplyReference } from '@/model/messages/message-records';
 import { useVoiceRecording, type VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
-import { useCallBusy } from '@/screens/message/media/media-source';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { GrowingMessageInputHandle } from './growing-input';
 import { awaitLocalMessageSave, createComposerSubmission } from './submission';
@@ -98,6 +98,11 @@ export function useComposer(options: ComposerOptions) {
         setEmojiOpen(false);
       }
       setAttaching(what);
+    }),
+    /** The user turns to the messages. */
+    putAway: useSteadyHandler(() => {
+      input.current?.blur();
+      setEmojiOpen(false);
     }),
     change: useSteadyHandler((next: string) => {
       typing.change(next);

@@ -70,10 +70,12 @@ export function HeaderBar(props: HeaderBarProps) {
   );
 }
 
+type HeaderLineProps = { isLively?: boolean; lines?: number; children: ReactNode };
+
 /** Below the name. */
-export function HeaderLine({ isLively = false, children }: { isLively?: boolean; children: ReactNode }) {
+export function HeaderLine({ isLively = false, lines = 2, children }: HeaderLineProps) {
   return (
-    <SectionText numberOfLines={2} style={[styles.below, { color: isLively ? colors.blue : colors.muted }]}>
+    <SectionText numberOfLines={lines} style={[styles.below, { color: isLively ? colors.blue : colors.muted }]}>
       {children}
     </SectionText>
   );

@@ -24,8 +24,8 @@ export type ChatFrameState = ReturnType<typeof useChatFrame>;
 export function useChatFrame({ isVisible, isSearching, canSee, onSeen }: ChatFrameOptions) {
   const list = useRef<TimelineListHandle>(null);
   const viewport = useRef<View>(null);
-  const [top, onTopLayout] = useBarHeight();
-  const [bottom, onBottomLayout] = useBarHeight();
+  const [top, onTopLayout] = useBarHeight('top');
+  const [bottom, onBottomLayout] = useBarHeight('bottom');
   const [isTailSeen, setTailSeen] = useState(true);
   return {
     list,

@@ -13,8 +13,7 @@ import { placeCall } from '@/screens/calls/place-call';
 import { PersonalContactCard } from '@/screens/contact/card/personal-card';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
-import { useCallBusy } from '@/screens/message/media/media-source';
-import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
+import { useCallBusy, useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { NetworkChatProps } from '@/screens/shell/screen-properties';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionTypography } from '@/ui/kit/text/section-text';
@@ -208,7 +207,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
             keyOf={keyOfRow}
             draw={drawRow}
             partsOf={mediaOf}
-            onTouchEnd={() => input.current?.blur()}
+            onTouchEnd={composer.putAway}
             empty={<EmptyChat isReady={source.isReady} error={source.error} />}
             afterNewest={
               <>
@@ -271,6 +270,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
               canWrite={canMessage}
               placeholder={t(chat.isBlocked ? 'Контакт в чёрном списке' : canMessage ? 'Сообщение' : 'Подключаем…')}
               hasReels={contact.service !== 'support'}
+              explainsActions={contact.service !== 'support'}
               reply={actions.reply}
               replyAuthor={actions.reply?.author === peer ? contact.name : t('Вы')}
               onCancelReply={() => actions.setReply(undefined)}

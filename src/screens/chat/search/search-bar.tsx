@@ -116,7 +116,6 @@ const styles = StyleSheet.create({
     height: '100%',
     padding: 0,
     fontSize: chatUiSize(16),
-    ...({ outlineStyle: 'none' } as object),
   },
   button: { width: chatUiSize(38), height: chatUiSize(44), alignItems: 'center', justifyContent: 'center' },
   status: { flexDirection: 'row', justifyContent: 'space-between', gap: chatUiSize(8) },

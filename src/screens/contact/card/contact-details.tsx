@@ -45,6 +45,8 @@ type GroupMember = {
   connected: boolean;
   self: boolean;
   onOpenChat?: () => void;
+  /** The chat is about to open. */
+  isConnecting?: boolean;
   onCall: (isVideo: boolean) => void;
 };
 
@@ -227,11 +229,18 @@ function useTiles(
     },
   ];
   if (groupMember) {
-    const { self, onOpenChat, onCall } = groupMember;
+    const { self, onOpenChat, isConnecting, onCall } = groupMember;
     if (self) return [];
     const calls = service === 'support' ? [] : callTiles(onCall);
     if (!onOpenChat) return calls;
-    return [{ icon: 'chat', title: t('Чат'), label: t('Открыть чат'), onPress: onOpenChat }, ...calls];
+    const chat: ContactTile = {
+      icon: 'chat',
+      title: t('Чат'),
+      label: t('Открыть чат'),
+      disabled: isConnecting,
+      onPress: onOpenChat,
+    };
+    return [chat, ...calls];
   }
   if (!actions) return [];
   const sound: ContactTile = {

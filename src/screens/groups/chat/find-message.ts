@@ -9,6 +9,13 @@ import { type GroupRow, rowKeyOf } from './group-rows';
 
 const MOST_PAGES = 40;
 
+/** Gets older messages from the server. Whoever was away has had many of them already: it goes on until one is new. */
+export async function loadOlder(chat: GroupConversation): Promise<void> {
+  const oldest = () => chat.messages[0]?.id;
+  const before = oldest();
+  for (let page = 0; page < MOST_PAGES && chat.hasOlder && oldest() === before; page++) await chat.loadOlder();
+}
+
 type FindOptions = {
   chat: GroupConversation | undefined;
   list: RefObject<TimelineListHandle | null>;

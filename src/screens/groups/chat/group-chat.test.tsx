@@ -1,5 +1,5 @@
-import { act, fireEvent, render, screen } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
 import { groupOf, messageOf, newGroupChat, newPerson } from '@/chat/groups/groups.fixture';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import type { GroupRuntimeNews } from '@/chat/groups/runtime/group-runtime';
@@ -17,7 +17,10 @@ vi.mock('@/chat/groups/runtime/group-runtime', () => ({
   },
 }));
 
-test('whoever is removed while writing can write no more, and keeps nothing', async () => {
+const onBack = vi.fn();
+
+/** Anna in the chat of her and Boris, and what tells her app that this has ended. */
+async function openChat() {
   applyLanguage('ru');
   const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
   const group = groupOf([boris, anna]);
@@ -32,16 +35,32 @@ test('whoever is removed while writing can write no more, and keeps nothing', as
     <InsetsProvider
       initialMetrics={{ frame: { x: 0, y: 0, ...size }, insets: { top: 0, right: 0, bottom: 0, left: 0 } }}
     >
-      <GroupChat groupId={group.id} onBack={() => {}} />
+      <GroupChat groupId={group.id} onBack={onBack} />
     </InsetsProvider>,
   );
   await act(async () => {});
+  return async (state: 'left' | 'removed') => {
+    server.groups = [{ ...group, state, revision: 2, members: [group.members[0]!] }];
+    await act(() => hub.refresh());
+  };
+}
+
+afterEach(cleanup);
+
+test('whoever is removed while writing can write no more, and keeps nothing', async () => {
+  const end = await openChat();
   const field = () => screen.getByRole<HTMLTextAreaElement>('textbox');
   fireEvent.change(field(), { target: { value: 'What I always wanted to' } });
   expect(field().value).toBe('What I always wanted to');
 
-  server.groups = [{ ...group, state: 'removed', revision: 2, members: [group.members[0]!] }];
-  await act(() => hub.refresh());
+  await end('removed');
   expect(screen.getAllByText('Переписка доступна для чтения').length).toBeGreaterThan(0);
   expect([field().readOnly, field().value]).toEqual([true, '']);
+  expect(onBack).not.toHaveBeenCalled();
+});
+
+test('whoever leaves on another device, or gets no answer to it, is not left in an empty chat', async () => {
+  const end = await openChat();
+  await end('left');
+  expect(onBack).toHaveBeenCalled();
 });

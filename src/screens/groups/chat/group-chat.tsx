@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -23,10 +23,10 @@ import { useChatDayLabels } from '@/screens/chat/timeline/use-day-labels';
 import { useRowHandlers } from '@/screens/chat/timeline/use-row-handlers';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
-import { useCallBusy } from '@/screens/message/media/media-source';
-import { useMessenger } from '@/screens/shell/messenger-context';
+import { useCallBusy, useMessenger } from '@/screens/shell/messenger-context';
 import type { GroupChatProps } from '@/screens/shell/screen-properties';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useShown } from '@/ui/kit/pages/use-shown';
 import { SectionTypography } from '@/ui/kit/text/section-text';
 import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -40,7 +40,7 @@ import { useGroupReading } from './group-reading';
 import { GroupRow } from './group-row';
 import type { GroupRow as Row } from './group-rows';
 import { OlderMessages } from './older-messages';
-import { useNames, useShownMembers } from './people';
+import { useNames, useShownPeople } from './people';
 import { type GroupRowActions, GroupRowContext, type GroupRows } from './row-context';
 import { useGroupRows } from './use-group-rows';
 import { useGroupWallpaper } from './use-group-wallpaper';
@@ -66,8 +66,8 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
   const own = hub?.publicKey ?? '';
   const isChatCovered = useMessenger(({ chatCovered }) => chatCovered);
   const isInFront = [useAppVisible(), !isChatCovered, !useMediaViewerVisible()].every(Boolean);
-  const members = useShownMembers(group);
-  const nameOf = useNames(chat, members);
+  const people = useShownPeople(group);
+  const nameOf = useNames(chat, people);
 
   const [isSettingsOpen, setSettingsOpen] = useState(false);
   const [shownMember, setShownMember] = useState<string>();
@@ -100,7 +100,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
   const frame = useChatFrame({
     isVisible,
     isSearching: search.open,
-    canSee: isVisible && !isSelecting && open.canOpen,
+    canSee: isVisible && !isSelecting && open.canRead,
     onSeen: shown => setSeen(shown.length ? new Set(shown.map(({ key }) => key)) : nobodySeen),
   });
   const { list } = frame;
@@ -132,7 +132,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
   const reading = useGroupReading({
     group: open,
     isVisible: isInFront && shownMember === undefined && reported === undefined,
-    canRead: isVisible && !isSelecting && !attaching && open.canOpen,
+    canRead: isVisible && !isSelecting && !attaching && open.canRead,
     seen,
     onFailure: setError,
   });
@@ -143,11 +143,27 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
     input.current?.blur();
     onBack();
   });
+  const isShown = useShown();
+  const leave = useSteadyHandler(() => {
+    setSettingsOpen(false);
+    // The user may be in another chat by now.
+    if (isShown.current) onBack();
+  });
+  // Also when the answer to it got lost, or the user left on another device.
+  const hasLeft = group?.state === 'left' && !open.canRead;
+  useEffect(() => {
+    if (hasLeft) leave();
+  }, [hasLeft, leave]);
   const openQuote = useSteadyHandler((ref: MessageRef) => {
     reading.stop();
     void find.open(ref);
   });
-  const { open: openMessage, answer, retry } = useRowHandlers<GroupMessage>(chat, actions);
+  const { open: openMenu, answer, retry } = useRowHandlers<GroupMessage>(chat, actions);
+  const openMessage = useSteadyHandler((message: GroupMessage, preview?: () => void) => {
+    // The touch was for the panel.
+    if (composer.isEmojiOpen) composer.putAway();
+    else openMenu(message, preview);
+  });
   const openMember = useSteadyHandler((publicKey: string) => {
     input.current?.blur();
     setShownMember(publicKey);
@@ -178,8 +194,8 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
   );
   const labels = useChatDayLabels();
   const rowContext = useMemo<GroupRows>(
-    () => ({ chat, own, members, nameOf, labels, actions: rowActions, canWrite, isSelecting }),
-    [chat, own, members, nameOf, labels, rowActions, canWrite, isSelecting],
+    () => ({ chat, own, people, nameOf, labels, actions: rowActions, canWrite, isSelecting }),
+    [chat, own, people, nameOf, labels, rowActions, canWrite, isSelecting],
   );
   const isCalling = useCallBusy();
   const ending = groupLifecycleLabel(group);
@@ -215,7 +231,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
               reading.onUserScroll(isScrolling);
             }}
             onOldestNear={reading.onOldestNear}
-            onTouchEnd={() => input.current?.blur()}
+            onTouchEnd={composer.putAway}
           />
         </ChatMediaGallery>
       </ConversationVoicePlaybackProvider>
@@ -246,7 +262,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
           canSearch={isVisible && !isSelecting && !isVoiceBusy}
           onBack={onBack}
           onProfile={
-            open.canOpen
+            open.canRead
               ? () => {
                   input.current?.blur();
                   setSettingsOpen(true);
@@ -281,14 +297,11 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
         </>
       }
     >
-      {isSettingsOpen && open.canOpen && (
+      {isSettingsOpen && open.canRead && (
         <GroupSettings
           groupId={groupId}
           onClose={() => setSettingsOpen(false)}
-          onExit={() => {
-            setSettingsOpen(false);
-            onBack();
-          }}
+          onExit={leave}
           onForward={actions.beginForward}
           onLocate={openQuote}
           onError={setError}

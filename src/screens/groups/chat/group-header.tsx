@@ -15,7 +15,9 @@ export function GroupHeader({ group, typing, nameOf, ...ways }: GroupHeaderProps
   useLanguage();
   const writers = typing.map(key => nameOf(key)).join(', ');
   const does = t(typing.length > 1 ? 'пишут сообщение' : 'пишет сообщение');
-  const members = group ? t('Участников: {0}', [group.members.length]) : t('Подключаем…');
+  // Of a group that is over for the user, nobody tells them who is there.
+  const { length = 0 } = group?.members ?? [];
+  const members = length ? t('Участников: {0}', [length]) : group ? '' : t('Подключаем…');
   return (
     <HeaderBar
       {...ways}
@@ -23,7 +25,12 @@ export function GroupHeader({ group, typing, nameOf, ...ways }: GroupHeaderProps
       profileLabel={t('Настройки чата')}
       name={group?.title ?? t('Общий чат')}
       photo={group?.photo}
-      below={<HeaderLine isLively={typing.length > 0}>{writers ? `${writers} — ${does}` : members}</HeaderLine>}
+      below={
+        // A second line, now and then, would move the messages.
+        <HeaderLine lines={1} isLively={typing.length > 0}>
+          {writers ? `${writers} — ${does}` : members}
+        </HeaderLine>
+      }
     />
   );
 }

@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import type { MessageRef } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { loadOlder } from './find-message';
 import { beginUnreadPass, endOfUnreadPass, type UnreadPass } from './unread-pass';
 import type { OpenGroup } from './use-open-group';
 
@@ -76,7 +77,9 @@ export function useGroupReading({ group, isVisible, canRead, seen, onFailure }: 
     }),
     /** On the way back older messages come by themselves. */
     onOldestNear: useSteadyHandler(() => {
-      if (pass.current && canRead && hasOlder && !isLoadingOlder && !historyError) chat?.loadOlder().catch(() => {});
+      if (!chat || !pass.current || !canRead || !hasOlder || isLoadingOlder || historyError) return;
+      // The button above the oldest message tells of a failure.
+      loadOlder(chat).catch(() => {});
     }),
   };
 }

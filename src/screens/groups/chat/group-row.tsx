@@ -55,7 +55,7 @@ function Message({ row }: { row: GroupMessageRow }) {
 
 function Author({ message: { author, authorName } }: { message: GroupMessage }) {
   useLanguage();
-  const { members, nameOf, actions, isSelecting } = useContext(GroupRowContext);
+  const { people, nameOf, actions, isSelecting } = useContext(GroupRowContext);
   const name = nameOf(author, authorName);
   return (
     <Pressable
@@ -65,7 +65,7 @@ function Author({ message: { author, authorName } }: { message: GroupMessage }) 
       onPress={() => actions.openMember(author)}
       style={styles.author}
     >
-      <Avatar name={name} photo={members[author]?.photo} size={chatUiSize(26)} />
+      <Avatar name={name} photo={people[author]?.photo} size={chatUiSize(26)} />
     </Pressable>
   );
 }
@@ -74,13 +74,13 @@ function Author({ message: { author, authorName } }: { message: GroupMessage }) 
 function useAuthorProps(message: GroupMessage): Partial<MessageBubbleProps> {
   // It decides in which colours names are written.
   useThemePreference();
-  const { chat, members, nameOf, actions } = useContext(GroupRowContext);
+  const { chat, people, nameOf, actions } = useContext(GroupRowContext);
   const { author, authorName, authorColorIndex, replyTo } = message;
   return {
     compact: true,
     mediaSource: chat,
     authorName: nameOf(author, authorName),
-    authorColor: groupMemberColor(members[author]?.colorIndex ?? authorColorIndex ?? 0),
+    authorColor: groupMemberColor(people[author]?.colorIndex ?? authorColorIndex ?? 0),
     resolveAuthorName: nameOf,
     onQuotePress: replyTo && (() => actions.openQuote(replyTo)),
   };
@@ -90,7 +90,8 @@ function Single({ row }: { row: GroupMessageRow }) {
   const { message, isSelected, isSending, error } = row;
   const { actions, own, canWrite, isSelecting } = useContext(GroupRowContext);
   const author = useAuthorProps(message);
-  const isText = !message.attachment && !message.voice && !message.location && !message.sharedContact;
+  const { from, attachment, voice, location, sharedContact } = message;
+  const isText = !attachment && !voice && !location && !sharedContact;
   const showAuthor = () => actions.openMember(message.author);
   return (
     <>
@@ -98,7 +99,7 @@ function Single({ row }: { row: GroupMessageRow }) {
         onOpen={preview => actions.open(message, preview)}
         selecting={isSelecting}
         selected={isSelected}
-        onShortPress={isText ? showAuthor : undefined}
+        onShortPress={isText && from === 'peer' ? showAuthor : undefined}
         onReply={canWrite && !message.secureFailure && !isSelecting ? () => actions.answer(message) : undefined}
         onExit={actions.exit}
       >
@@ -114,7 +115,7 @@ function Single({ row }: { row: GroupMessageRow }) {
           />
         </View>
       </MessageInteraction>
-      {canWrite && message.from === 'me' && message.status === 'pending' && !message.secureFailure && (
+      {canWrite && from === 'me' && message.status === 'pending' && !message.secureFailure && (
         <MessageSendRetry retry={() => actions.retry(message)} error={error} sending={isSending} />
       )}
     </>

@@ -4,6 +4,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { FailurePlate } from '@/screens/chat/notices/notice-plates';
 import { Button } from '@/ui/kit/pages/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { loadOlder } from './find-message';
 import type { OpenGroup } from './use-open-group';
 
 /** Above the oldest message: the way to those that only the server has. */
@@ -16,7 +17,12 @@ export function OlderMessages({ group }: { group: OpenGroup }) {
     <View style={styles.place}>
       {historyError !== '' && <FailurePlate>{t(historyError)}</FailurePlate>}
       {hasOlder && (
-        <Button secondary compact disabled={isLoadingOlder} onPress={() => void chat?.loadOlder().catch(() => {})}>
+        <Button
+          secondary
+          compact
+          disabled={isLoadingOlder}
+          onPress={() => void (chat && loadOlder(chat).catch(() => {}))}
+        >
           {t(isLoadingOlder ? 'Загрузка…' : 'Загрузить предыдущие сообщения')}
         </Button>
       )}

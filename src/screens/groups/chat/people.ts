@@ -6,40 +6,45 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useContacts } from '@/model/contacts/use-account';
 import type { Group, GroupMember } from '@/model/messages/groups/group-record';
 
-/** A member as the chat shows them: somebody who is also a contact goes by that name and photo. */
-export type ShownMember = {
+/** Somebody as a group shows them: whoever is also a contact goes by that name and photo. */
+export type ShownPerson = {
   name: string;
   photo: string | undefined;
   profilePhoto: string | undefined;
-  colorIndex: number;
+  /** Only members have one. */
+  colorIndex: number | undefined;
   isContact: boolean;
 };
 
-export type ShownMembers = { readonly [publicKey: string]: ShownMember };
+export type ShownPeople = { readonly [publicKey: string]: ShownPerson };
 
 const nobody: readonly GroupMember[] = [];
 
-/** The same record as long as nothing of it changes. */
-export function useShownMembers(group: Group | undefined): ShownMembers {
+/** The members of a group, and all contacts: one may have written in it. The same record as long as nothing of it changes. */
+export function useShownPeople(group: Group | undefined): ShownPeople {
   const { value: contacts } = useContacts();
   const members = group?.members ?? nobody;
-  const last = useRef<{ [publicKey: string]: ShownMember }>({});
+  const last = useRef<{ [publicKey: string]: ShownPerson }>({});
   return useMemo(() => {
+    const shown: { [publicKey: string]: ShownPerson } = {};
+    const show = (publicKey: string, person: ShownPerson) => {
+      const before = last.current[publicKey];
+      shown[publicKey] = before && hasSameMembers(before, person) ? before : person;
+    };
     const known = new Map(contacts?.map(contact => [contact.publicKey, contact]));
-    const shown = Object.fromEntries(
-      members.map(({ publicKey, name, photo, colorIndex }) => {
-        const contact = known.get(publicKey);
-        const member: ShownMember = {
-          name: contact?.name || name,
-          photo: contact?.photo || contact?.profilePhoto || photo,
-          profilePhoto: photo,
-          colorIndex,
-          isContact: contact !== undefined,
-        };
-        const before = last.current[publicKey];
-        return [publicKey, before && hasSameMembers(before, member) ? before : member];
-      }),
-    );
+    for (const { publicKey, name, photo, profilePhoto } of known.values()) {
+      show(publicKey, { name, photo: photo || profilePhoto, profilePhoto, colorIndex: undefined, isContact: true });
+    }
+    for (const { publicKey, name, photo, colorIndex } of members) {
+      const contact = known.get(publicKey);
+      show(publicKey, {
+        name: contact?.name || name,
+        photo: contact?.photo || contact?.profilePhoto || photo,
+        profilePhoto: photo,
+        colorIndex,
+        isContact: contact !== undefined,
+      });
+    }
     if (!hasSameMembers(last.current, shown)) last.current = shown;
     return last.current;
   }, [members, contacts]);
@@ -48,15 +53,15 @@ export function useShownMembers(group: Group | undefined): ShownMembers {
 export type NameOf = (publicKey: string, known?: string | null) => string;
 
 /** Names people, also those who have left: `known` is a name that came with the key. */
-export function useNames(chat: GroupConversation | undefined, members: ShownMembers): NameOf {
+export function useNames(chat: GroupConversation | undefined, people: ShownPeople): NameOf {
   const language = useLanguage();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language has other words
   return useMemo(
     () => (publicKey, known) => {
       if (publicKey === chat?.publicKey) return t('Вы');
       const written = () => chat?.messages.findLast(message => message.author === publicKey && message.authorName);
-      return members[publicKey]?.name || known || written()?.authorName || t('Бывший участник');
+      return people[publicKey]?.name || known || written()?.authorName || t('Бывший участник');
     },
-    [chat, members, language],
+    [chat, people, language],
   );
 }

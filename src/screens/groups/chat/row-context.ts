@@ -4,7 +4,7 @@ import type { GroupConversation } from '@/chat/groups/conversation/group-convers
 import type { GroupMessage, MessageRef } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import type { ChatDayLabels } from '@/screens/chat/timeline/day-labels';
-import type { NameOf, ShownMembers } from './people';
+import type { NameOf, ShownPeople } from './people';
 
 /** What rows do when they are pressed. All functions stay the same for the life of the chat. */
 export type GroupRowActions = {
@@ -26,7 +26,7 @@ export type GroupRows = {
   readonly chat: GroupConversation | undefined;
   /** The own key. */
   readonly own: string;
-  readonly members: ShownMembers;
+  readonly people: ShownPeople;
   readonly nameOf: NameOf;
   readonly labels: ChatDayLabels;
   readonly actions: GroupRowActions;

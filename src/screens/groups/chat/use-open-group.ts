@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { canWriteGroup } from '../lifecycle';
+import { canReadGroup, canWriteGroup } from '../lifecycle';
 
 const nothing: readonly GroupMessage[] = [];
 
@@ -31,7 +31,7 @@ export function useOpenGroup(groupId: string) {
   return {
     ...state,
     messages,
-    canOpen: !!chat && !!group && (group.state === 'active' || group.secureLifecycle !== undefined),
+    canRead: !!chat && !!group && canReadGroup(group),
     canWrite: !!chat && canWriteGroup(group) && !isReadOnly,
   };
 }

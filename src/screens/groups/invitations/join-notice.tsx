@@ -28,14 +28,20 @@ export function GroupJoinNotice() {
 }
 
 function Notice({ invitations }: { invitations: GroupInvitations }) {
-  const { invitation, isAnswering, error } = usePart(invitations, state => state);
+  const { shown, isAnswering, error } = usePart(invitations, state => state);
+  const [invitation] = shown;
   if (!invitation) return null;
+  const names = shown.flatMap(({ peerName }) => peerName || []).join(', ');
   const answer = (accept: boolean) => void invitations.answer(accept);
-  return <InvitationWindow invitation={invitation} isBusy={isAnswering} error={error} onAnswer={answer} />;
+  return (
+    <InvitationWindow invitation={invitation} names={names} isBusy={isAnswering} error={error} onAnswer={answer} />
+  );
 }
 
 type InvitationWindowProps = {
   invitation: GroupInvitation;
+  /** Whoever asks, or those who were asked. */
+  names: string;
   isBusy: boolean;
   /** Still to be translated. */
   error: string;
@@ -43,10 +49,10 @@ type InvitationWindowProps = {
 };
 
 /** There is no way around an answer. */
-export function InvitationWindow({ invitation, isBusy, error, onAnswer }: InvitationWindowProps) {
+export function InvitationWindow({ invitation, names, isBusy, error, onAnswer }: InvitationWindowProps) {
   useLanguage();
   useThemePreference();
-  const { title, peerName, direction } = invitation;
+  const { title, direction } = invitation;
   return (
     <SequencedModal transparent animationType="fade" onRequestClose={() => {}}>
       <View aria-modal style={[cardLooks.room, styles.dimmed]}>
@@ -57,7 +63,7 @@ export function InvitationWindow({ invitation, isBusy, error, onAnswer }: Invita
               {headerOf(invitation)}
             </SectionText>
             <SectionText style={[g.label, styles.text]}>{title}</SectionText>
-            {peerName !== '' && <SectionText style={[g.body, styles.text]}>{peerName}</SectionText>}
+            {names !== '' && <SectionText style={[g.body, styles.text]}>{names}</SectionText>}
             {error !== '' && (
               <SectionText accessibilityRole="alert" style={[g.error, styles.text]}>
                 {t(error)}

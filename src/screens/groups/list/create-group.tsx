@@ -5,7 +5,6 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useNotice, useTask } from '@/screens/account/use-task';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
@@ -38,7 +37,18 @@ export function CreateGroup({ onCreated, onClose }: CreateGroupProps) {
       onCreated(group.id);
     }, say);
   return (
-    <GroupWindow compact title={t('Создать общий чат')} busy={isBusy} onClose={onClose}>
+    <GroupWindow
+      compact
+      title={t('Создать общий чат')}
+      busy={isBusy}
+      onClose={onClose}
+      failure={error}
+      footer={
+        <Button disabled={isBusy || !hub || name === '' || members.length === 0} onPress={create}>
+          {isBusy ? t('Создаём…') : t('Создать чат')}
+        </Button>
+      }
+    >
       <View style={styles.head}>
         <Avatar name={name || t('Общий чат')} size={uiSize(52)} />
         <GroupTitleInput autoFocus editable={!isBusy} value={title} onChangeText={setTitle} style={styles.title} />
@@ -55,14 +65,6 @@ export function CreateGroup({ onCreated, onClose }: CreateGroupProps) {
         disabled={isBusy}
       />
       <SectionText style={g.small}>{t('Вы станете администратором чата.')}</SectionText>
-      {error && (
-        <TransientNotice key={error.id} accessibilityRole="alert" style={g.error}>
-          {t(error.text)}
-        </TransientNotice>
-      )}
-      <Button disabled={isBusy || !hub || name === '' || members.length === 0} onPress={create}>
-        {isBusy ? t('Создаём…') : t('Создать чат')}
-      </Button>
     </GroupWindow>
   );
 }

@@ -43,7 +43,12 @@ export function GroupList({ onOpen, createRequest, listHeader }: GroupListProps)
     const wanted = normalizeNavigationQuery(query);
     return openable.filter(({ title }) => normalizeNavigationQuery(title).includes(wanted));
   }, [openable, query]);
-  const row = useCallback(({ item }: { item: Group }) => <GroupRow group={item} onOpen={open} />, [open]);
+  const isCreating = createRequest > closedRequest;
+  const first = isCreating ? undefined : shown[0]?.id;
+  const row = useCallback(
+    ({ item }: { item: Group }) => <GroupRow group={item} onOpen={open} isExample={item.id === first} />,
+    [open, first],
+  );
 
   const header = (
     <View style={styles.head}>
@@ -79,9 +84,7 @@ export function GroupList({ onOpen, createRequest, listHeader }: GroupListProps)
         tabIndex={-1}
         style={styles.body}
       />
-      {createRequest > closedRequest && (
-        <CreateGroup onCreated={open} onClose={() => setClosedRequest(createRequest)} />
-      )}
+      {isCreating && <CreateGroup onCreated={open} onClose={() => setClosedRequest(createRequest)} />}
     </View>
   );
 }

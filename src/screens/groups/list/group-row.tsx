@@ -7,6 +7,7 @@ import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { CountBadge } from '@/screens/home/tabs/count-badge';
 import { clockTime } from '@/screens/message/bubble/meta-line';
+import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -14,12 +15,18 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { groupLifecycleLabel } from '../lifecycle';
 
-type GroupRowProps = { group: Group; onOpen: (groupId: string) => void };
+type GroupRowProps = {
+  group: Group;
+  onOpen: (groupId: string) => void;
+  /** The hint for beginners points at this one. */
+  isExample: boolean;
+};
 
 /** A common chat in the list: what was said there last, and how much is unread. Drawn again only when that changes. */
-export const GroupRow = memo(function GroupRow({ group, onOpen }: GroupRowProps) {
+export const GroupRow = memo(function GroupRow({ group, onOpen, isExample }: GroupRowProps) {
   useLanguage();
   useThemePreference();
+  const target = useTutorialTarget('group', isExample);
   const { id, title, photo } = group;
   const { unread, last } = useGroups(({ hub }) => {
     const chat = hub?.conversations.get(id);
@@ -27,6 +34,7 @@ export const GroupRow = memo(function GroupRow({ group, onOpen }: GroupRowProps)
   });
   return (
     <Pressable
+      ref={target}
       accessibilityRole="button"
       accessibilityLabel={t('Открыть общий чат: {0}', [title])}
       onPress={() => onOpen(id)}

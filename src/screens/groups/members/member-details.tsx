@@ -29,6 +29,7 @@ export function GroupContactDetails(props: GroupContactDetailsProps) {
   useLanguage();
   const [profile] = useState(() => leaseGroupProfile(hub));
   const isActing = useRef(false);
+  const [isConnecting, setConnecting] = useState(false);
   const messenger = useMessengerSource();
   const { isConnected, isBlocked, isCalling, presence } = useHub(personal => {
     const isBlocked = !!personal?.blocked.has(publicKey);
@@ -52,10 +53,12 @@ export function GroupContactDetails(props: GroupContactDetailsProps) {
   const contact = (isConnected && known) || { publicKey, name, photo, mode: 'vps-relay' as const };
   const isSelf = publicKey === hub.publicKey;
 
-  const act = async (action: () => Promise<void>) => {
+  const act = async (action: () => Promise<void>, isLong = false) => {
     if (isActing.current) return;
     isActing.current = true;
-    onNavigate();
+    // Over the chat of the group, where all would land that is typed for this person meanwhile, the card stays.
+    if (isLong) setConnecting(true);
+    else onNavigate();
     try {
       await profile.check();
       await action();
@@ -63,6 +66,7 @@ export function GroupContactDetails(props: GroupContactDetailsProps) {
       onError(failureText(failure));
     } finally {
       isActing.current = false;
+      if (isLong) onNavigate();
     }
   };
   const isDialogKnown = () => !!messenger.current().hub?.dialogs.has(publicKey);
@@ -84,7 +88,8 @@ export function GroupContactDetails(props: GroupContactDetailsProps) {
       groupMember={{
         connected: isConnected,
         self: isSelf,
-        onOpenChat: isSelf ? undefined : () => void act(openChat),
+        onOpenChat: isSelf ? undefined : () => void act(openChat, !isDialogKnown()),
+        isConnecting,
         onCall: isVideo => void act(() => call(isVideo)),
       }}
       onClose={onClose}

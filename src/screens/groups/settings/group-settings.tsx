@@ -1,11 +1,10 @@
 import { useMemo, useState } from 'react';
-import { StyleSheet, Switch, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { findContact } from '@/model/contacts/contact-book';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { Group, GroupMember } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -14,16 +13,15 @@ import { sizeOfFiles } from '@/screens/contact/files/chat-files';
 import { ChatFilesButton } from '@/screens/contact/files/file-archive';
 import { useChatFiles } from '@/screens/contact/files/use-file-archive';
 import { Icon } from '@/ui/kit/icons/icon';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { SwitchReach } from '@/ui/kit/pages/switch-reach';
+import { ThemedSwitch } from '@/ui/kit/pages/themed-switch';
 import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
-import { useShownMembers } from '../chat/people';
+import { useShownPeople } from '../chat/people';
 import { canWriteGroup, groupLifecycleLabel } from '../lifecycle';
 import { GroupContactDetails } from '../members/member-details';
 import { GroupContactPicker } from '../window/contact-picker';
@@ -83,19 +81,23 @@ function Settings(props: SettingsProps) {
   const [error, say] = useNotice();
   const { isBusy, run: runTask } = useTask();
   const [confirmation, setConfirmation] = useState<Confirmation>();
-  const [isAdding, setAdding] = useState(false);
+  /** The contacts that are to be added, while they are chosen. */
+  const [adding, setAdding] = useState<readonly Contact[]>();
   const [draft, setDraft] = useState<ProfileDraft>({});
   const [isArchiveOpen, setArchiveOpen] = useState(false);
   const [shownMember, setShownMember] = useState<string>();
   const online = useGroupPresence(hub, id);
-  const shown = useShownMembers(group);
-  const nameOf = (publicKey: string) => shown[publicKey]?.name || findContact(publicKey)?.name || t('Бывший участник');
+  const shown = useShownPeople(group);
+  const nameOf = (publicKey: string) => shown[publicKey]?.name || t('Бывший участник');
 
   const canWrite = canWriteGroup(group);
   const isAdmin = canWrite && members.some(({ publicKey, role }) => publicKey === hub.publicKey && role === 'admin');
   const isSoleAdmin = isAdmin && members.filter(({ role }) => role === 'admin').length === 1;
   const isClosing = secureLifecycle?.state === 'closing';
   const pending = (isAdmin && group.pendingMembers) || [];
+  const there = [...members, ...pending].map(({ publicKey }) => publicKey);
+  // Another administrator may have been quicker.
+  const added = isAdmin ? adding?.filter(({ publicKey }) => !there.includes(publicKey)) : undefined;
   const ending = groupLifecycleLabel(group);
 
   const run = (change: () => Promise<unknown>) =>
@@ -103,6 +105,11 @@ function Settings(props: SettingsProps) {
       await change();
       setConfirmation(undefined);
     }, say);
+  const add = (people: readonly Contact[]) =>
+    run(async () => {
+      await hub.add(id, people);
+      setAdding(undefined);
+    });
   const changeRole = useSteadyHandler((member: GroupMember) =>
     setConfirmation(confirmRole(hub, id, member, nameOf(member.publicKey))),
   );
@@ -141,16 +148,12 @@ function Settings(props: SettingsProps) {
       <View style={[settingsLooks.card, styles.line]}>
         <Icon name={muted ? 'speakerOff' : 'speaker'} size={22} color={colors.blue} />
         <SectionText style={[settingsLooks.heading, styles.wide]}>{t('Звук сообщений')}</SectionText>
-        <SwitchReach>
-          <Switch
-            accessibilityLabel={t('Звук сообщений')}
-            value={!muted}
-            disabled={isBusy}
-            onValueChange={() => void run(() => hub.setMuted(id, !muted))}
-            trackColor={{ true: colors.blue, false: colors.line }}
-            thumbColor={colors.white}
-          />
-        </SwitchReach>
+        <ThemedSwitch
+          label={t('Звук сообщений')}
+          isOn={!muted}
+          disabled={isBusy}
+          onChange={() => void run(() => hub.setMuted(id, !muted))}
+        />
       </View>
       <View style={settingsLooks.card}>
         <View style={styles.line}>
@@ -159,7 +162,7 @@ function Settings(props: SettingsProps) {
           </SectionText>
           <SectionText style={[settingsLooks.detail, styles.wide]}>{members.length + pending.length}</SectionText>
           {isAdmin && (
-            <Button compact secondary icon="plus" disabled={isBusy} onPress={() => setAdding(true)}>
+            <Button compact secondary icon="plus" disabled={isBusy} onPress={() => setAdding([])}>
               {t('Добавить')}
             </Button>
           )}
@@ -239,16 +242,25 @@ function Settings(props: SettingsProps) {
   return (
     <GroupWindow
       compact
-      title={confirmation?.title ?? t(isAdding ? 'Добавить участников' : 'Настройки чата')}
+      title={confirmation?.title ?? t(added ? 'Добавить участников' : 'Настройки чата')}
       busy={isBusy}
       onClose={() => {
         if (confirmation) setConfirmation(undefined);
-        else if (isAdding) setAdding(false);
+        else if (added) setAdding(undefined);
         else onClose();
       }}
+      failure={error}
+      footer={
+        !confirmation &&
+        added && (
+          <Button disabled={isBusy || !added.length} onPress={() => void add(added)}>
+            {t('Добавить')}
+          </Button>
+        )
+      }
     >
       {/* What was typed stays while something is asked. */}
-      <View style={[styles.sections, (confirmation || isAdding) && styles.hidden]}>{sections}</View>
+      <View style={[styles.sections, (confirmation || added) && styles.hidden]}>{sections}</View>
       {confirmation ? (
         <Question
           confirmation={confirmation}
@@ -257,23 +269,14 @@ function Settings(props: SettingsProps) {
           onCancel={() => setConfirmation(undefined)}
         />
       ) : (
-        isAdding && (
-          <AddMembers
-            excluded={[...members, ...pending].map(({ publicKey }) => publicKey)}
-            isBusy={isBusy}
-            onAdd={people =>
-              void run(async () => {
-                await hub.add(id, people);
-                setAdding(false);
-              })
-            }
-          />
+        added && (
+          <>
+            <GroupContactPicker compact excluded={there} selected={added} onChange={setAdding} disabled={isBusy} />
+            <SectionText style={g.small}>
+              {t('Новые участники увидят сообщения, отправленные после добавления.')}
+            </SectionText>
+          </>
         )
-      )}
-      {error && (
-        <TransientNotice key={error.id} accessibilityRole="alert" style={g.error}>
-          {t(error.text)}
-        </TransientNotice>
       )}
     </GroupWindow>
   );
@@ -328,22 +331,6 @@ function Question({ confirmation: { detail, isDangerous }, isBusy, onConfirm, on
         {t('Подтвердить')}
       </Button>
     </View>
-  );
-}
-
-type AddMembersProps = { excluded: readonly string[]; isBusy: boolean; onAdd: (people: Contact[]) => void };
-
-function AddMembers({ excluded, isBusy, onAdd }: AddMembersProps) {
-  useLanguage();
-  const [selected, setSelected] = useState<Contact[]>([]);
-  return (
-    <>
-      <GroupContactPicker compact excluded={excluded} selected={selected} onChange={setSelected} disabled={isBusy} />
-      <SectionText style={g.small}>{t('Новые участники увидят сообщения, отправленные после добавления.')}</SectionText>
-      <Button disabled={isBusy || !selected.length} onPress={() => onAdd(selected)}>
-        {t('Добавить')}
-      </Button>
-    </>
   );
 }
 

@@ -12,7 +12,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
-import type { ShownMember } from '../chat/people';
+import type { ShownPerson } from '../chat/people';
 import { groupMemberColor } from '../window/member-color';
 import { settingsLooks, settingsStyles } from './settings-action';
 
@@ -20,7 +20,7 @@ const PHOTO = uiSize(34);
 
 type GroupMemberRowProps = {
   member: GroupMember;
-  shown: ShownMember;
+  shown: ShownPerson;
   isOwn: boolean;
   isOnline: boolean;
   isBusy: boolean;

@@ -2,7 +2,9 @@ import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { Notice } from '@/screens/account/use-task';
 import { Icon } from '@/ui/kit/icons/icon';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -25,13 +27,16 @@ type GroupWindowProps = {
   visible?: boolean;
   /** Called when a window that was hidden is gone. */
   onDismiss?: () => void;
+  /** What went wrong. It is seen wherever the content is scrolled to, and so is the footer. */
+  failure?: Notice | undefined;
+  footer?: ReactNode;
   children: ReactNode;
 };
 
 /** The window in which groups are made, set up and looked at. Its content scrolls. */
 export function GroupWindow(props: GroupWindowProps) {
   const { title, onClose, busy = false, compact = false, smallWindow = false, headerAction, children } = props;
-  const { visible = true, onDismiss } = props;
+  const { visible = true, onDismiss, failure, footer } = props;
   useLanguage();
   useThemePreference();
   const close = () => {
@@ -80,6 +85,12 @@ export function GroupWindow(props: GroupWindowProps) {
           >
             {children}
           </ScrollView>
+          {failure && (
+            <TransientNotice key={failure.id} accessibilityRole="alert" style={[g.error, styles.failure]}>
+              {t(failure.text)}
+            </TransientNotice>
+          )}
+          {footer && <View style={styles.footer}>{footer}</View>}
         </View>
       </View>
     </SequencedModal>
@@ -106,4 +117,6 @@ const styles = StyleSheet.create({
   close: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
   dimmed: { opacity: 0.5 },
   body: { flexGrow: 0 },
+  failure: { marginHorizontal: uiSize(18), marginVertical: uiSize(8) },
+  footer: { paddingHorizontal: uiSize(18), paddingTop: uiSize(8), paddingBottom: uiSize(18) },
 });

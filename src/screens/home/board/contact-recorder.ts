@@ -3,8 +3,7 @@ import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-place
 import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
 import { createRecordingControl, type RecordingState } from '@/screens/media/recording/recording-control';
 import { INTERRUPTED } from '@/screens/media/recording/recording-guards';
-import { useCallBusy } from '@/screens/message/media/media-source';
-import { type MessengerSource, useMessengerSource } from '@/screens/shell/messenger-context';
+import { type MessengerSource, useCallBusy, useMessengerSource } from '@/screens/shell/messenger-context';
 
 const IDLE: RecordingState = { phase: 'idle', atLimit: false, visual: undefined, error: '' };
 
@@ -20,7 +19,7 @@ function createContactRecorder(messenger: MessengerSource) {
   const control = createRecordingControl<OutgoingIntent>(() => {
     const { hub } = messenger.current();
     return {
-      enabled: !hub?.active && !hub?.upgrading,
+      enabled: !hub?.isCalling,
       options: {},
       reserve: () => conversation()?.reserveOutgoing(),
       async onRecorded(voice, place) {

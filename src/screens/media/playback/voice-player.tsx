@@ -1,7 +1,8 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { useNativeMediaResource } from '@/screens/message/media/media-resource';
-import { type ChatMediaSource, useCallBusy, useMediaSource } from '@/screens/message/media/media-source';
+import { type ChatMediaSource, useMediaSource } from '@/screens/message/media/media-source';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { MediaReceiveProgress } from './receive-progress';
 import { AndroidVoiceMessageBody } from './voice-body';
 import { useConversationVoicePlayback } from './voice-provider';

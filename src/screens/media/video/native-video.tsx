@@ -6,7 +6,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { VideoStatus } from '@/platform/video-status';
 import { VideoView } from '@/platform/video-view';
-import { useCallBusy } from '@/screens/message/media/media-source';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';

@@ -6,7 +6,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { shareCopy } from '@/screens/actions/share/external-copy';
 import { LocalPicture } from '@/screens/message/media/local-picture';
-import { useCallBusy } from '@/screens/message/media/media-source';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice, useNoticeVisible } from '@/ui/kit/notices/transient-notice';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';

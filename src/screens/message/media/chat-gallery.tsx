@@ -7,10 +7,11 @@ import { peekMediaResource } from '@/core/storage/cache/media-resources';
 import { ChatMediaGalleryContext, galleryMessageKey, galleryMessages } from '@/screens/chat/timeline/media-gallery';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { spotOfPicture } from '@/screens/media/viewer/picture-spots';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 import { useMediaLoader } from './media-resource';
-import { type ChatMediaSource, useCallBusy } from './media-source';
+import type { ChatMediaSource } from './media-source';
 import { streamedVideoState } from './streamed-video';
 
 type GalleryProps = {

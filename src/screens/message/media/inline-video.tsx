@@ -4,13 +4,13 @@ import { claimVoicePlayback, type PlaybackClaim } from '@/basics/playback-claim'
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { NativeVideo } from '@/screens/media/video/native-video';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { useInnerPress } from '../press/inner-press';
 import { MessageMediaActionContext } from '../press/media-actions';
 import type { LearnRatio } from './media-shape';
-import { useCallBusy } from './media-source';
 
 type InlineVideoProps = { uri: string | undefined; onRatio: LearnRatio };
 

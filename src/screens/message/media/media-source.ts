@@ -16,8 +16,3 @@ export function useMediaSource(
     return group ?? (dialog?.initialized ? dialog.conversation : undefined);
   });
 }
-
-/** While people talk, nothing else is heard. */
-export function useCallBusy(): boolean {
-  return useHub(hub => !!(hub?.active || hub?.upgrading));
-}

@@ -48,13 +48,15 @@ export function SettingsPanel({ mode, visit, notices }: SettingsPanelProps) {
         chosen={language}
         save={saveLanguagePreference}
       />
-      <Choices
-        title={t('Оформление')}
-        failure="Не удалось сохранить тему. Попробуйте ещё раз."
-        options={themes.map(({ id, name }) => ({ id, name: t(name) }))}
-        chosen={theme}
-        save={saveThemePreference}
-      />
+      <TutorialTarget id="themes">
+        <Choices
+          title={t('Оформление')}
+          failure="Не удалось сохранить тему. Попробуйте ещё раз."
+          options={themes.map(({ id, name }) => ({ id, name: t(name) }))}
+          chosen={theme}
+          save={saveThemePreference}
+        />
+      </TutorialTarget>
       <Choices
         title={t('Аура чата')}
         failure="Не удалось сохранить ауру чата. Попробуйте ещё раз."

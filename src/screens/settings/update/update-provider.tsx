@@ -2,8 +2,7 @@ import { createContext, type ReactNode, useContext, useEffect, useMemo, useState
 import { SigningUpdateController, type SigningUpdateState } from '@/android/update/signing-update-controller';
 import { type SigningUpdaterModule, signingUpdaterModule } from '@/native/signing-updater';
 import { appState } from '@/platform/app-state';
-import { useCallBusy } from '@/screens/message/media/media-source';
-import { useMessengerSource } from '@/screens/shell/messenger-context';
+import { useCallBusy, useMessengerSource } from '@/screens/shell/messenger-context';
 
 type Update = {
   readonly controller: SigningUpdateController;
@@ -30,7 +29,7 @@ export function SigningUpdate({ updater, children }: { updater: SigningUpdaterMo
     () =>
       new SigningUpdateController(updater, () => {
         const { hub } = messenger.current();
-        return Boolean(hub?.active || hub?.upgrading);
+        return !!hub?.isCalling;
       }),
   );
   const state = useSyncExternalStore(controller.subscribe, controller.snapshot, controller.snapshot);

@@ -1,5 +1,5 @@
-import { createContext, type ReactNode, useLayoutEffect, useRef } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, useRef } from 'react';
+import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
@@ -13,8 +13,7 @@ import { LowButtons } from './button';
 import { g } from './page-styles';
 import { useSteadyHandler } from './steady-handler';
 
-/** Scrolls the page to a part of it that has just appeared, unless it is in sight. */
-export const RevealPart = createContext<(part: View) => void>(() => {});
+const RevealPart = createContext<(part: View) => void>(() => {});
 
 /** A scrolling page. `screen` names what it shows: a change leads back to the top, and some screens have a layout of their own. */
 export function Page({ screen, children }: { screen: string; children?: ReactNode }) {
@@ -58,6 +57,20 @@ export function Page({ screen, children }: { screen: string; children?: ReactNod
     <LowButtons.Provider value={isConnection}>
       <AccountKeyboardViewport>{area}</AccountKeyboardViewport>
     </LowButtons.Provider>
+  );
+}
+
+/** A part of a page that may appear out of sight: the page then scrolls to it. */
+export function RevealedPart({ style, children }: { style?: StyleProp<ViewStyle>; children: ReactNode }) {
+  const reveal = useContext(RevealPart);
+  const part = useRef<View>(null);
+  useEffect(() => {
+    if (part.current) reveal(part.current);
+  }, [reveal]);
+  return (
+    <View ref={part} style={style}>
+      {children}
+    </View>
   );
 }
 

@@ -1,12 +1,11 @@
 import { type ReactNode, useState } from 'react';
-import { StyleSheet, Switch, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
-import { colors } from '../../theme/themed-styles';
 import { SectionText } from '../text/section-text';
 import { g } from './page-styles';
-import { SwitchReach } from './switch-reach';
+import { ThemedSwitch } from './themed-switch';
 
 export const SETTING_NOT_SAVED = 'Не удалось сохранить настройку. Попробуйте ещё раз.';
 
@@ -40,16 +39,7 @@ export function SwitchCard({ title, note, isOn, save }: SwitchCardProps): ReactN
     <View style={g.card}>
       <View style={g.row}>
         <SectionText style={[g.heading, styles.title]}>{title}</SectionText>
-        <SwitchReach>
-          <Switch
-            accessibilityLabel={title}
-            value={isOn}
-            disabled={isSaving}
-            onValueChange={on => void change(on)}
-            trackColor={{ true: colors.blue, false: colors.line }}
-            thumbColor={colors.white}
-          />
-        </SwitchReach>
+        <ThemedSwitch label={title} isOn={isOn} disabled={isSaving} onChange={on => void change(on)} />
       </View>
       <SectionText style={g.small}>{note}</SectionText>
       {error !== '' && (

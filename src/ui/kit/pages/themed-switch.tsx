@@ -1,0 +1,30 @@
+import { Switch } from 'react-native';
+import { useThemePreference } from '../../theme/theme-preference';
+import { colors } from '../../theme/themed-styles';
+import { SwitchReach } from './switch-reach';
+
+type ThemedSwitchProps = {
+  /** Translated. */
+  label: string;
+  isOn: boolean;
+  disabled: boolean;
+  onChange: (isOn: boolean) => void;
+};
+
+export function ThemedSwitch({ label, isOn, disabled, onChange }: ThemedSwitchProps) {
+  useThemePreference();
+  // A browser gives the thumb a colour of its own while the switch is on.
+  const thumb = { thumbColor: colors.white, activeThumbColor: colors.white };
+  return (
+    <SwitchReach>
+      <Switch
+        {...thumb}
+        accessibilityLabel={label}
+        value={isOn}
+        disabled={disabled}
+        onValueChange={onChange}
+        trackColor={{ true: colors.blue, false: colors.line }}
+      />
+    </SwitchReach>
+  );
+}
