@@ -23,6 +23,8 @@ export default defineConfig({
   test: {
     // They start faster than processes.
     pool: 'threads',
+    isolate: false,
+    setupFiles: ['./scripts/fresh-test-file.ts'],
     projects: [
       {
         extends: true,
@@ -62,8 +64,8 @@ export default defineConfig({
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
           globalSetup: ['./e2e/build-app.ts'],
-          // A test has two or three pages at work: more of them at once only wait for each other.
-          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
+          // They mostly wait: for what crosses the network, for what is filmed or played.
+          maxWorkers: availableParallelism(),
           expect: { poll: { timeout: 60_000 } },
           testTimeout: 240_000,
           hookTimeout: 120_000,

@@ -7,8 +7,7 @@ import { chromium } from 'playwright-core';
 import { Conversation } from '@/chat/personal/conversation/conversation';
 import type { ConversationHooks } from '@/chat/personal/conversation/hooks';
 import { makeIdentity } from '@/core/crypto/identity';
-import { resetDevice, somebody } from '@/core/crypto/profile/device.fixture';
-import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import { signedInDevice } from '@/core/crypto/profile/device.fixture';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
@@ -28,11 +27,7 @@ const hooks = {
   offer: nothing,
 } as unknown as ConversationHooks;
 
-resetDevice();
-await nativeProfile.initialize();
-const { identity: own, login, url } = somebody('anna');
-await nativeProfile.commit(own, login, url, []);
-const identity = await getIdentity();
+const identity = await signedInDevice();
 
 async function openChat(length: number): Promise<Conversation> {
   const chat = new Conversation(identity, makeIdentity(randomBytes).publicKey, 'vps-relay', hooks);

@@ -3,8 +3,7 @@ import { GroupHub } from '@/chat/groups/hub/group-hub';
 import { groupStorage } from '@/chat/groups/storage/group-storage';
 import { makeIdentity } from '@/core/crypto/identity';
 import { encryptLocal } from '@/core/crypto/local-sealing';
-import { device, resetDevice, somebody } from '@/core/crypto/profile/device.fixture';
-import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import { device, signedInDevice } from '@/core/crypto/profile/device.fixture';
 import type { Group, GroupMember } from '@/model/messages/groups/group-record';
 import { createGroupWire } from '@/model/messages/groups/group-wire';
 import type { ServerClient } from '@/net/api/client/server-client';
@@ -16,11 +15,7 @@ import { compare, outcomes } from './compare';
 // A text to a group of 50, against a bare loop that seals it for them, stores the same, and asks the server the same.
 
 const idOf = (number: number) => number.toString(16).padStart(32, '0');
-resetDevice();
-await nativeProfile.initialize();
-const { identity: own, login, url } = somebody('anna');
-await nativeProfile.commit(own, login, url, []);
-const identity = await getIdentity();
+const identity = await signedInDevice();
 const members = Array.from({ length: 50 }, (_, place): GroupMember => {
   const publicKey = place ? makeIdentity(randomBytes).publicKey : identity.publicKey;
   const role = place ? 'member' : 'admin';

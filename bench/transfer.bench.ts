@@ -5,8 +5,7 @@ import { Conversation } from '@/chat/personal/conversation/conversation';
 import type { ConversationHooks } from '@/chat/personal/conversation/hooks';
 import { digestFile } from '@/core/crypto/codecs';
 import { makeIdentity } from '@/core/crypto/identity';
-import { resetDevice, somebody } from '@/core/crypto/profile/device.fixture';
-import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import { signedInDevice } from '@/core/crypto/profile/device.fixture';
 import type { Attachment } from '@/core/formats/attachment';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { loadFilePart, saveAttachment } from '@/core/storage/media/attachment-store';
@@ -37,11 +36,7 @@ const server = createServer(async (request, response) => {
 });
 await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
 
-resetDevice();
-await nativeProfile.initialize();
-const { identity: own, login, url } = somebody('anna');
-await nativeProfile.commit(own, login, url, []);
-const identity = await getIdentity();
+const identity = await signedInDevice();
 const peer = makeIdentity(randomBytes).publicKey;
 const client = new ServerClient(
   `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

@@ -30,7 +30,7 @@ export const emailOf = ({ login }: Pick<Newcomer, 'login'>) => `${login}@example
 /** Fills in the registration form, up to the proof of the phone or address. */
 export async function fillForm(person: Newcomer): Promise<void> {
   const { page, language, login } = person;
-  const { field } = onPage(person);
+  const { field, say } = onPage(person);
   await field('Ваше имя').fill(login.toUpperCase());
   await field('Логин').fill(login);
   await field(emailWord[language]).fill(emailOf(person));
@@ -39,6 +39,9 @@ export async function fillForm(person: Newcomer): Promise<void> {
   await page.getByRole('checkbox').first().waitFor();
   for (const consent of await page.getByRole('checkbox').all()) await consent.click();
   if (language === 'ru') await field('Номер телефона').pressSequentially('79990000000');
+  // Asked for when a field is left.
+  for (const free of ['Логин свободен', 'E-mail свободен'])
+    await page.getByRole('button', { name: say(free) }).waitFor();
 }
 
 /** From the first page to the signed-in account, without any trouble on the way. Gives the recovery key. */

@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { message } from './chat-steps';
 import { BARE_PAGE, loadModules } from './page-modules';
+import { pick, twoChats } from './picked-files';
 
 type Chat = import('@/chat/personal/messenger/dialog').Dialog;
 declare const app: {
@@ -58,3 +60,30 @@ browserTest('a file arrives whole, also when its sender reloads the page in the 
   expect(received).toBe(digest);
   await anna.waitForFunction(() => chat!.messages[0]!.status === 'delivered');
 });
+
+browserTest(
+  'a file that the network cuts off is there soon after it is back, and its open menu saves it',
+  async stage => {
+    const [anna, boris] = await twoChats(stage);
+    let isSlow = true;
+    await anna.route(/\/api\/files\/parts?\?/, async route => {
+      if (isSlow) await anna.waitForTimeout(1000);
+      await route.continue().catch(() => {});
+    });
+    await pick(boris, { name: 'Plan.pdf', mimeType: 'application/pdf', buffer: Buffer.alloc(12_000_000, 'plan') });
+    await boris.getByRole('button', { name: 'Отправить (1)' }).click();
+    const file = message(anna, 'Plan.pdf');
+    await file.getByText(/Загрузка \d/).waitFor();
+    await file.click({ button: 'right' });
+    await anna.getByText('Файл ещё загружается.').waitFor();
+    await anna.context().setOffline(true);
+    await file.getByText('Повторить загрузку').waitFor();
+    isSlow = false;
+    await anna.context().setOffline(false);
+    const download = anna.waitForEvent('download');
+    await anna.getByRole('button', { name: 'Сохранить' }).click();
+    await download;
+    await anna.getByText('Сохранено').waitFor();
+  },
+  { expected: /ERR_INTERNET_DISCONNECTED/ },
+);

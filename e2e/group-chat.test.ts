@@ -20,7 +20,7 @@ browserTest('a group talks, and one message draws one row', async ({ open }) => 
   for (const page of [boris, clara]) await message(page, 'the lake').waitFor();
   await write(boris, 'Me!');
   await message(anna, 'Me!').getByText('Boris').waitFor();
-  await message(anna, 'the lake').getByRole('img', { name: 'Прочитано' }).waitFor();
+  await message(anna, 'the lake').getByRole('img', { name: 'Прочитано', exact: true }).waitFor();
   await restOfRows(anna);
 
   await messageField(clara).fill('I have to');
@@ -34,7 +34,7 @@ browserTest('a group talks, and one message draws one row', async ({ open }) => 
   await act(anna, 'I have to work', 'Ответить');
   await write(anna, 'What a pity');
   await message(boris, 'What a pity').getByText('I have to work').waitFor();
-  await message(anna, 'What a pity').getByRole('img', { name: 'Прочитано' }).waitFor();
+  await message(anna, 'What a pity').getByRole('img', { name: 'Прочитано', exact: true }).waitFor();
   expect(await drawnRows(anna)).toHaveLength(1);
 
   await act(boris, 'What a pity', 'Реакция ❤️');

@@ -6,9 +6,9 @@ export async function openNewGroup(
   maker: Page,
   others: { readonly [name: string]: Page },
 ): Promise<void> {
-  // The maker is told of each invitation as long as it waits, and of its outcome.
+  // The maker is told of each invitation as long as it waits, and of its outcome. Behind another window that can wait.
   const seen = maker.getByRole('button', { name: 'Понятно' });
-  await maker.addLocatorHandler(seen, () => seen.click(), { noWaitAfter: true });
+  await maker.addLocatorHandler(seen, () => seen.click({ timeout: 1000 }).catch(() => {}), { noWaitAfter: true });
   await maker.getByRole('tab', { name: 'Общие чаты' }).click();
   await maker.getByRole('button', { name: 'Создать общий чат' }).click();
   await maker.getByRole('textbox', { name: 'Название чата' }).fill(title);

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { write } from './chat-steps';
+import { message, write } from './chat-steps';
+import { openNewGroup } from './group-steps';
 import { openChat } from './home-steps';
 import { clickNotice, drawer, noticeTest, setHidden } from './notice-drawer';
 import { loadModules } from './page-modules';
@@ -48,10 +49,32 @@ noticeTest('a hidden tab announces messages and calls, and a click leads to them
   await setHidden(boris, false);
   await showsNotices(boris);
   await button(boris, 'Закрыть').click();
+  await boris.getByRole('button', { name: 'Пропущенный звонок: Anna' }).click();
   await button(boris, 'К списку собеседников').click();
   await boris.getByRole('tab', { name: /^Звонки/ }).click();
   await counts(boris, 0);
 });
+
+noticeTest(
+  'a notice of a group leads to its chat, and its messages count until they are read',
+  async ({ open, server }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const boris = await open('Boris', { account: true });
+    await boris.context().grantPermissions(['notifications'], { origin: server.url });
+    await openNewGroup('Weekend', anna, { Boris: boris });
+    await boris.reload();
+    await button(boris, 'Позвонить: Anna').waitFor();
+    await setHidden(boris, true);
+    await write(anna, 'Who comes to the lake?');
+    await showsNotices(boris, 'Anna · Weekend: Who comes to the lake?');
+    await counts(boris, 1);
+    await boris.getByRole('tab', { name: 'Общие чаты. Непрочитанных сообщений: 1' }).waitFor();
+    await clickNotice(boris.context(), 'Anna · Weekend');
+    await setHidden(boris, false);
+    await message(boris, 'the lake').waitFor();
+    await counts(boris, 0);
+  },
+);
 
 noticeTest('a locked app announces nothing of what was written', async ({ open, server }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });

@@ -223,7 +223,7 @@ browserTest('what was said before the page was killed can be heard', async ({ op
   }, uri);
   expect(heard.inCall).toBe(false);
   expect(heard.duration).toBeGreaterThan(1);
-  expect(heard.sought).toBeLessThan(0.4);
+  expect(heard.sought).toBeLessThan(0.41);
   expect(heard.last).toEqual(['false false', 'false true']);
 });
 

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Stage } from './browser-test';
+import { BARE_PAGE } from './page-modules';
 
 declare const connections: RTCPeerConnection[];
 declare const captured: MediaStream[];
@@ -35,16 +36,16 @@ export async function openPhones<Names extends string[]>(
 ): Promise<{ [Place in keyof Names]: Page }> {
   const pages: Page[] = [];
   for (const [place, name] of names.entries()) {
-    const page = await open(name, { account: true, contacts: place === 0 ? names.slice(1) : [] });
+    const page = await open(name, { account: true, contacts: place === 0 ? names.slice(1) : [], ...BARE_PAGE });
     await page.context().grantPermissions(['microphone', 'camera']);
     await watchCalls(page);
-    await page.reload();
+    await page.goto('/');
     pages.push(page);
   }
   return pages as { [Place in keyof Names]: Page };
 }
 
-/** Whether sound, or a moving picture, comes from the contact: measured over a second. */
+/** Whether sound, or a moving picture, comes from the contact within a second. */
 async function receives(page: Page, kind: 'audio' | 'video'): Promise<boolean> {
   return page.evaluate(async kind => {
     const read = async () => {
@@ -56,8 +57,11 @@ async function receives(page: Page, kind: 'audio' | 'video'): Promise<boolean> {
       return sum;
     };
     const before = await read();
-    await new Promise(resolve => setTimeout(resolve, 1200));
-    return (await read()) - before > (kind === 'audio' ? 0.001 : 3);
+    for (let tries = 0; tries < 12; tries++) {
+      await new Promise(resolve => setTimeout(resolve, 100));
+      if ((await read()) - before > (kind === 'audio' ? 0.001 : 3)) return true;
+    }
+    return false;
   }, kind);
 }
 

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest, type Stage } from './browser-test';
+import { openNewGroup } from './group-steps';
 import { openChat } from './home-steps';
 import { BARE_PAGE } from './page-modules';
 import { film, type PickedFile, pick, twoChats } from './picked-files';
@@ -23,14 +24,14 @@ async function send(page: Page, file: PickedFile): Promise<void> {
   await page.getByRole('button', { name: 'Отправить (1)' }).click();
 }
 
-/** Lets the first segments through, and the others when it is told to. */
-async function holdUploads(page: Page): Promise<() => void> {
+/** Lets the first of these requests through, and the others when it is told to. */
+async function hold(page: Page, requests = '**/api/media-v2/segments'): Promise<() => void> {
   let release = () => {};
   const released = new Promise<void>(resolve => {
     release = resolve;
   });
   let isFirst = true;
-  await page.route('**/api/media-v2/segments', async route => {
+  await page.route(requests, async route => {
     if (!isFirst) await released;
     isFirst = false;
     await route.continue().catch(() => {});
@@ -79,7 +80,7 @@ async function play(page: Page): Promise<void> {
 browserTest('a video is played to its end while it comes in', async stage => {
   const clip = await filmLake(stage);
   const [anna, boris] = await twoChats(stage);
-  const release = await holdUploads(anna);
+  const release = await hold(anna);
   await send(anna, clip);
   await play(boris);
   release();
@@ -89,10 +90,29 @@ browserTest('a video is played to its end while it comes in', async stage => {
   await expectSameVideo(anna, boris);
 });
 
+browserTest('a video is played in a group to its end while it comes in', async stage => {
+  const clip = await filmLake(stage);
+  const anna = await stage.open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await stage.open('Boris', { account: true });
+  await openNewGroup('Weekend', anna, { Boris: boris });
+  const release = await hold(boris, '**/api/groups/history/files/part*');
+  await send(anna, clip);
+  await boris.getByRole('button', { name: 'Воспроизвести видео' }).click(LONG);
+  await boris.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0.5, undefined, LONG);
+  release();
+  await boris.waitForFunction(() => document.querySelector('video')?.ended, undefined, LONG);
+  expect(await boris.evaluate(() => document.querySelector('video')!.currentTime)).toBeGreaterThan(7);
+  await boris.getByRole('button', { name: 'Закрыть просмотр' }).click();
+  for (const page of [anna, boris]) {
+    await videos(page).waitFor(LONG);
+    await expect.poll(() => progress(page).count(), LONG).toBe(0);
+  }
+});
+
 browserTest('a video arrives whole when its receiver reloads, and its sender leaves the chat', async stage => {
   const clip = await filmLake(stage);
   const [anna, boris] = await twoChats(stage);
-  const release = await holdUploads(anna);
+  const release = await hold(anna);
   await send(anna, clip);
   await videos(boris).waitFor(LONG);
   await anna.getByRole('button', { name: 'К списку собеседников' }).click();
@@ -111,7 +131,7 @@ browserTest(
   async stage => {
     const clip = await filmLake(stage);
     const [anna, boris] = await twoChats(stage);
-    const release = await holdUploads(anna);
+    const release = await hold(anna);
     await send(anna, clip);
     await videos(boris).waitFor(LONG);
     await Promise.all([anna, boris].map(page => page.context().setOffline(true)));
@@ -128,7 +148,7 @@ browserTest(
   async stage => {
     const clip = await filmLake(stage);
     const [anna, boris] = await twoChats(stage);
-    const release = await holdUploads(anna);
+    const release = await hold(anna);
     await send(anna, clip);
     await videos(boris).waitFor(LONG);
     await anna.reload();
@@ -146,7 +166,7 @@ browserTest(
   async stage => {
     const clip = await filmLake(stage);
     const [anna, boris] = await twoChats(stage);
-    await holdUploads(anna);
+    await hold(anna);
     await send(anna, clip);
     await play(boris);
     await progress(anna).click({ button: 'right', force: true });

@@ -2,7 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { packTexts } from './browser-app';
+import { buildBrowserApp, packTexts } from './browser-app';
 import { provideChromium } from './chromium';
 import { PlainFailure, runCommand } from './plain-failure';
 import { PROJECT, runPackageProgram } from './run-program';
@@ -11,6 +11,9 @@ type Count = { passed: number; failed: number };
 
 await runCommand(async () => {
   await packTexts();
+  const browserIsReady = Promise.all([provideChromium(), buildBrowserApp()]);
+  // The browser tests tell of it.
+  browserIsReady.catch(() => {});
   const counts = await Promise.all([
     report('types', () => check('typescript/bin/tsc', ['--noEmit'])),
     report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off'])),
@@ -19,7 +22,7 @@ await runCommand(async () => {
   // They have the machine to themselves: what people wait for is slow beside eight busy threads.
   counts.push(
     await report('browser tests', async () => {
-      await provideChromium();
+      await browserIsReady;
       return vitest('browser');
     }),
   );

@@ -112,3 +112,16 @@ it('a video that is still being compressed reserves its room, and says its size 
   await given.start({ ...most, stream: 'discard' });
   expect((await given.send()).status).toBe(409);
 });
+
+it('a file whose author leaves half-way is gone, and a whole one stays', async () => {
+  const [whole, half] = [await newMessage(), await newMessage()];
+  for (const { start, upload, send } of [whole, half]) {
+    await start();
+    await upload(newParts().slice(0, 2));
+    await send({ early: true });
+  }
+  await whole.upload(newParts().slice(2));
+  expect([(await whole.read(boris, 'status')).status, (await half.read(boris, 'status')).status]).toEqual([200, 200]);
+  await changeGroup(anna, groupId, 'leave');
+  expect([(await whole.read(boris, 'status')).status, (await half.read(boris, 'status')).status]).toEqual([200, 410]);
+});

@@ -8,6 +8,7 @@ import { invalid, readBox, readId, readInteger, readKey, readList } from '../gro
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
+import { endsWithEnvelope } from '../records/envelope-content';
 import {
   BATCH_OFFERS,
   FILE_PARTS_OFFER,
@@ -145,25 +146,7 @@ export const files: Area = {
         })),
       },
 
-      after: {
-        acknowledged(recipient, sender, id) {
-          const file = findFile(server, sender, id);
-          if (file?.recipient === recipient) endFile(server, file, 'delivered');
-        },
-        withdrawn(recipient, sender, id) {
-          const file = findFile(server, sender, id);
-          if (file?.recipient === recipient) endFile(server, file, 'withdrawn');
-        },
-        revoked(sender, id) {
-          const file = findFile(server, sender, id);
-          if (file) endFile(server, file, 'withdrawn');
-        },
-        pairEnded(one, other) {
-          const drop = sql('DELETE FROM files WHERE sender = ? AND recipient = ?');
-          drop.run(one, other);
-          drop.run(other, one);
-        },
-      },
+      after: endsWithEnvelope(server, 'files', findFile, endFile),
     };
   },
 };

@@ -21,7 +21,7 @@ import {
   storedParts,
 } from '../records/file-parts';
 import { findGroupFile, type GroupFile, groupFileTables, readFileSize } from '../records/group-files';
-import { findMessage, findReadableRow } from '../records/group-messages';
+import { findMessage, findReadableRow, isAuthorThere } from '../records/group-messages';
 import { type Member, requireMember, requireSeen } from '../records/groups';
 import { idTaken, tooMuchWaiting } from '../records/inbox';
 
@@ -159,13 +159,17 @@ function noteProgress({ sql }: Server, file: number): void {
   ).run({ file });
 }
 
-/** The file of a message that the caller may read: who came later, or has left, gets none of it. */
+/**
+ * The file of a message that the caller may read: who came later, or has left, gets none of it. One whose author has left while
+ * it was uploaded will never be whole.
+ */
 function requireReadable(server: Server, person: string, query: URLSearchParams): GroupFile {
   const groupId = readId(query.get('groupId'));
   const member = requireMember(server, groupId, person, readId(query.get('epoch')));
   const sender = readKey(query.get('sender'));
   const id = readId(query.get('id'));
-  const file = findReadableRow(server, member, sender, id) && findGroupFile(server, groupId, sender, id);
-  if (!file) throw goneFile();
+  const row = findReadableRow(server, member, sender, id);
+  const file = row && findGroupFile(server, groupId, sender, id);
+  if (!file || !(file.isComplete || isAuthorThere(server, row.message))) throw goneFile();
   return file;
 }

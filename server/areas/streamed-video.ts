@@ -2,6 +2,7 @@ import { type BoxBytes, invalid, readBox, readId, readInteger, readKey, readQuer
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, LongReply, OK, Reply, type Request, type Server } from '../ground/server';
+import { endsWithEnvelope } from '../records/envelope-content';
 import { type PartBytes, readPartFrame, writePartFrame } from '../records/file-part-frames';
 import { envelopeState, idTaken, postEnvelope, RETENTION_MS, tooMuchWaiting, withdrawEnvelope } from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
@@ -200,25 +201,7 @@ export const streamedVideo: Area = {
         }),
       },
 
-      after: {
-        acknowledged(recipient, sender, id) {
-          const video = findVideo(server, sender, id);
-          if (video?.recipient === recipient) endVideo(server, video, 'delivered');
-        },
-        withdrawn(recipient, sender, id) {
-          const video = findVideo(server, sender, id);
-          if (video?.recipient === recipient) endVideo(server, video, 'withdrawn');
-        },
-        revoked(sender, id) {
-          const video = findVideo(server, sender, id);
-          if (video) endVideo(server, video, 'withdrawn');
-        },
-        pairEnded(one, other) {
-          const drop = sql('DELETE FROM videos WHERE sender = ? AND recipient = ?');
-          drop.run(one, other);
-          drop.run(other, one);
-        },
-      },
+      after: endsWithEnvelope(server, 'videos', findVideo, endVideo),
     };
   },
 };

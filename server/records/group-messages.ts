@@ -257,3 +257,11 @@ export function findReadableRow(
      WHERE group_id = @groupId AND sender = @sender AND id = @id AND ${READABLE}`,
   ).get({ groupId, sender, id, membership, now: now() });
 }
+
+/** Whether the author is still in the group, and hasn't left it since. */
+export function isAuthorThere({ sql }: Server, message: number): boolean {
+  const author = sql(
+    `SELECT 1 FROM group_messages JOIN group_members ON membership = author WHERE message = ? AND state = 'active'`,
+  );
+  return author.get(message) !== undefined;
+}

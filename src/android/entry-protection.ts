@@ -1,6 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { t } from '@/core/i18n/language';
 import { deviceAuthentication } from '@/platform/device-authentication';
+import { notices } from '@/platform/notices';
 import { secrets } from '@/platform/secrets';
 
 const KEY = 'rivu.entry-protection.v1';
@@ -41,7 +42,13 @@ export async function setEntryProtection(on: boolean): Promise<boolean> {
   changes++;
   isOn = on;
   listeners.notify();
+  if (on) await withdrawNotices().catch(() => {});
   return true;
+}
+
+/** Those from before the lock tell what was written. */
+async function withdrawNotices(): Promise<void> {
+  await notices.withdraw((await notices.shown()).map(({ id }) => id));
 }
 
 export function authenticateEntry(): Promise<boolean> {

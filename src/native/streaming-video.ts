@@ -84,6 +84,13 @@ export type StreamingVideoModule = {
   mediaV2ReleaseProducer(producerRef: string): Promise<void>;
   mediaV2ResumeProducer(transferId: string): Promise<ProducerRecord>;
 
+  /**
+   * For a video that goes as a file, without a transfer: its clear fragments in order, each as soon as it is encoded, and an
+   * empty one after the last. The first is asked for right after `mediaV2Begin`.
+   */
+  groupVideoFragment(producerRef: string, index: number): Promise<Uint8Array>;
+  groupVideoResult(producerRef: string): Promise<ProductionResult>;
+
   mediaV2InstallSenderKey(transferId: string, keyHex: string): Promise<string>;
   mediaV2ReopenSenderKey(transferId: string): Promise<string>;
   mediaV2InstallReceiverKey(transferId: string, keyHex: string, openManifest: UnknownRecord): Promise<string>;

@@ -17,13 +17,14 @@ export type PeriodicWork = {
 
 export const periodicWork: PeriodicWork = {
   define(longestMs, run) {
-    // Out of sight a phone's timers stand still unless a task of this kind runs. The library starts one beside its work,
-    // but lets it end at once; the phone ends this one together with the work.
-    AppRegistry.registerHeadlessTask('expo-task-manager', () => () => new Promise(() => {}));
     defineTask(TASK, async () => {
       await endedInTime(run, undefined, longestMs).catch(() => {});
       return BackgroundTaskResult.Success;
     });
+    // Out of sight a phone's timers stand still unless a task of this kind runs. The library starts one beside its work,
+    // but lets it end at once; the phone ends this one together with the work. It has to come after the library's own,
+    // which that registers when it is first used.
+    AppRegistry.registerHeadlessTask('expo-task-manager', () => () => new Promise(() => {}));
   },
   async start() {
     if (isTaskDefined(TASK)) await registerTaskAsync(TASK, { minimumInterval: PERIOD_MINUTES });

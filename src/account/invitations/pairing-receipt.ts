@@ -2,7 +2,7 @@ import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { isRecord, isTextWithin } from '@/basics/record-checks';
 import { decodeUtf8, encodeUtf8, hex, unhex } from '@/core/crypto/codecs';
 import { validatePublicKey } from '@/core/crypto/identity';
-import { plainName } from '@/core/formats/plain-name';
+import { isPersonName, plainName } from '@/core/formats/plain-name';
 import type { RandomSource } from '@/platform/random';
 
 /** Who has joined by an invitation link. The server passes it on and can't read it: the key is in the link alone. */
@@ -28,7 +28,12 @@ export function openPairing(
     throw new Error('Не удалось проверить ответ на приглашение.');
   }
   const receipt: unknown = JSON.parse(decodeUtf8(open(text, pairingKey)));
-  if (!isRecord(receipt) || receipt.invitationId !== invitationId || receipt.mode !== mode || !isName(receipt.name)) {
+  if (
+    !isRecord(receipt) ||
+    receipt.invitationId !== invitationId ||
+    receipt.mode !== mode ||
+    !isPersonName(receipt.name)
+  ) {
     throw new Error('Ответ не соответствует этому приглашению.');
   }
   return {
@@ -47,8 +52,4 @@ function open(text: string, pairingKey: string): Uint8Array {
   } catch {
     throw new Error('Ответ на приглашение не прошёл проверку подлинности.');
   }
-}
-
-function isName(value: unknown): value is string {
-  return isTextWithin(value, 1, 40) && plainName(value) !== '' && !/[\0-\x1f\x7f]/.test(value);
 }

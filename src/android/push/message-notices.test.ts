@@ -4,6 +4,7 @@ import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state.memory';
 import { notices } from '@/platform/notices.memory';
 import { secrets } from '@/platform/secrets.memory';
+import { setEntryProtection } from '../entry-protection';
 import { drainAndroidActions, pendingAndroidActions } from '../reception/notification-actions';
 import { setAndroidReception } from '../reception/reception-state';
 import { clearNativePeerNotifications, notifyNativeMessage, provideMessageAlerts } from './message-notices';
@@ -44,8 +45,9 @@ test('a message shows while nobody looks, and a tap names its chat', async () =>
   expect(shown()).toEqual([]);
 });
 
-test('a locked app shows nothing of what was written', async () => {
-  await secrets.set('rivu.entry-protection.v1', 'enabled', 'after-first-unlock');
+test('a locked app shows nothing of what was written, not even before the lock', async () => {
+  await notifyNativeMessage({ id: '0', owner, peer: anna, name: 'Анна', body: 'Секрет' });
+  await setEntryProtection(true);
   await notifyNativeMessage({ id: '1', owner, peer: anna, name: 'Анна', body: 'Тайна' });
   expect(shown()).toEqual([`Анна: ${t('Новое сообщение')}`]);
 });

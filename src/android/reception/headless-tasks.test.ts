@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { LANGUAGE_KEY, language } from '@/core/i18n/language';
 import { androidRuntime } from '@/native/android-runtime';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { backgroundTasks } from '@/platform/background-tasks.memory';
+import { keyValueStore } from '@/platform/key-value-store.memory';
 import { periodicWork } from '@/platform/periodic-work.memory';
 import { registerNativeReceptionTask } from './headless-tasks';
 import type { ReceptionOwners } from './reception-owners';
@@ -39,6 +41,8 @@ const runtime = {
   completeReceptionWorkFallback: async (id: string, success: boolean) => void log.push(`done ${id} ${success}`),
 };
 
+await keyValueStore.setItem(LANGUAGE_KEY, 'it');
+
 let ends: (() => void)[];
 const work = (...registration: Parameters<typeof registerNativeReceptionWork>) =>
   ends.push(registerNativeReceptionWork(...registration));
@@ -69,6 +73,10 @@ async function start(task: string, input: unknown): Promise<string[]> {
   await run;
   return log;
 }
+
+test('notices speak the chosen language, also where nothing is drawn', async () => {
+  await vi.waitFor(() => expect(language()).toBe('it'));
+});
 
 test('a call is tried again with growing pauses, and never past its deadline', async () => {
   const times: number[] = [];

@@ -1,6 +1,7 @@
 import { isHex, isRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import { inspectNativeIdentity } from '@/core/crypto/profile/native-profile';
+import { loadLanguagePreference } from '@/core/i18n/language-preference';
 import { androidRuntime } from '@/native/android-runtime';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { backgroundTasks } from '@/platform/background-tasks';
@@ -23,6 +24,8 @@ let isRegistered = false;
 export function registerNativeReceptionTask(owners: ReceptionOwners): void {
   if (isRegistered) return;
   isRegistered = true;
+  // Where nothing is drawn nobody else does, and notices speak it.
+  void loadLanguagePreference();
   const cancelled = createCancelledWork();
   const running = new Map<string, ReceptionScope>();
   try {

@@ -1,5 +1,7 @@
 import { useEffect } from 'react';
 import { keepBadge } from '@/android/push/badge/badge-keeper';
+import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
+import { watchGroups } from '@/chat/groups/runtime/use-groups';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 
 /** The number on the app's icon. */
@@ -8,10 +10,10 @@ export function AppBadgeRuntime({ enabled }: { enabled: boolean }): null {
   const hub = useHub(hub => hub);
   useEffect(() => {
     if (!enabled || !hub) return;
-    const badge = keepBadge(hub);
-    const unwatch = watch(badge.update);
+    const badge = keepBadge(hub, retainedGroupRuntime);
+    const ends = [watch(badge.update), watchGroups(badge.update)];
     return () => {
-      unwatch();
+      for (const end of ends) end();
       badge.close();
     };
   }, [enabled, hub, watch]);

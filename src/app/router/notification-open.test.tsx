@@ -1,10 +1,12 @@
-import { cleanup, render, waitFor } from '@testing-library/react';
+import { act, cleanup, render, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { clearAndroidActions, pendingAndroidActions } from '@/android/reception/notification-actions';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { AndroidAction } from '@/native/android-runtime';
 import { provideNativeModule } from '@/native/find-module.memory';
+import { secrets } from '@/platform/secrets.memory';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
+import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
 import { useNativeNotificationOpen } from './notification-open';
 
 /** What the phone holds, and what was done about it, in order. */
@@ -52,12 +54,15 @@ async function tap(...actions: Omit<AndroidAction, 'id' | 'kind'>[]): Promise<vo
   await waitFor(() => expect(taps).toEqual([]));
 }
 
-test('a tapped chat opens once its history is there, which is loaded first', async () => {
-  const { unmount } = render(
+const openRouter = () =>
+  render(
     <MessengerProvider value={source}>
       <Router />
     </MessengerProvider>,
   );
+
+test('a tapped chat opens once its history is there, which is loaded first', async () => {
+  const { unmount } = openRouter();
   dialogs.set('shown', { initialized: true });
   await tap({ peer: 'anna' }, { peer: 'blocked' }, { peer: 'shown' }, { groupId: 'group' });
   await waitFor(() => expect(log).toEqual(['refresh shown', 'open shown', 'load anna']));
@@ -67,4 +72,18 @@ test('a tapped chat opens once its history is there, which is loaded first', asy
   expect(pendingAndroidActions('open')).toMatchObject([{ groupId: 'group' }]);
   unmount();
   expect(log).toEqual(['left']);
+});
+
+test('behind the lock nothing opens', async () => {
+  await secrets.set('rivu.entry-protection.v1', 'enabled', 'after-first-unlock');
+  const endGuard = guardEntry();
+  await waitFor(() => expect(entryLock().state).toBe('locked'));
+  dialogs.set('anna', { initialized: true });
+  taps = [{ id: '1', kind: 'open', peer: 'anna' }];
+  openRouter();
+  await act(async () => {});
+  expect([taps.length, log]).toEqual([1, []]);
+  await act(unlockEntry);
+  await waitFor(() => expect(log).toEqual(['open anna']));
+  endGuard();
 });

@@ -12,6 +12,7 @@ import type { Group } from '@/model/messages/groups/group-record';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { type MessengerSource, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 
 /** The groups that are known by now, and how one is opened. */
 type GroupPlaces = { known: readonly Group[] | undefined; open: (id: string) => void };
@@ -28,19 +29,21 @@ export function useNativeNotificationOpen(
   const messenger = useMessengerSource();
   const hub = useHub(hub => hub);
   const known = useGroups(({ hub }) => hub?.groups);
+  // What opens behind the lock would count as seen.
+  const isLocked = isEntryHidden(useEntryLock());
   useEffect(
-    () => (isReady && hub ? openTappedChats(hub, messenger, { known, open: openGroup }) : undefined),
-    [isReady, hub, messenger, known, openGroup],
+    () => (isReady && hub && !isLocked ? openTappedChats(hub, messenger, { known, open: openGroup }) : undefined),
+    [isReady, hub, isLocked, messenger, known, openGroup],
   );
   useEffect(() => {
-    if (!group) return;
+    if (!group || isLocked) return;
     const clear = () =>
       void androidRuntime()
         .clearMessage(`group:${group}`)
         .catch(() => {});
     if (appState.current === 'active') clear();
     return appState.watch(state => state === 'active' && clear());
-  }, [group]);
+  }, [group, isLocked]);
 }
 
 function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: GroupPlaces): () => void {

@@ -6,6 +6,7 @@ import { provideCallSessions } from '@/chat/personal/calls/call-session';
 import { provideMessengerSounds } from '@/chat/personal/messenger/call-sounds';
 import { provideProfileServices } from '@/core/crypto/profile/native-profile';
 import { provideLocalChatMedia } from '@/core/storage/cache/media-resources';
+import { clearTemporaryCache } from '@/core/storage/cache/temporary-cache';
 import { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
 import { clearStreamedVideoOwner } from '@/core/storage/media/streamed-video-marks';
 import { localChatMedia, provideStreamingVideos } from '@/model/messages/local/chat-loaders';
@@ -44,6 +45,8 @@ export function provideServices(): void {
     async clearPreparedMediaOwner(publicKey) {
       await clearStreamedVideoOwner(publicKey);
       await clearPreparedMediaOwner(publicKey);
+      // It has pictures of every chat that was looked at today. What can't be deleted now goes tomorrow.
+      await clearTemporaryCache().catch(() => {});
     },
   });
   provideChatRecovery({

@@ -1,9 +1,8 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
 import type { MessageRef } from '../messages/message-records';
 import { agreementWords } from './agreement.words';
-import { groupBy, linkToPrevious, messageKey, rememberPackets, type Step, stepAuthor, stepKey } from './chat-steps';
+import { groupBy, linkToPrevious, messageKey, packetReader, type Step, stepAuthor, stepKey } from './chat-steps';
 import {
-  carriesPacket,
   createPacketText,
   type DeletionReply,
   entryRef,
@@ -56,7 +55,7 @@ const { encode, parse } = createPacketText<AgreementPacket>({
 });
 export const encodeAgreement = encode;
 export const parseAgreement = parse;
-const readPacket = rememberPackets(parse);
+export const agreementMessage = packetReader(parse);
 
 function normalizePlan(value: unknown): AgreementPlan | null {
   const names = ['v', 'kind', 'root', 'previous', 'revision', 'title', 'details', 'participants'];
@@ -101,10 +100,6 @@ function packetHead(packet: AgreementPacket): string {
   if (packet.kind !== 'plan') return agreementWords[packet.kind];
   const { title, details, revision } = packet;
   return `${agreementWords.plan}\n${title}${details && `\n${details}`}\n${agreementWords.version}${revision + 1}`;
-}
-
-export function agreementMessage(message: PacketMessage): AgreementPacket | null {
-  return carriesPacket(message) ? readPacket(message) : null;
 }
 
 export function agreementDeletionReply(message: PacketMessage): DeletionReply | undefined {

@@ -1,6 +1,7 @@
 import { compareTexts } from '@/basics/text-order';
 import type { MessageRef } from '../messages/message-records';
 import {
+  carriesPacket,
   type DeletionReply,
   entryKey,
   entryRef,
@@ -38,6 +39,14 @@ export function rememberPackets<Packet>(
     if (packet) known.set(message, { text, packet });
     return packet;
   };
+}
+
+/** Gives the function that reads the packet of one kind of activity from a message; null for every other message. */
+export function packetReader<Packet>(
+  parse: (text: string) => Packet | null,
+): (message: PacketMessage) => Packet | null {
+  const read = rememberPackets(parse);
+  return message => (carriesPacket(message) ? read(message) : null);
 }
 
 /** Finds all steps of one kind of activity in a chat. Ordinary messages, nearly all there are, cost next to nothing. */

@@ -1,9 +1,8 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
 import type { MessageRef } from '../messages/message-records';
-import { groupBy, linkToPrevious, messageKey, rememberPackets, type Step, stepAuthor } from './chat-steps';
+import { groupBy, linkToPrevious, messageKey, packetReader, type Step, stepAuthor } from './chat-steps';
 import { chooseTogetherWords } from './choose-together.words';
 import {
-  carriesPacket,
   createPacketText,
   type DeletionReply,
   entryRef,
@@ -58,7 +57,7 @@ const { encode, parse } = createPacketText<ChooseTogetherPacket>({
 });
 export const encodeChooseTogether = encode;
 export const parseChooseTogether = parse;
-const readPacket = rememberPackets(parse);
+export const chooseTogetherMessage = packetReader(parse);
 
 function normalizeChoice(value: unknown): ChooseTogetherChoice | null {
   if (!isExactRecord(value, ['v', 'kind', 'question', 'options', 'participants'])) return null;
@@ -103,10 +102,6 @@ function packetHead(packet: ChooseTogetherPacket): string {
   const tokens = packet.tokens.map((count, index) => `${index + 1}: ${count}`).join(' · ');
   const veto = packet.veto === null ? '' : `\n${chooseTogetherWords.veto}${packet.veto + 1}`;
   return `${chooseTogetherWords.vote}\n${tokens}${veto}`;
-}
-
-export function chooseTogetherMessage(message: PacketMessage): ChooseTogetherPacket | null {
-  return carriesPacket(message) ? readPacket(message) : null;
 }
 
 export function chooseTogetherDeletionReply(message: PacketMessage): DeletionReply | undefined {

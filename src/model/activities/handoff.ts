@@ -1,6 +1,6 @@
 import { isExactRecord, isOneOf } from '@/basics/record-checks';
 import type { MessageRef } from '../messages/message-records';
-import { collectSteps, findById, groupBy, readSteps, rememberPackets, type Step, stepAuthor } from './chat-steps';
+import { collectSteps, findById, groupBy, packetReader, readSteps, type Step, stepAuthor } from './chat-steps';
 import { handoffWords } from './handoff.words';
 import {
   carriesPacket,
@@ -54,7 +54,7 @@ const { encode, parse } = createPacketText<HandoffPacket>({
 });
 export const encodeHandoff = encode;
 export const parseHandoff = parse;
-const readPacket = rememberPackets(parse);
+export const handoffMessage = packetReader(parse);
 
 function isBag(value: unknown): value is HandoffBag {
   return (
@@ -103,10 +103,6 @@ function packetHead(packet: HandoffPacket): string {
 
 export function handoffPacket({ message, author }: ToolEntry): HandoffPacket | null {
   return isPersonKey(author) && isMessageId(message.id) ? handoffMessage(message) : null;
-}
-
-export function handoffMessage(message: PacketMessage): HandoffPacket | null {
-  return carriesPacket(message) ? readPacket(message) : null;
 }
 
 export function handoffDeletionReply(message: PacketMessage): DeletionReply | undefined {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../messages/message-records';
-import { holdMessage } from './hold';
+import { encodeHold, type HoldPacket, holdMessage } from './hold';
+import { canReturnHold, holdThreads, nextHold } from './hold-journey';
 
 const id = (sign: string) => sign.repeat(32);
 const packet = { v: 1, object: id('a'), turn: 0, parent: null, shape: 'sun', note: 'Для "тебя" / 💛' };
@@ -30,4 +31,27 @@ test.each<[string, string, Partial<ChatMessage>?]>([
   ['a forwarded one', written(packet), { forwarded: true }],
 ])('%s makes it an ordinary message', (_, text, rest) => {
   expect(holdMessage(message(text, rest))).toBeNull();
+});
+
+const pass = (number: number, from: 'me' | 'peer', rest: Partial<HoldPacket> = {}): ChatMessage => {
+  const parent = number ? id(String(number)) : null;
+  const own = { ...packet, turn: number, parent, shape: 'paper', note: '', ...rest } as HoldPacket;
+  return message(encodeHold(own), { id: id(String(number + 1)), from, time: number });
+};
+
+test('an object goes back and forth, as long as it is clear how', () => {
+  const chat = [pass(0, 'me'), pass(1, 'peer')];
+  const [thread] = holdThreads(chat);
+  expect(nextHold(thread, 'sun', 'Back')).toEqual({ ...packet, turn: 2, parent: id('2'), note: 'Back' });
+  expect(() => nextHold(thread, 'sun', ' ')).toThrow('Invalid Hold object');
+  expect(() => nextHold(holdThreads([pass(0, 'me')])[0], 'sun', '')).toThrow('Hold turn is no longer available');
+
+  const journeys = (messages: ChatMessage[]) => holdThreads(messages).map(({ steps }) => steps.length);
+  const other = pass(0, 'peer', { object: id('0') });
+  expect(journeys([other, ...chat])).toEqual([2, 1]);
+  // Two that begin, a turn out of the same hand, two answers to one.
+  expect(journeys([...chat, { ...pass(0, 'me'), id: id('9') }])).toEqual([0]);
+  expect(journeys([pass(0, 'me'), pass(1, 'me')])).toEqual([1]);
+  const forked = [...chat, pass(2, 'me'), { ...pass(2, 'me'), id: id('9') }];
+  expect([journeys(forked), canReturnHold(holdThreads(forked)[0])]).toEqual([[2], false]);
 });

@@ -1,10 +1,11 @@
 import { isExactRecord, isIntegerWithin, isOneOf } from '@/basics/record-checks';
-import { rememberPackets } from './chat-steps';
+import { packetReader } from './chat-steps';
 import { holdWords } from './hold.words';
-import { carriesPacket, createPacketText, isCleanText, isMessageId, type PacketMessage } from './packet-text';
+import { createPacketText, isCleanText, isMessageId } from './packet-text';
 
-const HOLD_MAX_TURNS = 32;
-const HOLD_NOTE_LIMIT = 140;
+/** So often one object is passed on. */
+export const HOLD_MAX_TURNS = 32;
+export const HOLD_NOTE_LIMIT = 140;
 const SHAPES = ['paper', 'crumpled', 'sun'] as const;
 
 export type HoldShape = (typeof SHAPES)[number];
@@ -22,7 +23,8 @@ export type HoldPacket = {
   note: string;
 };
 
-const { parse } = createPacketText<HoldPacket>({
+/** The message text of a packet, and back. */
+export const { encode: encodeHold, parse: parseHold } = createPacketText<HoldPacket>({
   tag: 'HOLD',
   normalize(value) {
     if (!isExactRecord(value, ['v', 'object', 'turn', 'parent', 'shape', 'note'])) return null;
@@ -39,8 +41,4 @@ const { parse } = createPacketText<HoldPacket>({
   head: ({ shape, note }) => holdWords.head + holdWords[shape] + (note && `\n${note}`),
   invalid: 'Invalid Hold object',
 });
-const readPacket = rememberPackets(parse);
-
-export function holdMessage(message: PacketMessage): HoldPacket | null {
-  return carriesPacket(message) ? readPacket(message) : null;
-}
+export const holdMessage = packetReader(parseHold);

@@ -34,6 +34,11 @@ export async function listSocialLettersFor(identity: Identity): Promise<SocialLe
   return openLetters(await socialLetterStorage.get(socialLettersKey(identity)), identity).map(copyOf);
 }
 
+export async function findSocialLetter(identity: Identity, letter: LetterRef): Promise<SocialLetter | undefined> {
+  const ref = socialLetterRef(letter);
+  return (await listSocialLettersFor(identity)).find(each => socialLetterRef(each) === ref);
+}
+
 export async function listSocialLetters(): Promise<SocialLetter[]> {
   return listSocialLettersFor(await getIdentity());
 }

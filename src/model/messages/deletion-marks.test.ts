@@ -97,6 +97,8 @@ test('a withdrawal names the secure room of a message that waits', () => {
     device: id(2),
   });
   expect(pendingMessageWithdrawal(waiting)).toEqual({ v: 1, id: id(1) });
+  // Its preview was seen while the file was still leaving.
+  expect(pendingMessageWithdrawal({ ...waiting, readAt: 7, status: 'pending' })).toEqual({ v: 1, id: id(1) });
   expect(pendingMessageWithdrawal({ ...waiting, status: 'delivered' })).toBeUndefined();
   expect(pendingMessageWithdrawal({ ...waiting, from: 'peer' })).toBeUndefined();
 });

@@ -1,3 +1,4 @@
+import { firstPlace } from '@/basics/first-place';
 import { noteSuccessor } from './list-successors';
 
 /**
@@ -32,42 +33,22 @@ export function createHistoryLists<Message extends { id: string }>(
   return {
     merge(lists, combine) {
       const filled = lists.filter(list => list.length > 0);
-      const first = filled[0];
+      const [first, ...others] = filled;
       if (!first) return lists[0] ?? [];
       const index = indexOf(first);
       if (!index) return build(filled, combine);
-
-      const changes = new MessageIndex<Message>(side);
-      const changed: Message[] = [];
-      for (const list of filled.slice(1)) {
-        // Most often this is the first list again with few changes: then nearly nothing has to be looked up.
-        let place = 0;
-        for (const message of list) {
-          const change = changed.length ? changes.get(message) : undefined;
-          if (message === first[place] && !change) {
-            place++;
-            continue;
-          }
-          const kept = change ?? index.get(message);
-          if (kept) place++;
-          const next = message === kept ? kept : combine(message, kept);
-          if (next === kept) continue;
-          if (!changes.get(message)) changed.push(message);
-          changes.set(next);
-        }
-      }
+      const changed = findChanges(first, others, index, combine);
       if (!changed.length) return first;
 
       const replaced = new Map<Message, Message>();
       const added: Message[] = [];
       for (const message of changed) {
         const before = index.get(message);
-        const after = changes.get(message)!;
-        if (before) replaced.set(before, after);
-        else added.push(after);
+        if (before) replaced.set(before, message);
+        else added.push(message);
       }
       const result = place(first, replaced, added);
-      for (const message of changed) index.set(changes.get(message)!);
+      for (const message of changed) index.set(message);
       indexes.delete(first);
       indexes.set(result, index);
       return result;
@@ -87,6 +68,32 @@ export function createHistoryLists<Message extends { id: string }>(
   function indexOf(list: readonly Message[]) {
     const index = indexes.get(list);
     return index?.size === list.length ? index : undefined;
+  }
+
+  /** What the other lists change in the first one: each message once, as it is to be kept. */
+  function findChanges(
+    first: readonly Message[],
+    others: readonly (readonly Message[])[],
+    index: MessageIndex<Message>,
+    combine: (message: Message, kept?: Message) => Message,
+  ): Message[] {
+    const changes = new MessageIndex<Message>(side);
+    for (const list of others) {
+      // Most often this is the first list again with few changes: then nearly nothing has to be looked up.
+      let place = 0;
+      for (const message of list) {
+        const change = changes.isEmpty ? undefined : changes.get(message);
+        if (message === first[place] && !change) {
+          place++;
+          continue;
+        }
+        const kept = change ?? index.get(message);
+        if (kept) place++;
+        const next = message === kept ? kept : combine(message, kept);
+        if (next !== kept) changes.set(next);
+      }
+    }
+    return changes.all();
   }
 
   function build(lists: readonly (readonly Message[])[], combine: (message: Message, kept?: Message) => Message) {
@@ -133,14 +140,7 @@ export function createHistoryLists<Message extends { id: string }>(
 
   /** Where a message of this place stands in a sorted list. */
   function positionOf(list: readonly Message[], message: Message): number {
-    let from = 0;
-    let to = list.length;
-    while (from < to) {
-      const middle = (from + to) >>> 1;
-      if (compare(list[middle]!, message) < 0) from = middle + 1;
-      else to = middle;
-    }
-    return from;
+    return firstPlace(list.length, place => compare(list[place]!, message) >= 0);
   }
 }
 
@@ -149,6 +149,10 @@ class MessageIndex<Message extends { id: string }> {
   private readonly sides = new Map<string, Map<string, Message>>();
 
   constructor(private readonly side: (message: Message) => string) {}
+
+  get isEmpty(): boolean {
+    return this.sides.size === 0;
+  }
 
   get size(): number {
     let size = 0;

@@ -57,7 +57,8 @@ export function awaitsPersonalDelivery(message: ChatMessage): boolean {
     message.from === 'me' &&
     !message.deleted &&
     message.status !== 'delivered' &&
-    !message.readAt &&
+    // Of a file that is still leaving, the peer has seen the card alone: without the sender the rest would never come.
+    (!message.readAt || message.status === 'pending') &&
     !message.statusStory &&
     !message.profileCover
   );

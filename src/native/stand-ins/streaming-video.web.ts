@@ -18,6 +18,7 @@ import {
   beginProducer,
   dropProducer,
   expectTransfer,
+  fragmentOf,
   openProducer,
   producerOf,
   removeSent,
@@ -63,6 +64,9 @@ export const streamingVideoStandIn: StreamingVideoModule | null = {
     await tidyUp();
     return resumeProducer(transferId);
   },
+
+  groupVideoFragment: fragmentOf,
+  groupVideoResult: async ref => producerOf(ref).result(),
 
   async mediaV2InstallSenderKey(transferId, keyHex) {
     await expectTransfer(transferId);

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
-import type { ChatMessage } from '@/model/messages/message-records';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { appState } from '@/platform/app-state.memory';
-import { type BadgeHub, keepBadge } from './badge-keeper';
+import { type BadgeGroups, type BadgeHub, keepBadge } from './badge-keeper';
 import { badgeDeliveries, recordBadgeDelivery } from './delivered-list';
 
 const PEER = 'b'.repeat(64);
@@ -22,6 +22,7 @@ let badge: number | undefined;
 let cleared: string[];
 const dialog = { contact: { publicKey: PEER, name: 'Анна' }, initialized: true, messages: [] as ChatMessage[] };
 let hub: BadgeHub & { closed: boolean };
+let groups: BadgeGroups & { online: boolean };
 let keeper: ReturnType<typeof keepBadge>;
 
 beforeEach(async () => {
@@ -53,7 +54,8 @@ beforeEach(async () => {
     dialogs: new Map([[PEER, dialog]]),
     homeAlerts: () => ({ text: dialog.messages.filter(({ readAt }) => !readAt).length, voice: 0, missed: 1 }),
   };
-  keeper = keepBadge(hub);
+  groups = { publicKey: hub.identity!.publicKey, online: true, error: '', conversations: new Map() };
+  keeper = keepBadge(hub, () => groups);
 });
 afterEach(() => {
   keeper.close();
@@ -79,6 +81,38 @@ test('the badge shows what is unread or missed here, and what else the server co
   hub.closed = true;
   keeper.close();
   expect(badge).toBe(0);
+});
+
+test('groups count where the user is a member now, once they have been looked at', async () => {
+  const owner = hub.identity!.publicKey;
+  const sent = { id: idOf(4), from: 'peer', author: PEER, text: '', time: 4, remote: { wireId: idOf(5) } };
+  const groupEvent = `g:${idOf(1)}:${PEER}:${idOf(5)}`;
+  const chat = (unread: number, epoch = 'now', purpose?: object) => ({
+    ...{ unread, epoch, messages: [sent as GroupMessage] },
+    summary: { title: 'Дача', state: 'active', purpose, members: [{ publicKey: owner, epoch: 'now' }] } as never,
+  });
+  const joined = chat(2);
+  const earlier = chat(7, 'earlier');
+  const ofCard = chat(7, 'now', { kind: 'together' });
+  groups = { ...groups, online: false };
+  await pause(400);
+  expect(badge).toBeUndefined();
+  groups = {
+    ...groups,
+    online: true,
+    conversations: new Map([joined, earlier, ofCard].map((one, at) => [idOf(at + 1), one])),
+  };
+  keeper.update();
+  await pause(400);
+  expect(badge).toBe(5);
+  expect(reports.at(-1)!.known).toContain(groupEvent);
+
+  joined.unread = 0;
+  joined.messages = [{ ...joined.messages[0]!, readAt: 6 }];
+  keeper.update();
+  await pause(400);
+  expect([badge, cleared.at(-1)]).toEqual([3, groupEvent]);
+  expect(reports.at(-1)!.read).toEqual([groupEvent]);
 });
 
 test('the server learns in portions of what was delivered, and only then is it forgotten', async () => {

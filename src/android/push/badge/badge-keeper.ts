@@ -7,7 +7,7 @@ import { createChatNews, isEventRead } from './chat-news';
 import { watchBadgeDeliveries } from './delivered-list';
 import { clearReadNotifications, setAppBadge } from './native-badge';
 import { reportBadge } from './server-pass';
-import { type UnreadHub, unreadCount } from './unread-sources';
+import { appUnreadSources, sumOf, type UnreadGroups, type UnreadHub } from './unread-sources';
 
 export type BadgeHub = UnreadHub & {
   readonly identity?: Identity;
@@ -15,6 +15,8 @@ export type BadgeHub = UnreadHub & {
   readonly server: string;
   readonly closed: boolean;
 };
+
+export type BadgeGroups = UnreadGroups & { readonly online: boolean; readonly error: string };
 
 const SOON_MS = 350;
 const USUAL_MS = 30_000;
@@ -25,18 +27,34 @@ const ignore = () => {};
 
 /**
  * Keeps the number on the app's icon in line with what waits in the chats, withdraws the notices of what was read, and
- * tells the server, which goes on counting while the app is closed. `update` is to be called after every change of the hub.
+ * tells the server, which goes on counting while the app is closed. `update` is to be called after every change of the hub
+ * or of the groups.
  */
-export function keepBadge(hub: BadgeHub): { update(): void; close(): void } {
-  const unannounced = createChatNews(hub);
-  const unreported = createChatNews(hub);
+export function keepBadge(
+  hub: BadgeHub,
+  currentGroups: () => BadgeGroups | undefined,
+): { update(): void; close(): void } {
+  const groups = () => {
+    const current = currentGroups();
+    return current?.publicKey === hub.identity?.publicKey ? current : undefined;
+  };
+  const chats = { dialogs: hub.dialogs, groups };
+  const countUnread = () => sumOf(appUnreadSources(hub, groups()));
+  const unannounced = createChatNews(chats);
+  const unreported = createChatNews(chats);
   let count = -1;
+  let wasReady = false;
   /** How much more the server counts than this device; nothing before it has said so. */
   let surplus: number | undefined;
   let shown: number | undefined;
   let endTimer = ignore;
   let hasEnded = false;
   const isOpen = () => !hasEnded && !hub.closed;
+  /** Before the groups have been looked at once, successfully or not, the number would be too small. */
+  const isReady = () => {
+    const { online = false, error = '' } = groups() ?? {};
+    return isOpen() && hub.server === 'online' && (online || error !== '');
+  };
 
   async function show(number: number): Promise<void> {
     // A phone that is told 0 once more withdraws what it has announced since.
@@ -56,15 +74,14 @@ export function keepBadge(hub: BadgeHub): { update(): void; close(): void } {
 
   async function pass(): Promise<void> {
     const { identity, api } = hub;
-    const isCurrent = () => isOpen() && hub.server === 'online';
-    if (!identity || !api || !isCurrent()) return;
+    if (!identity || !api || !isReady()) return;
     let settle = ignore;
     const reply = await reportBadge({
       identity,
       api,
-      isCurrent,
-      count: () => unreadCount(hub),
-      isRead: event => isEventRead(hub, event),
+      isCurrent: isReady,
+      count: countUnread,
+      isRead: event => isEventRead(chats, event),
       events(isNew) {
         if (isNew) unreported.forget();
         const news = unreported.read();
@@ -75,7 +92,7 @@ export function keepBadge(hub: BadgeHub): { update(): void; close(): void } {
     if (!reply) return;
     settle();
     // What has changed meanwhile has planned the next one.
-    if (reply.told !== unreadCount(hub)) return;
+    if (reply.told !== countUnread()) return;
     surplus = Math.max(0, reply.count - reply.told);
     await show(reply.count);
   }
@@ -101,8 +118,10 @@ export function keepBadge(hub: BadgeHub): { update(): void; close(): void } {
   function update(): void {
     if (!isOpen() || !hub.identity) return;
     const hasNews = clearRead();
-    const now = unreadCount(hub);
-    if (now === count && !hasNews) return;
+    const now = countUnread();
+    const hasBecomeReady = isReady() && !wasReady;
+    wasReady = isReady();
+    if (now === count && !hasNews && !hasBecomeReady) return;
     if (now !== count && surplus !== undefined) show(now + surplus).catch(ignore);
     count = now;
     plan(SOON_MS);

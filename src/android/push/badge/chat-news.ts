@@ -1,50 +1,66 @@
 import { isHex } from '@/basics/record-checks';
+import { groupNotificationId } from '@/chat/groups/conversation/notification-id';
 import { findMessage } from '@/model/messages/history-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
-import type { ChatMessage } from '@/model/messages/message-records';
-import type { UnreadHub } from './unread-sources';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { UnreadGroups, UnreadHub } from './unread-sources';
 
 /** A phone holds far fewer notices, and what is older has long been told to the server. */
 const MOST_AT_FIRST = 100;
 
 type Event = { readonly id: string; readonly isRead: boolean };
 
-/** Gives the messages of contacts that are new, or have changed, since the last `settle`: one more costs the same in any chat. */
-export function createChatNews({ dialogs }: Pick<UnreadHub, 'dialogs'>) {
-  const settled = new WeakMap<object, readonly ChatMessage[]>();
+export type BadgeChats = Pick<UnreadHub, 'dialogs'> & { groups(): UnreadGroups | undefined };
+
+/** Gives the messages of others that are new, or have changed, since the last `settle`: one more costs the same in any chat. */
+export function createChatNews(chats: BadgeChats) {
+  let settled = new WeakMap<object, readonly unknown[]>();
   return {
     /** `settle` counts what was given as dealt with. */
     read(): { events: Event[]; settle(): void } {
       const events: Event[] = [];
-      const seen: [dialog: object, messages: readonly ChatMessage[]][] = [];
-      for (const [peer, dialog] of dialogs) {
-        const { messages, initialized } = dialog;
-        const before = settled.get(dialog);
-        if (!initialized || messages === before) continue;
-        seen.push([dialog, messages]);
-        for (const { id, from, readAt } of before
-          ? changedMessages(before, messages)
-          : messages.slice(-MOST_AT_FIRST)) {
-          if (from === 'peer' && isHex(id, 32)) events.push({ id: `p:${peer}:${id}`, isRead: readAt !== undefined });
+      const seen: [chat: object, messages: readonly unknown[]][] = [];
+      const look = <Message extends ChatMessage | GroupMessage>(
+        chat: { readonly messages: readonly Message[] },
+        eventOf: (message: Message) => string,
+      ) => {
+        const { messages } = chat;
+        const before = settled.get(chat) as readonly Message[] | undefined;
+        // An empty one may not have been read from the disk yet.
+        if (messages === before || messages.length === 0) return;
+        seen.push([chat, messages]);
+        for (const message of before ? changedMessages(before, messages) : messages.slice(-MOST_AT_FIRST)) {
+          const { id, from, readAt } = message;
+          if (from === 'peer' && isHex(id, 32)) events.push({ id: eventOf(message), isRead: readAt !== undefined });
         }
+      };
+      for (const [peer, dialog] of chats.dialogs) {
+        if (dialog.initialized) look(dialog, ({ id }) => `p:${peer}:${id}`);
+      }
+      for (const [id, chat] of chats.groups()?.conversations ?? []) {
+        look(chat, message => groupNotificationId(id, message));
       }
       return {
         events,
         settle() {
-          for (const [dialog, messages] of seen) settled.set(dialog, messages);
+          for (const [chat, messages] of seen) settled.set(chat, messages);
         },
       };
     },
     /** Everything is news again. */
     forget(): void {
-      for (const dialog of dialogs.values()) settled.delete(dialog);
+      settled = new WeakMap();
     },
   };
 }
 
 /** Whether the user has read the message of an event. */
-export function isEventRead({ dialogs }: Pick<UnreadHub, 'dialogs'>, event: string): boolean {
-  const [, peer = '', id = ''] = event.split(':');
-  const messages = dialogs.get(peer)?.messages;
-  return messages !== undefined && findMessage(messages, { id, from: 'peer' })?.readAt !== undefined;
+export function isEventRead({ dialogs, groups }: BadgeChats, event: string): boolean {
+  const [kind, chat = '', name = ''] = event.split(':');
+  if (kind === 'g') {
+    const isMeant = (message: GroupMessage) => message.author === name && groupNotificationId(chat, message) === event;
+    return groups()?.conversations.get(chat)?.messages.findLast(isMeant)?.readAt !== undefined;
+  }
+  const messages = dialogs.get(chat)?.messages;
+  return messages !== undefined && findMessage(messages, { id: name, from: 'peer' })?.readAt !== undefined;
 }

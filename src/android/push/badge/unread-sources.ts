@@ -1,4 +1,5 @@
-import type { ChatMessage } from '@/model/messages/message-records';
+import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
+import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 
 type UnreadDialog = {
   readonly contact: { readonly publicKey: string; readonly name: string };
@@ -13,10 +14,23 @@ export type UnreadHub = {
   homeAlerts(peer: string): { readonly text: number; readonly voice: number; readonly missed: number };
 };
 
+type UnreadGroupChat = {
+  readonly summary: Pick<Group, 'title' | 'purpose' | 'state' | 'members'>;
+  readonly epoch: string;
+  readonly messages: readonly GroupMessage[];
+  readonly unread: number;
+};
+
+/** The group chats of a profile, as far as the badge is concerned. */
+export type UnreadGroups = {
+  readonly publicKey: string;
+  readonly conversations: ReadonlyMap<string, UnreadGroupChat>;
+};
+
 /** One row of what waits for the user. */
 export type AppUnreadSource = {
-  readonly kind: 'personal' | 'missed';
-  /** The contact. */
+  readonly kind: 'personal' | 'missed' | 'group';
+  /** The contact or the group. */
   readonly id: string;
   readonly label: string;
   /** What the row adds to the badge. */
@@ -26,7 +40,7 @@ export type AppUnreadSource = {
   readonly missed: number;
 };
 
-export function appUnreadSources(hub: UnreadHub): AppUnreadSource[] {
+export function appUnreadSources(hub: UnreadHub, groups: UnreadGroups | undefined): AppUnreadSource[] {
   const rows: AppUnreadSource[] = [];
   for (const [id, { contact }] of hub.dialogs) {
     if (hub.blocked.has(id)) continue;
@@ -35,9 +49,17 @@ export function appUnreadSources(hub: UnreadHub): AppUnreadSource[] {
     if (text + voice > 0) rows.push({ ...row, kind: 'personal', count: text + voice, text, voice, missed: 0 });
     if (missed > 0) rows.push({ ...row, kind: 'missed', count: missed, text: 0, voice: 0, missed });
   }
-  return rows;
+  return [...rows, ...unreadGroups(groups)];
 }
 
-export function unreadCount(hub: UnreadHub): number {
-  return appUnreadSources(hub).reduce((sum, { count }) => sum + count, 0);
+/** The rows of the groups in which the profile is now. */
+export function unreadGroups(groups: UnreadGroups | undefined): AppUnreadSource[] {
+  return [...(groups?.conversations ?? [])].flatMap(([id, { summary, epoch, unread }]) => {
+    const { title, purpose, state } = summary;
+    const isMember = state === 'active' && memberEpoch(summary, groups!.publicKey) === epoch;
+    if (purpose || !isMember || unread === 0) return [];
+    return { kind: 'group', id, label: title, count: unread, text: unread, voice: 0, missed: 0 };
+  });
 }
+
+export const sumOf = (rows: readonly AppUnreadSource[]) => rows.reduce((sum, { count }) => sum + count, 0);

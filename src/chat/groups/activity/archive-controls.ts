@@ -75,11 +75,14 @@ export function withReaction(message: GroupMessage, member: string, reaction: St
 export function withReceipt(message: GroupMessage, receipt: Receipt): GroupMessage {
   const { from, isRead, time } = receipt;
   const { recipients, deliveredTo = [], readBy = [], readAt, status, secureFailure } = message;
+  const { remote, secure, secureCheckpoint } = message;
   // A message that can't have arrived is confirmed by nobody.
   if (secureFailure || (recipients?.length && !recipients.includes(from))) return message;
   const delivered = isOfPreview(message, receipt) || deliveredTo.includes(from) ? deliveredTo : [...deliveredTo, from];
   const read = !isRead || readBy.includes(from) ? readBy : [...readBy, from];
-  const isDelivered = status !== 'delivered' && recipients?.every(member => delivered.includes(member));
+  // One whose sending the server hasn't confirmed goes on being sent: nobody knows its place there yet.
+  const isSent = status !== 'pending' || remote || secure || secureCheckpoint;
+  const isDelivered = status !== 'delivered' && isSent && recipients?.every(member => delivered.includes(member));
   const isReadByAll =
     readAt === undefined && isRead && recipients?.length && recipients.every(one => read.includes(one));
   if (delivered === deliveredTo && read === readBy && !isDelivered && !isReadByAll) return message;

@@ -14,6 +14,11 @@ export class GroupAudienceChangedError extends Error {
   }
 }
 
+/** The group has changed in some other way: whoever is in it now was there when the message was written. */
+export class GroupRevisedError extends GroupAudienceChangedError {
+  override name = 'GroupRevisedError';
+}
+
 /** The server's old history doesn't belong into a group that is secure by now. */
 export class LegacyGroupHistoryBlockedError extends Error {
   override name = 'LegacyGroupHistoryBlockedError';

@@ -46,6 +46,7 @@ export async function fetchAhead(
       check();
       if (isOver()) return;
       video.accept(index, decodeBase64(parseFilePart(part, attachment, index)));
+      prefetch.touch();
     }
   };
   await withMediaTransfer('receive', signal, () => {

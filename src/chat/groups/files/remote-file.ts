@@ -170,9 +170,11 @@ async function keepPart(download: Download, index: number, base64: string, signa
   check(download, signal);
 }
 
-function placePart({ bytes, report }: Download, index: number, part: Uint8Array): void {
+function placePart({ bytes, report, preview }: Download, index: number, part: Uint8Array): void {
   bytes.set(part, index * FILE_PART_BYTES);
   report.part(index, part.length);
+  // Also what an earlier attempt has stored: whoever was playing the video goes on with this one.
+  preview?.part(index);
 }
 
 async function fetchParts(
@@ -181,7 +183,7 @@ async function fetchParts(
   signal: AbortSignal,
   process: ProcessStep,
 ): Promise<void> {
-  const { chat, message, report, preview } = download;
+  const { chat, message, report } = download;
   chat.checkMediaCancelled(signal);
   chat.assertMessageAvailable(message);
   const isGone = message.serverDeleted || chat.resolveMessage(message).serverDeleted;
@@ -197,7 +199,6 @@ async function fetchParts(
       const base64 = parseFilePart(part, download.file, index);
       await keepPart(download, index, base64, signal);
       placePart(download, index, decodeBase64(base64));
-      preview?.part(index);
     });
 
   const prefetch = prefetchOf(chat, message);

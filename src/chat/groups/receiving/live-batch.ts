@@ -4,6 +4,7 @@ import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
+import { groupNotificationId } from '../conversation/notification-id';
 import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 
 const MOST_REJECTED = 100;
@@ -43,7 +44,7 @@ export const liveBatchOperations = {
           await this.rejectArchive(item, acks);
           continue;
         }
-        await hub.storage.processed(hub.identity, `g:${group}:${sender}:${id}`);
+        await hub.storage.processed(hub.identity, groupNotificationId(group, { author: sender, id }));
       } catch (other) {
         failure ??= other;
         continue;

@@ -14,6 +14,7 @@ import { applyArchiveControls, unfinishedControls } from '../activity/archive-co
 import { GroupProtocolError, protocol } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { type GroupHistoryRecord, MOST_CONTROLS } from '../conversation/history-record';
+import { groupNotificationId } from '../conversation/notification-id';
 import { VOICE_LABEL } from './archive-rows';
 import { receiveSecureControl } from './secure-controls';
 
@@ -179,7 +180,7 @@ async function store(
   await chat.change(take, undefined, true);
 
   const message = findGroupMessage(chat.messages, content);
-  await hub.storage.processed(hub.identity, `g:${summary.id}:${sender}:${id}`);
+  await hub.storage.processed(hub.identity, groupNotificationId(summary.id, { author: sender, id }));
   if (message?.deleted) return hub.storage.blobRemovePrefix(prefix);
   const isNews = !own && !known && message && !message.readAt && !chat.muted && !chat.readOnly;
   if (isNews && !chat.isSilentActivity(message)) hub.hooks.received?.(summary, message);

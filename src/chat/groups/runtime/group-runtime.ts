@@ -9,6 +9,7 @@ import { accessClient } from '@/net/api/access/access-client';
 import type { ServerEvent } from '@/net/events/server-events';
 import { appState } from '@/platform/app-state';
 import { randomBytes } from '@/platform/random';
+import { watchNetworkReturn } from '../../network-return';
 import { messengerSounds } from '../../personal/messenger/call-sounds';
 import { isProfileOpen } from '../../personal/messenger/messenger-runtime';
 import { isSameScope, type MessengerScope, readScope } from '../../personal/messenger/messenger-scope';
@@ -267,6 +268,10 @@ function watchProcess(): void {
     if (state !== 'active') runtime?.hub.pausePendingMedia();
   });
   watchMessageForeground(ensureWanted);
+  watchNetworkReturn(() => {
+    for (const chat of runtime?.hub.conversations.values() ?? []) chat.goOnAfterOutage();
+    refresh().catch(() => {});
+  });
   androidRuntime().addListener('wake', ({ topic }) => {
     if (topic === 'closed') retire();
     if (topic === 'task-removed' && runtime) clearMediaResources(runtime.hub);

@@ -5,7 +5,11 @@ import type { GroupOutboxRecord } from './wire-records';
 
 export const audienceCheckOperations = {
   /** Both fail with `GroupAudienceChangedError`. Who has left since does not matter; who has come does. */
-  assertOriginalAudience(this: GroupConversation, { recipientEpochs }: GroupMessage, stored?: GroupOutboxRecord): void {
+  assertOriginalAudience(
+    this: GroupConversation,
+    { recipientEpochs }: Pick<GroupMessage, 'recipientEpochs'>,
+    stored?: GroupOutboxRecord,
+  ): void {
     const { publicKey, summary } = this;
     const sealedFor = stored?.deliveries.map(({ recipient, epoch }) => [recipient, epoch] as const);
     const epochs = new Map(recipientEpochs ? Object.entries(recipientEpochs) : sealedFor);

@@ -1,5 +1,6 @@
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { statusOf } from '@/net/api/client/request-errors';
+import { endPauses } from '../../network-return';
 import { laneOf } from '../../personal/sending/outbox';
 import { errorText, GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -27,6 +28,14 @@ export const retriesOperations = {
     retries.set(id, attempt);
     hub.emit();
     return attempt;
+  },
+
+  /** The network is back: nothing that it cut off waits for its next turn. */
+  goOnAfterOutage(this: GroupConversation): void {
+    endPauses(this.retryAfter);
+    endPauses(this.progressiveRetryAt);
+    this.kickPending();
+    this.startPendingMedia();
   },
 
   /** Starts what is due of the own messages that wait. */

@@ -92,13 +92,14 @@ async function keepSent(
   signal: AbortSignal,
 ): Promise<void> {
   const recipients = wire.deliveries.map(({ recipient }) => recipient).filter(key => key !== chat.publicKey);
-  const status = reply.delivered || recipients.length === 0 ? 'delivered' : 'queued';
   const remote = wire.format === 2 ? { remote: remoteOf(chat, wire, reply) } : {};
   await chat.serial(async () => {
     chat.assertSending(signal);
     const known = findOwnMessage(chat, message.id);
     // Who cleared the history meanwhile doesn't want it back.
     if (!known) return;
+    const isDelivered = reply.delivered || recipients.every(key => known.deliveredTo?.includes(key));
+    const status = isDelivered ? 'delivered' : 'queued';
     const next = {
       ...{ ...known, status, recipients, ...remote },
       ...(known.retryBlocked && { retryBlocked: false }),

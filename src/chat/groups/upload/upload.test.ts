@@ -7,8 +7,10 @@ import type { SealedBox } from '@/core/crypto/sealed-packets';
 import type { Attachment } from '@/core/formats/attachment';
 import { FILE_PART_BYTES, partCount } from '@/core/formats/attachment-limits';
 import type { SealedFilePart } from '@/core/formats/file-part-batch';
+import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { openGroupPayload, sealGroupPayload } from '@/model/messages/groups/group-wire';
 import { readReelSendProgress } from '../../media/transfer/send-progress';
+import { withReceipt } from '../activity/archive-controls';
 import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fixture';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
@@ -203,4 +205,22 @@ test('wherever the app is killed, a photo is sent once it has a message, and els
     file.held.clear();
   }
   expect([...ends]).toEqual([0, 1]);
+});
+
+test('a file that all have got is still sent until the server confirms it, and nothing of it waits then', async () => {
+  const { chat, server } = await start();
+  const { [SEND]: answer } = server.answers;
+  server.answers[SEND] = async () => {
+    // The others were faster than the answer, which got lost.
+    const receipt = { from: boris.publicKey, time: 1, isRead: false };
+    await chat.commit([withReceipt(chat.messages[0]!, receipt)]);
+    throw refusal(500);
+  };
+  await expect(chat.sendAttachment(photo, bytes)).rejects.toThrow('No.');
+  server.answers[SEND] = answer!;
+  chat.retryAfter.clear();
+  chat.kickPending();
+  await vi.waitFor(() => expect(chat.messages).toMatchObject([{ status: 'delivered', remote: { seq: 1 } }]));
+  const left = async () => (await attachmentBlobs.keys(chat.blobPrefix)).filter(key => !key.includes(':part:'));
+  await vi.waitFor(async () => expect(await left()).toEqual([]));
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { copyOfDevice, resetDevice } from '@/core/crypto/profile/device.fixture';
+import { copyOfDevice, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { openGroupPayload } from '@/model/messages/groups/group-wire';
 import type { ServerClient } from '@/net/api/client/server-client';
@@ -8,7 +8,7 @@ import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fix
 import { newEncoder, PART } from './encoder.fixture';
 import { activeVideoStages } from './video-stages';
 
-const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
+const [anna, boris, vera] = [newPerson('Anna'), newPerson('Boris'), newPerson('Vera')];
 const group = groupOf([anna, boris]);
 const START = '/api/groups/history/files/start';
 const SEND = '/api/groups/history/send';
@@ -89,9 +89,16 @@ test.each<[what: string, spoil: (opened: Awaited<ReturnType<typeof start>>) => u
   [
     'somebody joins meanwhile',
     ({ chat }) => {
+      chat.summary = { ...groupOf([anna, boris, vera]), revision: 2 };
+    },
+    'GroupAudienceChangedError',
+  ],
+  [
+    'the group gets another title meanwhile',
+    ({ chat }) => {
       chat.summary = { ...chat.summary, revision: 2 };
     },
-    'Состав чата изменился.',
+    'GroupRevisedError',
   ],
   ['it is given up', ({ intent }) => intent.cancel(), 'Общий чат закрыт.'],
 ])('nothing stays of a video when %s', async (_, spoil, failure) => {
@@ -102,7 +109,7 @@ test.each<[what: string, spoil: (opened: Awaited<ReturnType<typeof start>>) => u
     if (failure === 'No.') await spoil(opened);
     return encoder.source;
   });
-  await expect(given).rejects.toThrow(failure);
+  expect(String(await given.catch(error => error))).toContain(failure);
   expect([chat.messages, await attachmentBlobs.keys(chat.blobPrefix)]).toEqual([[], []]);
   expect([encoder.isClosed(), await chat.hub.storage.get(chat.videoStageKey)]).toEqual([true, null]);
   if (failure !== 'No.') expect(opened.steps()).toEqual(['reserve', 'discard']);
@@ -127,4 +134,28 @@ test('after a kill nothing stays of a video whose message was not stored', async
   const reopened = next.conversations.get(group.id)!;
   await expect.poll(() => reopened.videoStagesChecked).toBe(true);
   expect([reopened.messages, await isStored(), await next.storage.get(chat.videoStageKey)]).toEqual([[], false, null]);
+});
+
+test('a kill at any write leaves the whole video, which is sent after the next start, or nothing of it', async () => {
+  const outcomes = new Set<string>();
+  for (let landed = 0, isOver = false; !isOver; landed++) {
+    const { chat, hub, server, encoder, send, stored } = await start();
+    isOver = (await withFailingWrite(landed, 'killed', send)) <= landed;
+    hub.close();
+    activeVideoStages.clear();
+    const next = await newHub(server.client);
+    await next.initialize();
+    const reopened = next.conversations.get(group.id)!;
+    await expect.poll(() => reopened.videoStagesChecked).toBe(true);
+    await reopened.flush();
+    await expect.poll(() => reopened.messages.every(({ status }) => status === 'queued')).toBe(true);
+    const [message] = reopened.messages;
+    if (message) {
+      const { bytes } = await reopened.attachmentData(message);
+      expect([Buffer.compare(bytes, encoder.film), stored.get(message.remote!.wireId)?.size]).toEqual([0, 3]);
+    } else expect(await attachmentBlobs.keys(chat.blobPrefix)).toEqual([]);
+    expect(await next.storage.get(chat.videoStageKey)).toBe(null);
+    outcomes.add(message ? 'sent' : 'nothing');
+  }
+  expect(outcomes.size).toBe(2);
 });

@@ -6,7 +6,7 @@ import type { AttachmentDelivery } from '@/core/formats/progressive-preview';
 import { groupMessageOptions } from '@/model/messages/groups/group-messages';
 import type { MessageOptions } from '@/model/messages/message-records';
 import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
-import { GroupAudienceChangedError } from '../conversation/errors';
+import { GroupAudienceChangedError, GroupRevisedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { PrepareGroupMedia } from '../sending/send-message';
 import type { BlobGuard, GroupOutgoingState } from '../sending/wire-records';
@@ -29,7 +29,7 @@ export type GroupVideoSource = {
 export const streamingSendOperations = {
   /**
    * Sends a video while it is still being prepared. Before its message is stored a failure leaves nothing behind; from then on
-   * it is sent like any other.
+   * it is sent like any other. After a `GroupRevisedError` it can begin anew by itself.
    */
   async sendStreamingGroupVideo(
     this: GroupConversation,
@@ -54,7 +54,9 @@ export const streamingSendOperations = {
     const check = () => {
       this.outgoingState(intent);
       this.assertSending(signal);
-      if (this.summary.revision !== revision) throw new GroupAudienceChangedError();
+      if (this.summary.revision === revision) return;
+      this.assertOriginalAudience(state);
+      throw new GroupRevisedError();
     };
     let source: GroupVideoSource | undefined;
     const close = async () => {

@@ -39,7 +39,12 @@ test('a video plays while its sender is still uploading it, and ends as a whole 
     await chat.finishPendingMedia(chat.messages[0]!);
   };
 
+  // The connection is slow: what has come is kept as long as more comes.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  served.before = async () => void vi.advanceTimersByTime(40_000);
   await attempt([2, 0]);
+  served.before = async () => {};
+  vi.useRealTimers();
   expect([readGroupPreview(chat, key), readMediaReceiveProgress(chat, file.message)!.percent]).toEqual([undefined, 50]);
   await attempt([0, 1, 2]);
   const shown: (number | undefined)[] = [];

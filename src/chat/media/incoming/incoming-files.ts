@@ -3,6 +3,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import type { MediaDownload } from '@/core/formats/progressive-preview';
 import { readableStorageError, STORAGE_FULL_NOTICE } from '@/core/i18n/readable-errors';
 import { loadAttachment, removeAttachment } from '@/core/storage/media/attachment-store';
+import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
@@ -10,6 +11,7 @@ import type { ChatMessage, MessageOptions } from '@/model/messages/message-recor
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { keyValueStore } from '@/platform/key-value-store';
 import type { Conversation } from '../../personal/conversation/conversation';
 import { guardTransfer } from '../transfer/transfer-guard';
 import { withMediaTransfer } from '../transfer/transfer-slots';
@@ -61,7 +63,7 @@ export const incomingFilesOperations = {
     });
     if (isNew) {
       promoteContact(this.peer, this.identity.publicKey).catch(() => {});
-      await this.hooks.processed(eventKeyOf(this, id));
+      await this.hooks.processed(id);
     }
     const shown = findMessage(this.messages, card);
     if (shown && !shown.deleted && shown.mediaDownload) {
@@ -101,13 +103,16 @@ export const incomingFilesOperations = {
         () => false,
       );
       check();
-      if (!isHere && !(await fetchFile(this, server, id, attachment, check))) return;
+      // What the user has removed from this device counts as received.
+      const removed = await keyValueStore.getItem(mediaRemovedKey(identity.publicKey, peer, { from: 'peer', id }));
+      check();
+      if (!isHere && removed === null && !(await fetchFile(this, server, id, attachment, check))) return;
       await markDownload(this, id, undefined);
       this.progressiveRetryAt.delete(id);
       const card = findMessage(this.messages, { id, from: 'peer' });
       if (!card || card.deleted || !mayReceive(this)) return;
       await this.receivedReceipt(id, card.readAt !== undefined, false);
-      await this.hooks.processed(eventKeyOf(this, id));
+      await this.hooks.processed(id);
       if (mayReceive(this)) await server.ack(peer, id);
     } catch (error) {
       if (!this.closed) await noteFailure(this, id, error).catch(() => {});
@@ -130,8 +135,6 @@ export const incomingFilesOperations = {
 function mayReceive({ closed, server, hooks }: Conversation): boolean {
   return !closed && server !== undefined && hooks.canReceiveMessage();
 }
-
-const eventKeyOf = ({ peer }: Conversation, id: string) => `p:${peer}:${id}`;
 
 function assertSameFile(held: ChatMessage, card: ChatMessage): void {
   if (held.deleted) return;

@@ -3,8 +3,10 @@ import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/cryp
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
+import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { readMediaReceiveProgress } from '@/core/storage/media/receive-progress';
 import { ServerRequestError } from '@/net/api/client/request-errors';
+import { keyValueStore } from '@/platform/key-value-store';
 import { idOf } from '../../personal/conversation/conversation.fixture';
 import { eventually, newFile, newFileServer, startChat } from '../file.fixture';
 
@@ -138,6 +140,24 @@ test.each([
   await chat.retryIncomingAttachment(idOf(1));
   await eventually(() => expect(server.files.get(idOf(1))!.isTaken).toBe(true));
   await expectWhole(started, idOf(1), file);
+});
+
+test('a file that the user removes while it comes is not fetched again', async () => {
+  const server = newFileServer();
+  const { chat, shown, identity } = await startChat(server);
+  const packet = server.upload(identity.publicKey, idOf(1), await newFile('a.jpg', 4 * FILE_PART_BYTES));
+  server.before = async call => {
+    if (call !== 'read 2,3') return;
+    await keyValueStore.setItem(mediaRemovedKey(identity.publicKey, chat.peer, { from: 'peer', id: idOf(1) }), 'mark');
+  };
+  await chat.receive(packet);
+  await eventually(() => expect(shown.messages[0]?.mediaDownload).toBe('failed'));
+  const calls = server.calls.length;
+  chat.progressiveRetryAt.clear();
+  chat.resumePendingAttachments();
+  await eventually(() => expect(server.files.get(idOf(1))!.isTaken).toBe(true));
+  expect([shown.messages[0]!.mediaDownload, server.calls.slice(calls)]).toEqual([undefined, ['envelope', 'ack']]);
+  await expect(chat.attachmentData(shown.messages[0]!)).rejects.toThrow('Файл удалён на этом устройстве.');
 });
 
 test('a file that was deleted while it came leaves nothing behind', async () => {

@@ -45,8 +45,8 @@ export async function endIncoming(chat: Conversation, id: string): Promise<void>
 }
 
 /** For notices and the badge. */
-export async function tellProcessed({ hooks, peer }: Conversation, id: string): Promise<void> {
+export async function tellProcessed({ hooks }: Conversation, id: string): Promise<void> {
   try {
-    await hooks.processed(`p:${peer}:${id}`);
+    await hooks.processed(id);
   } catch {}
 }

@@ -6,6 +6,7 @@ import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { Conversation } from '../../personal/conversation/conversation';
 import { parsePacketContent } from '../../personal/reception/packet-content';
+import { isMessagePacket } from '../../personal/transport/packet-kinds';
 import { openSealedPart, sealedPartKey } from './sealed-parts';
 
 /** What another app has shared into a chat: the system's share sheet has sealed it already. */
@@ -59,7 +60,8 @@ function readMessage(
   { id, time }: PersonalShareJob,
   packet: ReturnType<typeof openOwnShare>,
 ): { message: ChatMessage; attachment?: Attachment | undefined } {
-  if (packet.id !== id || packet.time !== time || packet.mode !== mode) throw new Error(WRONG_CONTENT);
+  if (!isMessagePacket(packet) || packet.id !== id || packet.time !== time || packet.mode !== mode)
+    throw new Error(WRONG_CONTENT);
   const { type, content } = parsePacketContent(packet);
   if (type !== 'text' && type !== 'attachment') throw new Error(WRONG_CONTENT);
   const { statusStory, profileCover, location, sharedContact } = content;

@@ -1,4 +1,3 @@
-import { createSerialQueue } from '@/basics/serial-queue';
 import { attachmentLabel } from '@/core/formats/attachment';
 import type { AttachmentDelivery } from '@/core/formats/progressive-preview';
 import { markStreamedVideo, unmarkStreamedVideo } from '@/core/storage/media/streamed-video-marks';
@@ -10,7 +9,7 @@ import type { Conversation } from '../../personal/conversation/conversation';
 import type { OutgoingClaim } from '../../personal/sending/accept-message';
 import type { NativeProducer } from '../runtime/native-producer';
 import type { MediaV2Runtime } from '../runtime/native-runtime';
-import type { PickedVideo } from '../runtime/picked-video';
+import { type PickedVideo, videoBeginnings } from '../runtime/picked-video';
 import { createMediaV2SenderControl } from '../transfer/content-key';
 import { isMediaV2Producer } from '../transfer/receive-journal';
 import { type MediaV2OpenManifest, type MediaV2Plan, parseMediaV2Plan } from '../transfer/records';
@@ -33,8 +32,6 @@ export type StreamingVideoRequest = {
 };
 
 const KEY_BYTES = 32;
-/** The device's module ties a key to the video that was begun last: nobody else may begin one in between. */
-const beginnings = createSerialQueue();
 
 export const streamingVideoOperations = {
   /**
@@ -97,7 +94,7 @@ async function storeVideo(
       checkpoint,
       ...plan,
     };
-    const { handle, box } = await beginnings.run('', async () => {
+    const { handle, box } = await videoBeginnings.run('', async () => {
       await producer.begin?.(signal);
       return crypto.begin(manifest, signal);
     });

@@ -35,7 +35,7 @@ const older: {
   mediaV2CancelNetwork: module => module.mediaV2CancelRequest,
 };
 
-export const OUTDATED = 'Обновите Rivu: устройство не поддерживает потоковое видео.';
+const OUTDATED = 'Обновите Rivu: устройство не поддерживает потоковое видео.';
 const CANCELLED = 'Передача видео отменена.';
 
 /** An operation of the device's module; nothing when this build of the app lacks it. Fails when the module is gone. */

@@ -1,3 +1,4 @@
+import { createSerialQueue } from '@/basics/serial-queue';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
 import type { ProducerRecord } from '@/native/streaming-video';
 import { mediaCompressionPolicyForQuality } from '@/net/api/records/compression-policy';
@@ -14,6 +15,9 @@ export type PickedVideo = {
 };
 
 const LONGEST_NAME = 176;
+
+/** The device's module ties a key to the video that was begun last: nobody else may begin one in between. */
+export const videoBeginnings = createSerialQueue();
 
 /** Opens a picked video at the quality that the server wants, or with `hd` at the best one. */
 export async function createNativePickedVideo(

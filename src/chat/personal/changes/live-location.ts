@@ -15,7 +15,7 @@ import { removeStableEnvelopes } from './message-content';
 
 // untranslated: it travels, and both sides know it by its letters
 /** Stands for no text: it isn't shown. */
-export const LOCATION_TEXT = '📍 Геопозиция';
+const LOCATION_TEXT = '📍 Геопозиция';
 
 export const liveLocationOperations = {
   /** Shares the own position for `duration` milliseconds. `onId` hears of the message as soon as it is stored. */

@@ -24,7 +24,7 @@ export type ConversationHooks = {
   /** False holds messages back; signals still pass. */
   canReceiveMessage(): boolean;
   /** An envelope has been dealt with; awaited before the server hears of it. */
-  processed(eventKey: string): Promise<void> | void;
+  processed(id: string): Promise<void> | void;
   mediaSeal(packet: PeerPacket, signal?: AbortSignal): Promise<SealedBox>;
   mediaOpen(envelope: SealedBox, signal?: AbortSignal): Promise<PeerPacket>;
   /** Nothing on a device that can't stream video. */

@@ -1,4 +1,4 @@
-import { failSocialDelivery, listSocialLettersFor, setSocialStatus } from '@/model/envelopes/letter-store';
+import { failSocialDelivery, findSocialLetter, setSocialStatus } from '@/model/envelopes/letter-store';
 import { findMessage } from '@/model/messages/history-merge';
 import type { SecureDeliveryFailure } from '@/secure/protocol/chat/received-message';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
@@ -56,9 +56,8 @@ export const secureCallbacksOperations = {
 };
 
 async function publishEnvelope({ identity, peer }: Conversation, id: string, guard: () => void): Promise<void> {
-  const letters = await listSocialLettersFor(identity);
+  const letter = await findSocialLetter(identity, { peer, from: 'me', id });
   guard();
-  const letter = letters.find(each => each.peer === peer && each.from === 'me' && each.id === id);
   if (letter?.secureFailure) throw new Error('Противоречивое подтверждение доставки конверта.');
   if (letter?.secureRoom) await setSocialStatus(identity, peer, [id], 'queued', guard);
 }

@@ -156,9 +156,8 @@ function dialogsByUrgency(hub: Messenger): () => Dialog | undefined {
   };
 }
 
-function isCallBeingSetUp({ active, dialogs }: Messenger): boolean {
-  const call = active === undefined ? undefined : dialogs.get(active)?.call;
-  return call !== undefined && liveCall(call) && call.phase !== 'active';
+function isCallBeingSetUp({ activeCall }: Messenger): boolean {
+  return activeCall !== undefined && liveCall(activeCall) && activeCall.phase !== 'active';
 }
 
 async function loadAll(hub: Messenger, first: Dialog, next: () => Dialog | undefined): Promise<void> {

@@ -8,6 +8,7 @@ import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
+import { watchNetworkReturn } from '../../network-return';
 import { createCallSounds, messengerSounds } from './call-sounds';
 import { Messenger } from './messenger';
 import { isSameScope, type MessengerScope, readScope } from './messenger-scope';
@@ -134,6 +135,10 @@ function createOwner(scope: MessengerScope): void {
     watchLanguage(() => void synchronizePolicy(hub)),
     appState.watch(state => {
       if (state === 'active') void synchronizePolicy(hub, true);
+    }),
+    watchNetworkReturn(() => {
+      for (const { conversation, initialized } of hub.dialogs.values()) if (initialized) conversation.goOnAfterOutage();
+      hub.wake();
     }),
   ];
   error = undefined;

@@ -1,6 +1,7 @@
 import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSingleFlight } from '@/basics/single-flight';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import type { CallState } from '@/calls/state/call-state';
 import type { SystemCalls } from '@/calls/state/system-calls';
 import type { PeerPresence, ServerState } from '@/chat/presence-labels';
 import { hex } from '@/core/crypto/codecs';
@@ -223,6 +224,10 @@ export class Messenger {
 
   get isClosed(): boolean {
     return this.closed;
+  }
+
+  get activeCall(): CallState | undefined {
+    return this.active === undefined ? undefined : this.dialogs.get(this.active)?.call;
   }
 
   /** Whether a call is live, or about to be: other sounds and windows wait. */

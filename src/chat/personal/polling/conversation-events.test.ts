@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { badgeDeliveries } from '@/android/push/badge/delivered-list';
 import { type CallState, emptyCall } from '@/calls/state/call-state';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { person } from '@/model/contacts/contacts.fixture';
@@ -65,6 +66,12 @@ test('nobody is told of a history that was just loaded, nor of a chat before the
   expect(hub.reads.get(peer)).toBe(list[2]!.receivedAt);
   await decided();
   expect(hub.sound).not.toHaveBeenCalled();
+});
+
+test('the server hears under its own name of a message that was dealt with', async () => {
+  const { hub, peer, hooks } = await openDialog();
+  await hooks.processed(idOf(1));
+  expect(await badgeDeliveries(hub.identity!)).toEqual([`p:${peer}:${idOf(1)}`]);
 });
 
 test('once a message has left, a call that could not be placed is no news any more', async () => {

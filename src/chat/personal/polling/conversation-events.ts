@@ -57,8 +57,8 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
     socialReceived: letter => announceLetter(hub, dialog(), letter),
     canReadIncomingText: () => dialog().initialized && hub.isForegroundChat(peer),
     canReceiveMessage: canReceiveForegroundMessages,
-    async processed(eventKey) {
-      await recordBadgeDelivery(identity, eventKey);
+    async processed(id) {
+      await recordBadgeDelivery(identity, `p:${peer}:${id}`);
       await hub.writes;
       // Once the server knows that a message has arrived, nobody else tells the home screen of it.
       if (hub.savedHomeAlertsRevision < hub.homeAlertsRevision) await hub.saveLocal();

@@ -120,7 +120,7 @@ async function askPresence(hub: Messenger, api: ServerClient): Promise<unknown> 
       {
         visible: messagePresenceVisible(),
         busy: active !== undefined,
-        callSession: active === undefined ? undefined : dialogs.get(active)?.call.session,
+        callSession: hub.activeCall?.session,
         instance,
         focus: visiblePeer,
       },

@@ -75,7 +75,7 @@ export const receptionSnapshotOperations = {
   /** Names the live call; empty without one. */
   activeReceptionSession(this: Messenger): string {
     const { active } = this;
-    return active === undefined ? '' : `${active}:${this.dialogs.get(active)?.call.session}`;
+    return active === undefined ? '' : `${active}:${this.activeCall?.session}`;
   },
 };
 
@@ -84,9 +84,8 @@ export function requireReception(hub: Messenger, snapshot?: ReceptionSnapshot): 
   if (hub.closed || (snapshot && !hub.snapshotCurrent(snapshot))) throw new ReceptionSuperseded();
 }
 
-function hasLiveCall({ active, dialogs }: Messenger): boolean {
-  const call = active === undefined ? undefined : dialogs.get(active)?.call;
-  return call !== undefined && liveCall(call);
+function hasLiveCall({ activeCall }: Messenger): boolean {
+  return activeCall !== undefined && liveCall(activeCall);
 }
 
 async function readAhead(api: ServerClient): Promise<PreparedReads> {

@@ -1,5 +1,5 @@
 import type { SecureMedia } from '@/core/formats/secure-media';
-import type { VoiceMessage } from '@/core/formats/voice-message';
+import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { saveVoice } from '@/core/storage/media/voice-store';
 import { listSocialLettersFor, removeSocialLetter, saveSocialLetter } from '@/model/envelopes/letter-store';
 import { mergeSocialLetter, type SocialContent, type SocialLetter } from '@/model/envelopes/social-letter';
@@ -37,8 +37,6 @@ export const ownSecureCopiesOperations = {
         return archiveLocation(this, said.content);
       case 'receipt':
         return archiveReceipt(this, source, said.content);
-      default:
-        throw new RefusedContentError('Неизвестное защищённое действие.');
     }
   },
 };
@@ -99,7 +97,7 @@ async function archiveEnvelope(
     secureRoom: room,
     secureSender: senderDevice,
     ...(held?.secureCheckpoint && { secureCheckpoint: held.secureCheckpoint }),
-    ...(voice && { voice: { mime: voice.mime, duration: voice.duration, bytes: voice.bytes } }),
+    ...(voice && { voice: parseVoiceMetadata(voice) }),
   };
   asContent(() => mergeSocialLetter(letters, letter));
   if (voice && !held) await saveVoice(identity, peer, 'me', id, voice);

@@ -1,10 +1,8 @@
-import { isExactRecord, isHex, isIntegerWithin, isOneOf } from '@/basics/record-checks';
-import type { PeerPacket, PeerPacketType } from '@/core/crypto/sealed-packets';
+import { isExactRecord } from '@/basics/record-checks';
+import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { attachmentLabel, parseAttachment } from '@/core/formats/attachment';
 import { parseStatusStory, type StatusStory, validateSpecialContent } from '@/core/formats/special-content';
-import { parseVoice, type VoiceMessage } from '@/core/formats/voice-message';
-import { type IceSignal, parseIceSignal } from '@/model/calls/ice-signal';
-import { assertSessionDescription, type SessionDescription } from '@/model/calls/session-description';
+import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { type ContactProfile, parseContactProfile } from '@/model/contacts/published-profile';
 import { parseSocialContent, type SocialContent } from '@/model/envelopes/social-letter';
 import { parseMessageDeletion } from '@/model/messages/deletion-marks';
@@ -12,6 +10,7 @@ import { type LocationUpdate, parseLocationUpdate } from '@/model/messages/live-
 import { parseMessageOptions, parseTextMessage } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { parseReaction, type Reaction } from '@/model/messages/reactions';
+import type { MessagePacket, MessageType } from '../transport/packet-kinds';
 import { type ParsedReceipt, parseReceipt } from './receipt-records';
 import { asContent } from './refused-content';
 
@@ -25,16 +24,7 @@ export type ReceiptContent =
   | { kind: 'profile'; profile: ContactProfile }
   | ({ kind: 'receipt' } & ParsedReceipt);
 
-type SessionSignal = { session: string };
-
-export type MediaSignal = SessionSignal & {
-  sequence: number;
-  microphone: 'ready' | 'muted' | 'interrupted' | 'recovering';
-  background: boolean;
-  camera?: 'off' | 'starting' | 'on' | 'interrupted';
-};
-
-/** What each type of packet says, parsed. */
+/** What each type of message says, parsed. */
 type Contents = {
   text: MessageContent;
   voice: MessageContent & { recording: VoiceMessage };
@@ -43,21 +33,12 @@ type Contents = {
   location: LocationUpdate;
   reaction: Reaction;
   receipt: ReceiptContent;
-  offer: SessionDescription;
-  answer: SessionDescription;
-  ringing: SessionSignal;
-  hangup: SessionSignal & { reason?: 'busy' | 'declined' | 'ended' };
-  missed: SessionSignal & { video: boolean };
-  media: MediaSignal;
-  ice: IceSignal;
-  /** Parts are read with the file that they belong to. */
-  'file-part': undefined;
 };
 
 /** What a packet says. Of its type and its content, one tells the other. */
-export type PacketContent = { [Type in PeerPacketType]: { type: Type; content: Contents[Type] } }[PeerPacketType];
+export type PacketContent = { [Type in MessageType]: { type: Type; content: Contents[Type] } }[MessageType];
 
-const parsers: { readonly [Type in PeerPacketType]: (packet: PeerPacket) => Contents[Type] } = {
+const parsers: { readonly [Type in MessageType]: (packet: PeerPacket) => Contents[Type] } = {
   text({ data, from, to }) {
     const content = parseTextMessage(data, [from, to]);
     validateSpecialContent(content, 'text');
@@ -65,10 +46,9 @@ const parsers: { readonly [Type in PeerPacketType]: (packet: PeerPacket) => Cont
   },
   voice({ data }) {
     const recording = parseVoice(data.voice);
-    const { mime, duration, bytes } = recording;
     const options = parseMessageOptions(data);
     validateSpecialContent(options, 'voice');
-    return { text: 'Голосовое сообщение', voice: { mime, duration, bytes }, ...options, recording };
+    return { text: 'Голосовое сообщение', voice: parseVoiceMetadata(recording), ...options, recording };
   },
   attachment({ data, from, to }) {
     const attachment = parseAttachment(data.attachment);
@@ -80,24 +60,13 @@ const parsers: { readonly [Type in PeerPacketType]: (packet: PeerPacket) => Cont
   location: ({ data }) => parseLocationUpdate(data),
   reaction: ({ data, from, to }) => parseReaction(data, [from, to]),
   receipt: parseReceiptContent,
-  offer: parseDescription,
-  answer: parseDescription,
-  ringing: ({ data }) => parseSession(data),
-  hangup({ data }) {
-    const { reason } = data;
-    return { ...parseSession(data), ...(isOneOf(reason, ['busy', 'declined', 'ended'] as const) && { reason }) };
-  },
-  missed: ({ data }) => ({ ...parseSession(data), video: data.video === true }),
-  media: parseMediaSignal,
-  ice: ({ data }) => parseIceSignal(data, true),
-  'file-part': () => undefined,
 };
 
 /**
- * Reads an opened packet: nothing may act on its `data` before. Members that are unknown here are passed over, for other
+ * Reads an opened message: nothing may act on its `data` before. Members that are unknown here are passed over, for other
  * versions of the app send some.
  */
-export function parsePacketContent(packet: PeerPacket): PacketContent {
+export function parsePacketContent(packet: MessagePacket): PacketContent {
   return { type: packet.type, content: asContent(() => parsers[packet.type](packet)) } as PacketContent;
 }
 
@@ -113,28 +82,4 @@ function parseReceiptContent({ data, id }: PeerPacket): ReceiptContent {
   const receipt = parseReceipt(data, id);
   if (data.contactProfile === undefined) return { kind: 'receipt', ...receipt };
   return { kind: 'profile', profile: parseContactProfile(data.contactProfile) };
-}
-
-function parseDescription({ data, type }: PeerPacket): SessionDescription {
-  assertSessionDescription(data);
-  if (data.type !== type) throw new Error('Неверное приглашение к соединению.');
-  return data;
-}
-
-function parseSession({ session }: PeerPacket['data']): SessionSignal {
-  if (!isHex(session, 32)) throw new Error('Неверный сигнал звонка.');
-  return { session };
-}
-
-function parseMediaSignal({ data }: PeerPacket): MediaSignal {
-  const { sequence, microphone, background, camera } = data;
-  if (
-    !isIntegerWithin(sequence, 0) ||
-    !isOneOf(microphone, ['ready', 'muted', 'interrupted', 'recovering'] as const) ||
-    typeof background !== 'boolean'
-  ) {
-    throw new Error('Неверный сигнал звонка.');
-  }
-  const isKnownCamera = isOneOf(camera, ['off', 'starting', 'on', 'interrupted'] as const);
-  return { ...parseSession(data), sequence, microphone, background, ...(isKnownCamera && { camera }) };
 }

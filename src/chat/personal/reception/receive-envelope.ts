@@ -1,9 +1,9 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
-import type { VoiceMessage } from '@/core/formats/voice-message';
+import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { removeVoice, saveVoice } from '@/core/storage/media/voice-store';
-import { listSocialLettersFor, saveSocialLetter } from '@/model/envelopes/letter-store';
+import { findSocialLetter, listSocialLettersFor, saveSocialLetter } from '@/model/envelopes/letter-store';
 import {
   mergeSocialLetter,
   type SocialContent,
@@ -35,7 +35,7 @@ export const receiveEnvelopeOperations = {
       from: 'peer',
       ...content,
       ...(source && { secureRoom: source.room, secureSender: source.senderDevice }),
-      ...(voice && { voice: { mime: voice.mime, duration: voice.duration, bytes: voice.bytes } }),
+      ...(voice && { voice: parseVoiceMetadata(voice) }),
       time,
       status: 'delivered',
     };
@@ -46,7 +46,7 @@ export const receiveEnvelopeOperations = {
     }
     if (!(await isLive())) return true;
 
-    const stored = await findLetter(this, letter);
+    const stored = await findSocialLetter(this.identity, letter);
     if (stored && !this.closed) this.hooks.socialReceived(stored);
     // The sender of a secure one hears of it once its file is here.
     if (source && stored?.secureMedia) this.finishSecureSocialAttachment(stored).catch(() => {});
@@ -67,21 +67,13 @@ async function storeLetter(
   const letters = await listSocialLettersFor(identity);
   // Refuses other content under the id of a stored one, and one more than the mailbox holds.
   asContent(() => mergeSocialLetter(letters, letter));
-  if (letters.some(isSameLetter(letter))) return;
+  const ref = socialLetterRef(letter);
+  if (letters.some(other => socialLetterRef(other) === ref)) return;
   if (attachment && !letter.secureRoom) await conversation.receiveFile(packet, attachment);
   await conversation.serialize(async () => {
     if (voice) await saveVoice(identity, peer, 'peer', id, voice);
     await saveSocialLetter(identity, letter);
   });
-}
-
-async function findLetter({ identity }: Conversation, letter: SocialLetter): Promise<SocialLetter | undefined> {
-  return (await listSocialLettersFor(identity)).find(isSameLetter(letter));
-}
-
-function isSameLetter(letter: SocialLetter): (other: SocialLetter) => boolean {
-  const ref = socialLetterRef(letter);
-  return other => socialLetterRef(other) === ref;
 }
 
 /** Asks the server whether the sender has taken the envelope back, and acts on what it says of it. */

@@ -103,7 +103,7 @@ test('a message comes twice and is there once, and only the device that sent it 
   await chat.deleteMessages([{ id: idOf(1), from: 'peer' }], 'me');
   await receive('text', { text: 'Hello' });
   expect(chat.messages[0]).toMatchObject({ deleted: true, text: '' });
-  expect(chat.hooks.processed).toHaveBeenLastCalledWith(`p:${friend.key}:${idOf(1)}`);
+  expect(chat.hooks.processed).toHaveBeenLastCalledWith(idOf(1));
 });
 
 test('a reaction that came first waits for its message, and damaged ones in the queue stop nothing', async () => {

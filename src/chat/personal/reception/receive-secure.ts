@@ -1,21 +1,21 @@
 import { isHex, isIntegerWithin } from '@/basics/record-checks';
-import type { PeerPacket, PeerPacketType } from '@/core/crypto/sealed-packets';
+import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { Attachment } from '@/core/formats/attachment';
 import { parseSecureMedia, type SecureMedia } from '@/core/formats/secure-media';
-import { listSocialLettersFor } from '@/model/envelopes/letter-store';
+import { findSocialLetter } from '@/model/envelopes/letter-store';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import { downloadSecureVoice } from '@/secure/protocol/chat/media-download';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import type { Conversation } from '../conversation/conversation';
+import { isMessagePacket, type MessagePacket, type MessageType } from '../transport/packet-kinds';
 import { type MessageContent, type PacketContent, parsePacketContent } from './packet-content';
 import { isDeletedHere } from './receive-message';
 import { CLOCK_TOLERANCE_MS, type SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
 
 const CHAT_MESSAGES = ['text', 'voice', 'attachment'];
-const TYPES = [...CHAT_MESSAGES, 'social', 'location', 'receipt', 'reaction'];
 
 export const receiveSecureOperations = {
   /**
@@ -42,7 +42,7 @@ function isSound(message: SecureReceivedMessage, { identity, peer }: Conversatio
     isHex(senderDevice, 32) &&
     sender === (own ? identity.publicKey : peer) &&
     isIntegerWithin(payload.time, 1, Date.now() + CLOCK_TOLERANCE_MS) &&
-    TYPES.includes(payload.type)
+    isMessagePacket(payload)
   );
 }
 
@@ -52,7 +52,7 @@ async function takeIn(conversation: Conversation, message: SecureReceivedMessage
   if (CHAT_MESSAGES.includes(payload.type) && (await isDeletedHere(conversation, ref))) {
     if (own) return;
     await conversation.receivedReceipt(id, false, true);
-    return reportProcessed(conversation, message);
+    return conversation.hooks.processed(id);
   }
   await assertSameSource(conversation, message, ref);
   const packet = await packetOf(conversation, message);
@@ -64,11 +64,7 @@ async function takeIn(conversation: Conversation, message: SecureReceivedMessage
   else if (!(await conversation.receive(packet, { source: message }))) await stage(conversation, packet, message);
   // What came before its message is applied now, or with the next one.
   await conversation.flushSecureControls().catch(() => {});
-  if (CHAT_MESSAGES.includes(said.type) || said.type === 'social') await reportProcessed(conversation, message);
-}
-
-async function reportProcessed({ hooks, peer }: Conversation, { id }: SecureReceivedMessage): Promise<void> {
-  await hooks.processed(`p:${peer}:${id}`);
+  if (CHAT_MESSAGES.includes(said.type) || said.type === 'social') await conversation.hooks.processed(id);
 }
 
 /** A message can't be changed from another device than the one that sent it. */
@@ -83,18 +79,17 @@ async function assertSameSource(
     throw new RefusedContentError('Идентификатор сообщения уже принадлежит другому устройству.');
   }
   if (payload.type !== 'social') return;
-  const letters = await listSocialLettersFor(identity);
-  if (isForeign(letters.find(letter => letter.peer === peer && letter.from === ref.from && letter.id === ref.id))) {
+  if (isForeign(await findSocialLetter(identity, { ...ref, peer }))) {
     throw new RefusedContentError('Идентификатор конверта уже принадлежит другому устройству.');
   }
 }
 
 /** The message as an ordinary packet, a long recording in its place. */
-async function packetOf(conversation: Conversation, message: SecureReceivedMessage): Promise<PeerPacket> {
+async function packetOf(conversation: Conversation, message: SecureReceivedMessage): Promise<MessagePacket> {
   const { identity, peer, mode, server } = conversation;
   const { id, own, sender, payload } = message;
-  const { type, time, data } = payload as SecureReceivedMessage['payload'] & { type: PeerPacketType };
-  const packet: PeerPacket = { v: 1, id, from: sender, to: own ? peer : identity.publicKey, mode, time, type, data };
+  const { type, time, data } = payload as SecureReceivedMessage['payload'] & { type: MessageType };
+  const packet: MessagePacket = { v: 1, id, from: sender, to: own ? peer : identity.publicKey, mode, time, type, data };
   if (type !== 'voice' || data.secureMedia === undefined) return packet;
   if (!server) throw new Error('Сервер не подключён.');
   const voice = await downloadSecureVoice(server, identity.publicKey, message, conversation.historySignal());

@@ -1,10 +1,10 @@
 import { hex } from '@/core/crypto/codecs';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
-import type { VoiceMessage } from '@/core/formats/voice-message';
+import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { type LoadedAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
 import { loadVoiceForSend, saveVoice } from '@/core/storage/media/voice-store';
 import {
-  listSocialLettersFor,
+  findSocialLetter,
   removeSocialLetter,
   saveSocialLetter,
   setSocialStatus,
@@ -81,7 +81,7 @@ function newLetter(
     peer,
     from: 'me',
     ...content,
-    ...(voice && { voice: { mime: voice.mime, duration: voice.duration, bytes: voice.bytes } }),
+    ...(voice && { voice: parseVoiceMetadata(voice) }),
     time: Date.now(),
     status: 'pending',
     ...(checkpoint && { secureCheckpoint: checkpoint, secureRoom: checkpoint.room, secureSender: checkpoint.device }),
@@ -108,9 +108,8 @@ async function store(
   }
 }
 
-async function findOwn({ identity, peer }: Conversation, id: string): Promise<SocialLetter | undefined> {
-  const letters = await listSocialLettersFor(identity);
-  return letters.find(letter => letter.from === 'me' && letter.peer === peer && letter.id === id);
+function findOwn({ identity, peer }: Conversation, id: string): Promise<SocialLetter | undefined> {
+  return findSocialLetter(identity, { peer, from: 'me', id });
 }
 
 /** Tells the server of a letter before it leaves. False when that is settled already: taken back, hidden or declined. */

@@ -1,5 +1,5 @@
 import { validateSpecialContent } from '@/core/formats/special-content';
-import { parseVoice, type VoiceMessage } from '@/core/formats/voice-message';
+import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { removeVoice, saveVoice } from '@/core/storage/media/voice-store';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
@@ -47,7 +47,6 @@ async function store(
 ): Promise<void> {
   const { identity, peer } = chat;
   const { id, time } = claim.intent;
-  const { mime, duration, bytes } = recording;
   const checkpoint = await prepareSecureChat(identity.publicKey, chat.secureTarget);
   chat.assertOpen();
   assertNotCancelled(claim);
@@ -55,7 +54,7 @@ async function store(
     id,
     from: 'me',
     text: 'Голосовое сообщение',
-    voice: { mime, duration, bytes },
+    voice: parseVoiceMetadata(recording),
     time,
     status: 'pending',
     ...options,

@@ -44,7 +44,9 @@ export const deliverOperations = {
     const packet = await openEnvelope(this, envelope);
     if (!isReceivable()) return;
     this.assertOpen();
-    if (packet.id !== id || isMessagePacket(packet) !== isMessage) {
+    // What the two say in a group is sealed with the same key.
+    const isOfGroup = packet.data.groupId !== undefined;
+    if (packet.id !== id || isMessagePacket(packet) !== isMessage || isOfGroup) {
       throw new Error('Сервер вернул несовпадающие данные конверта.');
     }
 
@@ -58,7 +60,7 @@ export const deliverOperations = {
       void confirmBehind(this, packet, server, () => isCurrent() && this.epoch === epoch && isReceivable());
       return;
     }
-    if (isMessage || isCallToRemember(packet)) await this.hooks.processed(eventKeyOf(packet));
+    if (isMessage || isCallToRemember(packet)) await this.hooks.processed(id);
     if (this.epoch === epoch && isCandidateOfCall(this, packet) && isCurrent() && deferAck?.(isCurrent)) return;
     if (isReceivable()) await this.server?.ack(sender, id);
   },
@@ -99,10 +101,6 @@ function isCandidateOfCall({ seen, call }: Conversation, packet: PeerPacket): bo
   return isCandidate && seen.has(id) && call.session === data.session && liveCall(call);
 }
 
-function eventKeyOf({ from, id }: PeerPacket): string {
-  return `p:${from}:${id}`;
-}
-
 /** Tells the sender and the server while nobody waits for it. After a failure the envelope comes again. */
 async function confirmBehind(
   conversation: Conversation,
@@ -116,7 +114,7 @@ async function confirmBehind(
   foregroundDeliveryAcks.add(id);
   try {
     if (mayGoOn()) await conversation.receivedChatReceipt(packet, false);
-    if (mayGoOn()) await hooks.processed(eventKeyOf(packet));
+    if (mayGoOn()) await hooks.processed(id);
     if (mayGoOn()) await server.ack(from, id);
   } catch {
   } finally {

@@ -1,14 +1,20 @@
+import { isOneOf } from '@/basics/record-checks';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { VOICE_INLINE_MAX_BYTES, type VoiceMessage } from '@/core/formats/voice-message';
 import type { EnvelopeOptions } from '@/net/api/operations/envelopes';
 
-const MESSAGE_TYPES = ['text', 'attachment', 'voice', 'social', 'location', 'receipt', 'reaction'];
+const MESSAGE_TYPES = ['text', 'attachment', 'voice', 'social', 'location', 'receipt', 'reaction'] as const;
 const CHAT_TYPES = ['text', 'attachment', 'voice'];
 const BEYOND_TEXT = ['statusStory', 'profileCover', 'location', 'locationInitial', 'sharedContact', 'frame'];
 
+export type MessageType = (typeof MESSAGE_TYPES)[number];
+export type MessagePacket = PeerPacket & { type: MessageType };
+
 /** Whether the server keeps a packet until the peer has it. Signals count for the moment only. */
-export function isMessagePacket({ type }: Pick<PeerPacket, 'type'>): boolean {
-  return MESSAGE_TYPES.includes(type);
+export function isMessagePacket<Packet extends { type: string }>(
+  packet: Packet,
+): packet is Packet & { type: MessageType } {
+  return isOneOf(packet.type, MESSAGE_TYPES);
 }
 
 /** Whether a text carries nothing for which a server has to be asked before it is taken in. */

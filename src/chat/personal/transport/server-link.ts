@@ -1,5 +1,6 @@
 import { isRecord } from '@/basics/record-checks';
 import { accessClient } from '@/net/api/access/access-client';
+import { endPauses } from '../../network-return';
 import type { Conversation } from '../conversation/conversation';
 import type { InboxEnvelope } from './deliver';
 
@@ -35,6 +36,14 @@ export const serverLinkOperations = {
     flushTheRest(this);
     this.hooks.status('VPS подключён · ожидание собеседника');
     if (!skipInbox) void this.poll();
+  },
+
+  /** The network is back: nothing that it cut off waits for its next turn. */
+  goOnAfterOutage(this: Conversation): void {
+    endPauses(this.outboxRetryAt);
+    endPauses(this.progressiveRetryAt);
+    this.flushOutbox();
+    this.resumePendingAttachments();
   },
 
   /** People are connected by invitations only. */

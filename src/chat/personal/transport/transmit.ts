@@ -3,7 +3,7 @@ import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseVoice } from '@/core/formats/voice-message';
 import { parseExperiment } from '@/model/activities/experiment/packet';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
-import { listSocialLettersFor } from '@/model/envelopes/letter-store';
+import { findSocialLetter } from '@/model/envelopes/letter-store';
 import { findMessage } from '@/model/messages/history-merge';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { authorizeLegacyRtc } from '@/net/api/fence/call-signal-permit';
@@ -125,10 +125,8 @@ async function checkpointFor(
       // Whoever is there now must hear of a stop. Its message may be deleted, and have no audience any more.
       if (data.stop) return prepareSecureChat(identity.publicKey, secureTarget);
       return findMessage(messages, { id: String(data.messageId), from: 'me' })?.secureCheckpoint;
-    case 'social': {
-      const letters = await listSocialLettersFor(identity);
-      return letters.find(letter => letter.peer === peer && letter.from === 'me' && letter.id === id)?.secureCheckpoint;
-    }
+    case 'social':
+      return (await findSocialLetter(identity, { peer, from: 'me', id }))?.secureCheckpoint;
     default:
       return undefined;
   }

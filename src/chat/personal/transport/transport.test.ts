@@ -110,7 +110,7 @@ test('an envelope is stored once however often it comes, and acknowledged only w
   await Promise.all([chat.deliver(envelope), chat.deliver(envelope)]);
   await chat.deliver(envelope);
   expect(shown.messages.map(message => message.text)).toEqual(['Hello']);
-  expect(processed).toHaveBeenCalledWith(`p:${friend.key}:${envelope.id}`);
+  expect(processed).toHaveBeenCalledWith(envelope.id);
   expect(sent('/api/ack')[0]).toEqual({ items: [{ sender: friend.key, id: envelope.id }] });
 });
 
@@ -121,8 +121,9 @@ test('an envelope that is not for now, or not what it says, stays at the server'
   await chat.deliver(envelope);
   isReady = true;
   await chat.deliver({ ...envelope, sender: 'a'.repeat(64) });
-  for (const change of [{ id: idOf(2) }, { kind: 'signal' as const }]) {
-    await expect(chat.deliver({ ...envelope, ...change })).rejects.toThrow('Сервер вернул несовпадающие данные');
+  const ofGroup = friend.envelope(friend.packet(identity.publicKey, 'text', { text: 'Hello all', groupId: idOf(3) }));
+  for (const wrong of [{ ...envelope, id: idOf(2) }, { ...envelope, kind: 'signal' as const }, ofGroup]) {
+    await expect(chat.deliver(wrong)).rejects.toThrow('Сервер вернул несовпадающие данные');
   }
   const stranger = newFriend();
   const forged = stranger.envelope({ ...stranger.packet(identity.publicKey, 'text', { text: 'Forged' }) });

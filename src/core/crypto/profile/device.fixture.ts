@@ -7,7 +7,7 @@ import { secrets } from '@/platform/secrets.memory';
 import { type Identity, makeIdentity } from '../identity';
 import { encryptLocal } from '../local-sealing';
 import type { ProfileValue } from './import-journal';
-import { createDeviceProfile, provideProfileServices } from './native-profile';
+import { createDeviceProfile, getIdentity, nativeProfile, provideProfileServices } from './native-profile';
 import type { ProfileStore } from './session-store';
 
 /** Everything that a device keeps when the app is killed, and a count of writes after which it is. */
@@ -90,6 +90,15 @@ export function somebody(login: string) {
     ['roda.preferences.v1', '{"name":"…"}'],
   ];
   return { identity, login, url: SERVER, values };
+}
+
+/** A device that has nothing but a profile: gives its keys. */
+export async function signedInDevice(): Promise<Identity> {
+  resetDevice();
+  await nativeProfile.initialize();
+  const { identity, login, url } = somebody('anna');
+  await nativeProfile.commit(identity, login, url, []);
+  return getIdentity();
 }
 
 export function sealed(value: unknown, identity: Identity): string {

@@ -137,8 +137,7 @@ export class TemporaryCacheBudget {
   }
 
   /** Deletes what has expired. A file that can't be deleted keeps its room, and the next call tries again. */
-  async expire(): Promise<void> {
-    const time = this.now();
+  async expire(time = this.now()): Promise<void> {
     if (this.deadline() > time) return;
     for (const entry of [...this.entries.values()]) {
       if (!entry.writing && entry.expires <= time) await this.erase(entry).catch(ignore);

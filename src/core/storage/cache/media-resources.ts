@@ -77,6 +77,11 @@ export function syncMediaResources(
   sourcesOf.set(owner, present);
 }
 
+/** Drops the media of messages whose files are gone. Whoever shows one of them hears of it. */
+export function dropMediaResources(source: MediaSource, messages: readonly ResourceMessage[]): void {
+  for (const message of messages) resources.discard(source, mediaResourceKey(message));
+}
+
 export function clearMediaResources(owner: object): void {
   for (const source of sourcesOf.get(owner) ?? []) drop(source);
   sourcesOf.delete(owner);

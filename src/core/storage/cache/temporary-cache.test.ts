@@ -80,6 +80,14 @@ test('a folder is one entry, however its address is written', async () => {
   expect(await cache.temporaryDirectoryBytes(`${files.cache}missing`)).toBe(0);
 });
 
+test('with a deleted profile all of it goes, also what is in use or shared', async () => {
+  const inUse = `rivu-message-${now}-x1`;
+  const { cache, files, names } = await startWith({ [`${inUse}/photo.jpg`]: 4, [`rivu-envelope-${now}-share1`]: 3 });
+  cache.pinTemporaryCache(files.cache + inUse);
+  await cache.clearTemporaryCache();
+  expect(names()).toEqual([]);
+});
+
 test('a folder that cannot be read is tried again by the next caller', async () => {
   const { cache, files } = await startWith({ [`rivu-voice-${now}-a.m4a`]: 4 });
   const list = vi.spyOn(files, 'list').mockRejectedValueOnce(new Error('I/O'));

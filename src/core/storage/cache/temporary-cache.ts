@@ -121,6 +121,13 @@ export async function trimTemporaryCache(): Promise<number> {
   }
 }
 
+/** Deletes everything, what is in use as well: the profile that it came from is gone. */
+export async function clearTemporaryCache(): Promise<void> {
+  await scanned();
+  await budget.expire(Number.POSITIVE_INFINITY);
+  announce();
+}
+
 export async function temporaryCacheSnapshot(): Promise<TemporaryCacheSnapshot> {
   await scanned();
   return budget.snapshot();

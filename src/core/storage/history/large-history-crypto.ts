@@ -8,6 +8,7 @@ import { type AccountCryptoModule, accountCryptoModule } from '@/native/account-
 import { randomBytes } from '@/platform/random';
 import { createArchiveJsonReader } from './archive-json-reader';
 import { createArchiveReadQueue } from './archive-read-queue';
+import { parseHistoryText } from './history-envelope';
 import { UNREADABLE_HISTORY } from './key-material';
 
 export { encryptLocalAsync } from '@/core/storage/media/native-sealing';
@@ -154,7 +155,7 @@ async function readArchive(
 }
 
 function sealedBox(text: string, parsed: unknown): SealedBox {
-  const box = parsed ?? quickBox(text) ?? parseBox(text);
+  const box = parsed ?? quickBox(text) ?? parseHistoryText(text);
   if (
     !isRecord(box) ||
     !isHex(box.nonce, 48) ||
@@ -175,12 +176,4 @@ function quickBox(text: string): SealedBox | undefined {
   const start = /^\{"nonce":"([0-9a-f]{48})","ciphertext":"/.exec(text);
   if (!start || !text.endsWith('"}')) return undefined;
   return { nonce: start[1]!, ciphertext: text.slice(start[0].length, -2) };
-}
-
-function parseBox(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new Error(UNREADABLE_HISTORY);
-  }
 }

@@ -1,3 +1,4 @@
+import { firstPlace } from '@/basics/first-place';
 import { type MovedRow, protect } from './key-material';
 import { historyPageIds, splitMessages } from './page-format';
 
@@ -134,18 +135,6 @@ function growthOfPages<Message>(
     if (!stays) grow(Math.max(0, placeOf(after) - 1), 1);
   }
   return growth;
-}
-
-/** The first place for which `holds` is true, as it is for all behind it. */
-function firstPlace(length: number, holds: (place: number) => boolean): number {
-  let from = 0;
-  let to = length;
-  while (from < to) {
-    const middle = (from + to) >>> 1;
-    if (holds(middle)) to = middle;
-    else from = middle + 1;
-  }
-  return from;
 }
 
 function pagesWithKeys(pages: readonly MessagePage[]): { start: number; keys: readonly MovedRow[] }[] {

@@ -1,8 +1,7 @@
 import { isExactRecord, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 import type { MessageRef } from '../../messages/message-records';
-import { messageKey, rememberPackets } from '../chat-steps';
+import { messageKey, packetReader } from '../chat-steps';
 import {
-  carriesPacket,
   createPacketText,
   type DeletionReply,
   entryRef,
@@ -83,7 +82,7 @@ const { encode, parse } = createPacketText<ExperimentPacket>({
 });
 export const encodeExperiment = encode;
 export const parseExperiment = parse;
-const readPacket = rememberPackets(parse);
+export const experimentMessage = packetReader(parse);
 
 /** A fresh packet with its members in the order in which they are written, or null for a malformed one. */
 export function normalizeExperiment(value: unknown): ExperimentPacket | null {
@@ -142,10 +141,6 @@ function packetHead(packet: ExperimentPacket): string {
   }
   const { action, index, text } = packet;
   return `${experimentWords.action}\n${action}${index === null ? '' : ` · ${index + 1}`}${text && `\n${text}`}`;
-}
-
-export function experimentMessage(message: PacketMessage): ExperimentPacket | null {
-  return carriesPacket(message) ? readPacket(message) : null;
 }
 
 export function experimentDeletionReply(message: PacketMessage): DeletionReply | undefined {

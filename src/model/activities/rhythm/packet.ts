@@ -1,8 +1,7 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
 import type { MessageRef } from '../../messages/message-records';
-import { messageKey, rememberPackets } from '../chat-steps';
+import { messageKey, packetReader } from '../chat-steps';
 import {
-  carriesPacket,
   createPacketText,
   type DeletionReply,
   entryRef,
@@ -47,7 +46,7 @@ const { encode, parse } = createPacketText<RhythmPacket>({
 });
 export const encodeSharedRhythm = encode;
 export const parseSharedRhythm = parse;
-const readPacket = rememberPackets(parse);
+export const sharedRhythmMessage = packetReader(parse);
 
 /** A fresh packet with its members in the order in which they are written, or null for a malformed one. */
 export function normalizeRhythm(value: unknown): RhythmPacket | null {
@@ -98,10 +97,6 @@ export function parseHit(value: unknown): RhythmHit {
 
 function hitOrder({ step, pad }: RhythmHit): number {
   return step * PADS + pad;
-}
-
-export function sharedRhythmMessage(message: PacketMessage): RhythmPacket | null {
-  return carriesPacket(message) ? readPacket(message) : null;
 }
 
 export function sharedRhythmDeletionReply(message: PacketMessage): DeletionReply | undefined {

@@ -1,19 +1,44 @@
-import { growingContent, type IncomingVideo, incomingVideo } from './receivers';
+import { growingContent, incomingVideo } from './receivers';
+import { randomReference } from './transfer-keys';
 
 /** Where the browser can't, a video is seen once it is whole. */
 export const canPlayLive = 'MediaSource' in globalThis;
 
 const SCHEME = 'streaming-video:';
 
+/** What is played while it comes in. */
+type LiveVideo = {
+  /** Where nobody has told it, it is guessed from the first pictures and the `bytes` of the whole. */
+  durationMs?: number;
+  bytes?: number;
+  /** From the first byte on, as it arrives, until it is whole. */
+  content(signal: AbortSignal): AsyncGenerator<Uint8Array<ArrayBuffer>>;
+};
+
+const offered = new Map<string, LiveVideo>();
+
 /** A video that still arrives has an address of its own: those of the browser work only once, and never grow. */
 export const liveAddress = (transferId: string) => SCHEME + transferId;
+
+/** For a video that comes without a transfer. Its address can be opened until `close`. */
+export function offerLiveVideo(video: LiveVideo): { uri: string; close(): void } {
+  const name = randomReference();
+  offered.set(name, video);
+  return { uri: liveAddress(name), close: () => void offered.delete(name) };
+}
+
+function liveVideo(name: string): LiveVideo | undefined {
+  const video = incomingVideo(name);
+  if (!video) return offered.get(name);
+  return { durationMs: video.durationMs, content: signal => growingContent(video, signal) };
+}
 
 /**
  * Plays what is there and waits for the rest; the length is the whole video's from the start. Each player needs an
  * address of its own, and the video goes on arriving at it until `release`.
  */
 export async function openLiveVideo(uri: string): Promise<{ url: string; release: () => void }> {
-  const video = incomingVideo(uri.slice(SCHEME.length));
+  const video = liveVideo(uri.slice(SCHEME.length));
   if (!video) throw new Error('File not found');
   const media = new MediaSource();
   const url = URL.createObjectURL(media);
@@ -37,13 +62,23 @@ export async function openLiveVideo(uri: string): Promise<{ url: string; release
   };
 }
 
-async function feed(media: MediaSource, video: IncomingVideo, signal: AbortSignal): Promise<void> {
-  media.duration = video.durationMs / 1000;
+async function feed(
+  media: MediaSource,
+  { durationMs, bytes = 0, content }: LiveVideo,
+  signal: AbortSignal,
+): Promise<void> {
+  if (durationMs) media.duration = durationMs / 1000;
   let buffer: SourceBuffer | undefined;
-  for await (const piece of growingContent(video, signal)) {
+  let fed = 0;
+  for await (const piece of content(signal)) {
     buffer ??= media.addSourceBuffer(typeOf(piece));
     await append(buffer, piece, signal);
     if (media.readyState !== 'open') return;
+    fed += piece.length;
+    if (media.duration === Number.POSITIVE_INFINITY && buffer.buffered.length) {
+      // The browser sets it right as more arrives.
+      media.duration = Math.ceil((buffer.buffered.end(0) * bytes) / fed) + 1;
+    }
   }
   if (!signal.aborted) media.endOfStream();
 }

@@ -4,7 +4,7 @@ import { files } from '@/platform/files';
 import type { ProducedSegment, ProducerStep, ProductionResult, StreamedVideoPlan } from '../../streaming-video';
 import type { EncoderThread } from './encoder-thread';
 import { SEAL_BYTES } from './limits';
-import { finishedCopy, finishedFolder, type SegmentStore } from './segment-store';
+import { finishedCopy, finishedFolder, type SegmentStore, type StoredSegment } from './segment-store';
 import type { TransferKey } from './transfer-keys';
 
 type Reason = 'encode' | 'budget' | 'segment';
@@ -93,6 +93,20 @@ export function createProducer(
       });
     });
 
+  /** Waits until the segment is there. Nothing after the last one. */
+  async function reach(index: number, check: () => void): Promise<StoredSegment | undefined> {
+    for (;;) {
+      check();
+      const segment = store.get(index);
+      if (segment) return segment;
+      if (failure ?? fullDisk) throw failure ?? fullDisk;
+      if (!encoded) await change();
+      // The disk has damaged one since it was encoded.
+      else if (index < encoded.actualSegments) throw terminalFailure('segment');
+      else return undefined;
+    }
+  }
+
   return {
     plan,
     get transferId() {
@@ -111,31 +125,38 @@ export function createProducer(
     async next(refOf: (index: number) => string): Promise<ProducerStep> {
       const own = transfer;
       if (!own) throw new Error('The video producer was not started');
-      for (;;) {
+      const segment = await reach(own.taken, () => {
         if (own !== transfer || !isWanted) throw abortError('The video transfer was stopped');
-        const segment = store.get(own.taken);
-        if (segment) {
-          own.taken++;
-          return {
-            done: false,
-            index: segment.index,
-            kind: segment.index === 0 ? 'init' : 'media',
-            clearBytes: segment.bytes,
-            wireBytes: segment.bytes + SEAL_BYTES,
-            clearDigest: segment.digest,
-            sealedRef: refOf(segment.index),
-          } satisfies { done: false } & ProducedSegment;
-        }
-        if (failure ?? fullDisk) throw failure ?? fullDisk;
-        if (encoded) {
-          // The disk has damaged one since it was encoded.
-          if (own.taken < encoded.actualSegments) throw terminalFailure('segment');
-          const copy = finishedCopy('send', own.transferId, encoded.digest);
-          if (!(await files.info(copy))) await store.join(copy);
-          return { done: true, value: encoded };
-        }
-        await change();
+      });
+      if (segment) {
+        own.taken++;
+        return {
+          done: false,
+          index: segment.index,
+          kind: segment.index === 0 ? 'init' : 'media',
+          clearBytes: segment.bytes,
+          wireBytes: segment.bytes + SEAL_BYTES,
+          clearDigest: segment.digest,
+          sealedRef: refOf(segment.index),
+        } satisfies { done: false } & ProducedSegment;
       }
+      const value = encoded!;
+      const copy = finishedCopy('send', own.transferId, value.digest);
+      // A run that was killed as it wrote the copy has left an empty file.
+      if ((await files.info(copy))?.size !== value.actualBytes) await store.join(copy);
+      return { done: true, value };
+    },
+    /** A segment's content, without a transfer. Empty after the last one. */
+    async fragment(index: number): Promise<Uint8Array> {
+      const segment = await reach(index, () => {
+        if (!isWanted) throw abortError('The video was dropped');
+      });
+      return segment ? store.read(index) : new Uint8Array();
+    },
+    /** What all segments are together. */
+    result(): ProductionResult {
+      if (!encoded) throw new Error('The video is still being encoded');
+      return encoded;
     },
     /** A segment's content with the key of the transfer that it belongs to. */
     async segment(index: number) {

@@ -24,6 +24,16 @@ async function reload() {
   return import('./producers');
 }
 
+test('a video that goes as a file is never found by the key of another', async () => {
+  const { openProducer, beginProducer, fragmentOf, expectTransfer, resumeProducer } = await reload();
+  const { producerRef } = await openProducer({ url: 'blob:', release() {} }, {} as ProducerOptions);
+  beginProducer(producerRef);
+  void fragmentOf(producerRef, 0);
+  await expectTransfer(OLD);
+  await expect(resumeProducer(OLD)).rejects.toThrow('больше не хранится');
+  expect(sources.size).toBe(0);
+});
+
 test.each([
   ['goes with its old message while that alone can ask for it', false],
   ['outlives its old message once the new one is sent', true],

@@ -29,7 +29,7 @@ type Held = {
   release(): void;
 };
 
-export const SENDING = `${VIDEOS}sending/`;
+const SENDING = `${VIDEOS}sending/`;
 const folderOf = (ref: string) => `${SENDING}${ref}/`;
 const recordOf = (ref: string) => `${folderOf(ref)}record.json`;
 
@@ -117,6 +117,17 @@ export function beginProducer(ref: string): void {
 export async function expectTransfer(transferId: string): Promise<void> {
   const ref = [...held.keys()].find(each => heldOf(each).isWaitingForKey);
   if (ref) await bind(ref, transferId);
+}
+
+/** No transfer will ever ask for this video: no key is its own, and after a reload it doesn't go on. */
+export async function fragmentOf(ref: string, index: number): Promise<Uint8Array> {
+  const found = heldOf(ref);
+  if (index === 0) {
+    found.isWaitingForKey = false;
+    found.keeping.abort();
+    void dropSource(ref);
+  }
+  return found.producer.fragment(index);
 }
 
 export async function startProducer(ref: string, transferId: string, keyHandle: string): Promise<void> {

@@ -1,6 +1,6 @@
-import { isHex, isIdentifier, isRecord, isTextWithin } from '@/basics/record-checks';
+import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import { isMode } from '@/core/formats/connection-mode';
-import { plainName } from '@/core/formats/plain-name';
+import { isPersonName, plainName } from '@/core/formats/plain-name';
 import { checkAccess, type ServerAccess, serverOrigin } from './server-access';
 
 /** Lets somebody new join the server and become a contact of the inviter in one step. */
@@ -46,7 +46,7 @@ function readInvitation(text: string): ContactInvitation | 'of an older app' {
   const invitation: unknown = JSON.parse(decodeURIComponent(encodedPart(text.trim())));
   if (!isRecord(invitation)) throw new Error('no record');
   const { v, name, publicKey, mode, access, pairing } = invitation;
-  if (v !== 1 || !isName(name) || !isIdentifier(publicKey, 64) || !isMode(mode)) throw new Error('invalid');
+  if (v !== 1 || !isPersonName(name) || !isIdentifier(publicKey, 64) || !isMode(mode)) throw new Error('invalid');
   if (mode !== 'vps-relay') return 'of an older app';
 
   const checkedAccess = access === undefined ? undefined : checkAccess(access);
@@ -64,10 +64,6 @@ function encodedPart(text: string): string {
   if (text.startsWith(TEXT_MARK)) return text.slice(TEXT_MARK.length);
   const { hash } = new URL(text);
   return hash.startsWith(LINK_MARK) ? hash.slice(LINK_MARK.length) : hash;
-}
-
-function isName(value: unknown): value is string {
-  return isTextWithin(value, 1, 40) && plainName(value) !== '' && !/[\0-\x1f\x7f]/.test(value);
 }
 
 function readPairing(pairing: unknown, access: ServerAccess | undefined): { id: string; key: string } {

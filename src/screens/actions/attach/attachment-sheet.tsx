@@ -115,6 +115,7 @@ const looks = themedStyles(() => ({
     borderWidth: 1,
     borderColor: colors.line,
     overflow: 'hidden',
+    backgroundColor: colors.surface,
   },
 }));
 

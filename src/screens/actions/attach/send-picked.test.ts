@@ -1,5 +1,7 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { GroupAudienceChangedError, GroupRevisedError } from '@/chat/groups/conversation/errors';
 import { eventually, newFileServer, startChat } from '@/chat/media/file.fixture';
+import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { pendingAttachmentJobs, retryAttachmentJob } from '@/core/storage/media/attachment-jobs';
@@ -40,4 +42,31 @@ test('an album leaves whole and in its order, also when one photo needs a second
     [0, 1, 2].map(index => [`${index + 1}.jpg`, { id, index, count: 3 }]),
   );
   await eventually(() => expect([pendingAttachmentJobs(chat), cached()]).toEqual([[], []]));
+});
+
+test('a video is made anew when its group has changed, and waits for the user when somebody has come', async () => {
+  const given: OutgoingIntent[] = [];
+  const scope = {
+    reserveOutgoing: (): OutgoingIntent => ({ id: '', time: 0, cancel: vi.fn(), deferPreparationFailure() {} }),
+  };
+  sendPicked([await pickedFile('lake.mp4', new Uint8Array(9))], {
+    scope,
+    onSend: async () => {},
+    async onGroupVideo(_open, _caption, saved, place) {
+      given.push(place);
+      if (given.length === 1) throw new GroupRevisedError();
+      if (given.length === 2) throw new GroupAudienceChangedError();
+      saved();
+    },
+  });
+  retryAttachmentJob(
+    await eventually(() => {
+      const [job] = pendingAttachmentJobs(scope);
+      expect(job?.error).toContain('Состав чата изменился.');
+      return job!;
+    }),
+  );
+  await eventually(() => expect(pendingAttachmentJobs(scope)).toEqual([]));
+  expect([given.length, new Set(given).size]).toEqual([3, 2]);
+  expect(given[1]!.cancel).toHaveBeenCalled();
 });

@@ -1,3 +1,5 @@
+import { GroupAudienceChangedError, GroupRevisedError } from '@/chat/groups/conversation/errors';
+import type { GroupVideoSource } from '@/chat/groups/video/streaming-send';
 import { fetchMediaQualitySettings } from '@/chat/media/quality/quality-settings';
 import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
 import type { Attachment } from '@/core/formats/attachment';
@@ -7,6 +9,7 @@ import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality
 import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
 import { prepareNativeAttachment } from '@/screens/media/prepare/attachment';
 import { type PickedFile, releasePicked } from '@/screens/media/prepare/picked-file';
+import { openGroupVideoSource } from './group-video';
 import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
 
 /** How a chat sends what was picked for it. Each calls `saved` when the message is stored. */
@@ -18,6 +21,16 @@ export type PickedMediaSender = {
   onSend(meta: Attachment, bytes: Uint8Array, saved: () => void, place: OutgoingIntent): Promise<void>;
   /** Only where videos are sent while they are being encoded. */
   onSendVideo?: ((file: PickedFile, isOriginal: boolean, saved: () => void) => Promise<void>) | undefined;
+  /** The same, where each video also holds its place from the first. `open` begins to encode it. */
+  onGroupVideo?:
+    | ((
+        open: () => Promise<GroupVideoSource>,
+        caption: string | undefined,
+        saved: () => void,
+        place: OutgoingIntent,
+        signal: AbortSignal,
+      ) => Promise<void>)
+    | undefined;
   /** The files stay the caller's. */
   keepsFiles?: boolean;
 };
@@ -47,12 +60,13 @@ export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSen
 
 function enqueue(
   file: PickedFile,
-  place: OutgoingIntent | undefined,
+  reserved: OutgoingIntent | undefined,
   album: AttachmentAlbum | undefined,
-  { scope, onSend, onSendVideo, keepsFiles }: PickedMediaSender,
+  { scope, onSend, onSendVideo, onGroupVideo, keepsFiles }: PickedMediaSender,
 ): void {
   const { kind, uri, name, caption, originalMedia = false, roundVideo } = file;
   let isOriginal = originalMedia || !!file.originalPhoto;
+  let place = reserved;
 
   const send = async (signal: AbortSignal) => {
     const isUnchanged = kind === 'file' || isOriginal;
@@ -62,6 +76,24 @@ function enqueue(
     // The next file's turn comes as soon as this one is stored, while it is still being uploaded.
     await awaitLocalMessageSave(saved => onSend(album ? { ...meta, album } : meta, bytes, saved, place!));
   };
+  const sendToGroup = async (signal: AbortSignal): Promise<void> => {
+    place ??= scope.reserveOutgoing();
+    const own = place;
+    const open = () => openGroupVideoSource(file, isOriginal, signal);
+    try {
+      await awaitLocalMessageSave(saved => onGroupVideo!(open, caption, saved, own, signal));
+    } catch (error) {
+      // Somebody has left, or has another photo.
+      if (error instanceof GroupRevisedError) return sendToGroup(signal);
+      if (error instanceof GroupAudienceChangedError) {
+        // The place was for the members of then. Whoever tries again means those who are there by that time.
+        own.cancel();
+        place = undefined;
+      }
+      throw error;
+    }
+  };
+  const sendVideo = onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved)));
   enqueueAttachmentJob({
     scope,
     name,
@@ -82,7 +114,7 @@ function enqueue(
       try {
         await dispatchPersonalPickedMedia({
           file,
-          video: onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved))),
+          video: onGroupVideo ? () => sendToGroup(signal) : sendVideo,
           legacy: () => send(signal),
         });
       } catch (error) {

@@ -69,7 +69,7 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
             most: room,
             sources: true,
             budget: ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES - attached,
-            owned: !sender.onSendVideo,
+            owned: !(sender.onSendVideo || sender.onGroupVideo),
           });
           if (!held.current) {
             for (const { uri } of picked) await discardPicked(uri);

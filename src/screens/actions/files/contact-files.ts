@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { clearMediaResources } from '@/core/storage/cache/media-resources';
+import { dropMediaResources } from '@/core/storage/cache/media-resources';
 import { loadLocalChatFile, localChatMedia } from '@/model/messages/local/chat-loaders';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -13,7 +13,7 @@ export type ContactFileActionsProps = {
   peer: string;
   /** The profile that opened the chat. */
   owner: string | undefined;
-  /** Holds the media that is shown. */
+  /** That of the open profile. */
   runtime: Messenger | undefined;
   /** Absent while the chat isn't connected. */
   source: Conversation | undefined;
@@ -77,7 +77,10 @@ export function useContactFileActions(props: ContactFileActionsProps) {
       const show = (keys: ReadonlySet<string>) => {
         setState({ scope, keys, isRead: true, isLoading: false, error: '' });
         scope.drop();
-        if (runtime) clearMediaResources(runtime);
+        dropMediaResources(
+          media,
+          files.filter(file => keys.has(historyKey(file))),
+        );
       };
       try {
         await removePersonalMedia(peer, files, { owner, assertCurrent: scope.check });

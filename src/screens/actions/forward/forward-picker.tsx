@@ -1,16 +1,19 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { locale, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { PersonList, PersonRow, personListStyles } from '@/screens/actions/shared/person-row';
+import { useHub } from '@/screens/shell/messenger-context';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { colors } from '@/ui/theme/themed-styles';
 import { ForwardSendProgress } from './forward-progress';
-import type { ForwardRun } from './forward-run';
+import { type ForwardRun, hasCaughtUp } from './forward-run';
 import { type ForwardTarget, useForwardTargets } from './forward-targets';
 
 type ForwardPickerProps = {
@@ -38,6 +41,14 @@ function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
   const { busy, error, close, sendForward } = actions;
   const [recipient, setRecipient] = useState<ForwardTarget>();
   const targets = useForwardTargets(from);
+
+  const send = useSteadyHandler(() => recipient && void sendForward(recipient));
+  const canGoOn = () => run !== undefined && hasCaughtUp(run);
+  const goesOn = [useHub(canGoOn), useGroups(canGoOn)].includes(true);
+  // While the run itself sends, this does nothing.
+  useEffect(() => {
+    if (goesOn) send();
+  }, [goesOn, send]);
   return (
     <NativeSheet title={t('Переслать')} busy={busy} onClose={close}>
       {run ? (
@@ -61,7 +72,7 @@ function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
           {error}
         </TransientNotice>
       )}
-      <Button disabled={busy || !recipient} onPress={() => recipient && void sendForward(recipient)}>
+      <Button disabled={busy || !recipient} onPress={send}>
         {t('Отправить выбранному')}
       </Button>
       <Button secondary disabled={busy} onPress={close}>

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { newFile, newFileServer, startChat } from '@/chat/media/file.fixture';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { continueForwardRun, startForwardRun } from './forward-run';
+import { continueForwardRun, hasCaughtUp, startForwardRun } from './forward-run';
 
 beforeEach(async () => {
   resetDevice();
@@ -32,6 +32,12 @@ test('messages are forwarded once and in order, wherever the connection breaks',
       () => false,
       () => true,
     );
+    expect(hasCaughtUp(run)).toBe(false);
+    // Every other time the chat is faster than the user.
+    if (run.pendingId && breaking % 2) {
+      await chat.retry(run.pendingId);
+      expect(hasCaughtUp(run)).toBe(true);
+    }
     if (hasFailed) await go();
     expect(run).toMatchObject({ completed: 3, left: [] });
     const copies = chat.messages.slice(before);

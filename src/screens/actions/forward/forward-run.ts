@@ -84,10 +84,19 @@ function stopped(location: SharedLocation): SharedLocation {
   return { ...location, stoppedAt: location.stoppedAt ?? Math.min(Date.now(), location.expiresAt) };
 }
 
-function requireSent({ messages }: ForwardDestination, id = ''): void {
-  const copy = messages.findLast(message => message.id === id && message.from === 'me');
-  // One that was deleted meanwhile is nothing to wait for.
-  if (copy && !copy.deleted && (copy.status === 'pending' || copy.secureFailure)) {
+/** After a failure the other chat tries again by itself. Whether the copy that the run waits for has left that way. */
+export function hasCaughtUp({ target, pendingId }: ForwardRun): boolean {
+  return pendingId !== undefined && hasLeft(target, pendingId);
+}
+
+function requireSent(target: ForwardDestination, id = ''): void {
+  if (!hasLeft(target, id)) {
     throw new Error('Пересылка не завершена. Сообщение сохранено для повторной отправки.');
   }
+}
+
+function hasLeft({ messages }: ForwardDestination, id: string): boolean {
+  const copy = messages.findLast(message => message.id === id && message.from === 'me');
+  // One that was deleted meanwhile is nothing to wait for.
+  return !copy || !!copy.deleted || !(copy.status === 'pending' || copy.secureFailure);
 }

@@ -39,6 +39,16 @@ test('a text is shared where no file can be', async () => {
   expect(shareSheet.shared).toEqual([{ text: 'Hello', title: undefined }]);
 });
 
+test('a film that can be played already, but has not come whole, is not passed on', async () => {
+  const { attachment, bytes } = await fileOf(1000);
+  const uri = `${files.cache}begun.mp4`;
+  await files.write(uri, bytes);
+  const film = { ...text, attachment, mediaV2: { v: 2, state: 'open' } } as ChatMessage;
+  const none = () => Promise.reject();
+  const source = { attachmentData: none, voiceData: none, mediaV2Resource: async () => ({ uri, bytes: 1000 }) };
+  await expect(prepareMessageShare(source, film)).rejects.toThrow('Файл ещё загружается.');
+});
+
 test('several files are shared together, and none when one message has no file', async () => {
   const { attachment, bytes } = await fileOf(1000);
   const files = ['1', '2'].map(digit => ({

@@ -33,6 +33,8 @@ export async function prepareMessageShare(
   if (!file) return { share: () => shareSheet.shareText(text), dispose() {} };
   if (!(await shareSheet.available())) throw new Error('Меню отправки недоступно на этом устройстве.');
   if (!source) throw new Error('Диалог не готов.');
+  // What can be played of it already is no whole film.
+  if (message.mediaV2?.state === 'open') throw new Error('Файл ещё загружается.');
 
   const { name, mime, kind } = file;
   // Held as long as the copy: in a browser that is read where the original lies.

@@ -16,6 +16,7 @@ import { chatOfTarget, type ForwardTarget } from '@/screens/actions/forward/forw
 import { NO_GALLERY_ACCESS } from '@/screens/actions/share/message-share';
 import { canRelayFiles, FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
 import { usePassingText } from '@/screens/chat/notices/use-passing-text';
+import { streamedVideoState } from '@/screens/message/media/streamed-video';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useReplyDraft } from './reply-draft';
@@ -56,7 +57,7 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
   const [menu, setMenu] = useState<{ message: Message; preview: (() => void) | undefined }>();
   /** By the keys of the messages; undefined while none are being selected. */
   const [selection, setSelection] = useState<ReadonlySet<string>>();
-  const [deleting, setDeleting] = useState<readonly Message[]>();
+  const [doomed, setDeleting] = useState<readonly Message[]>();
   /** What is being forwarded, with the run once it has begun. `source`: what has its media in place of this chat. */
   const [forwarding, setForwarding] = useState<{
     messages: readonly (ChatMessage | GroupMessage)[];
@@ -67,15 +68,28 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
   const [error, setError] = useState('');
   const [notice, setNotice] = usePassingText(NOTICE_MS);
   const replyDraft = useReplyDraft(source);
-  const systemShare = useMessageSystemShare(source ?? chat.stored, menu?.message);
+  const currentOf = (message: Message) => {
+    const key = keyOf(message);
+    return messages.find(each => keyOf(each) === key);
+  };
+  const isGone = (message: Message) => {
+    const current = currentOf(message);
+    return current ? !!current.deleted : chat.isReady;
+  };
+  // Nobody is asked about messages that have gone meanwhile.
+  const deleting = doomed?.every(isGone) ? undefined : doomed;
+  const pressed = menu?.message;
+  // A file may come while its menu is open.
+  const isUnfinished = pressed && (pressed.mediaDownload || streamedVideoState(pressed));
+  const inMenu = isUnfinished ? currentOf(pressed) : pressed;
+  const systemShare = useMessageSystemShare(source ?? chat.stored, inMenu);
   const messenger = useMessengerSource();
   const selected = selection ? messages.filter(message => selection.has(keyOf(message))) : [];
 
   const cleanCopy = useCleanCopyForward({
     source: chat.isReady ? source : undefined,
     isCurrent(message) {
-      const key = keyOf(message as Message);
-      const current = messages.find(each => keyOf(each) === key);
+      const current = currentOf(message as Message);
       return !!current && !current.deleted && current.attachment?.digest === message.attachment?.digest;
     },
     onReady: (message, source) => setForwarding({ messages: [message], source }),

@@ -1,9 +1,11 @@
+import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { mediaV2Runtime } from '@/chat/media/runtime/native-runtime';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
+import { canStreamGroupVideos } from '@/screens/actions/attach/group-video';
 import { ReelSection } from '@/screens/actions/attach/reel-section';
 import type { MessageActions } from '@/screens/actions/personal/message-actions';
 import { attachmentPreview } from '@/screens/media/prepare/delivery-preview';
@@ -14,6 +16,8 @@ type ChatAttachmentSheetProps = {
   conversation: WrittenChat;
   /** Sends a video while it is being encoded. */
   streamVideo?: (video: Parameters<Conversation['sendStreamingVideo']>[0]) => Promise<void>;
+  /** The same in a group. */
+  streamGroupVideo?: (...video: Parameters<GroupConversation['sendStreamingGroupVideo']>) => Promise<void>;
   /** Cards of contacts can be sent. */
   hasContacts: boolean;
   actions: Pick<MessageActions, 'reply' | 'clearSavedReply'>;
@@ -25,7 +29,7 @@ type ChatAttachmentSheetProps = {
 
 /** What is sent from it answers the message that is being answered as it opens, however long that takes to prepare. */
 export function ChatAttachmentSheet(props: ChatAttachmentSheetProps) {
-  const { conversation, streamVideo, hasContacts, actions, isReel, onQueued, onClose } = props;
+  const { conversation, streamVideo, streamGroupVideo, hasContacts, actions, isReel, onQueued, onClose } = props;
   useLanguage();
   const { reply: replyTo, clearSavedReply } = actions;
   const options = replyTo && { replyTo };
@@ -50,6 +54,11 @@ export function ChatAttachmentSheet(props: ChatAttachmentSheetProps) {
               const delivery = attachmentPreview(source.uri, 'video', new AbortController().signal);
               return streamVideo({ source, hd, delivery, options, saved });
             },
+          }),
+        ...(streamGroupVideo &&
+          canStreamGroupVideos() && {
+            onGroupVideo: (open, caption, saved, place, signal) =>
+              streamGroupVideo(open, caption, options ?? {}, saved, place, signal),
           }),
       }}
       onContact={hasContacts ? sendCard : undefined}

@@ -6,13 +6,22 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 
+type EmptyChatProps = {
+  /** The history is loaded. */
+  isReady: boolean;
+  error: string;
+  isBlocked: boolean;
+};
+
 /** In the place of the messages: an invitation to write the first one, or why there are none yet. */
-export function EmptyChat({ isReady, error }: { isReady: boolean; error: string }) {
+export function EmptyChat({ isReady, error, isBlocked }: EmptyChatProps) {
   useLanguage();
-  if (!isReady) {
+  if (!isReady || isBlocked) {
     return (
       <View style={styles.place}>
-        <SectionText style={[styles.line, styles.plate]}>{error || t('Читаем сохранённую переписку…')}</SectionText>
+        <SectionText style={[styles.line, styles.plate]}>
+          {isReady ? t('Контакт в чёрном списке') : error || t('Читаем сохранённую переписку…')}
+        </SectionText>
       </View>
     );
   }

@@ -208,7 +208,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
             draw={drawRow}
             partsOf={mediaOf}
             onTouchEnd={composer.putAway}
-            empty={<EmptyChat isReady={source.isReady} error={source.error} />}
+            empty={<EmptyChat isReady={source.isReady} error={source.error} isBlocked={chat.isBlocked} />}
             afterNewest={
               <>
                 {error && <FailurePlate>{t(error)}</FailurePlate>}

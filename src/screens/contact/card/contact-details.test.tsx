@@ -1,5 +1,5 @@
-import { cleanup, render, screen } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
 import { InsetsProvider, initialInsets } from '@/platform/window-frame';
@@ -63,4 +63,26 @@ test.each<[who: string, card: Card, offers: string[]]>([
   );
   const buttons = screen.getAllByRole('button').map(button => button.getAttribute('aria-label') ?? button.textContent);
   expect(buttons.filter(name => name && name !== 'Закрыть' && name !== 'Закрыть профиль')).toEqual(offers);
+});
+
+test('a chat is cleared once that was answered, in a window that the entry lock can hide', () => {
+  const onClearChat = vi.fn(nothing);
+  render(
+    <InsetsProvider initialMetrics={initialInsets}>
+      <ContactDetails
+        contact={person('a')}
+        presence=""
+        onClose={() => {}}
+        files={files}
+        actions={{ ...actions, onClearChat }}
+      />
+    </InsetsProvider>,
+  );
+  const press = (name: string) => act(() => screen.getByRole('button', { name }).click());
+  press('Очистить чат');
+  press('Отмена');
+  press('Очистить чат');
+  expect(onClearChat).not.toHaveBeenCalled();
+  press('Очистить у меня');
+  expect(onClearChat).toHaveBeenCalledOnce();
 });

@@ -3,9 +3,9 @@ import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type Contact, formatBirthday } from '@/model/contacts/contact-record';
-import { showAlert } from '@/platform/alert-dialog';
 import { useInsets } from '@/platform/window-frame';
 import { useTask } from '@/screens/account/use-task';
+import { QuestionWindow } from '@/screens/home/board/question-window';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -134,6 +134,7 @@ function Card(props: CardProps) {
   useThemePreference();
   const { isBusy, run } = useTask();
   const [error, setError] = useState('');
+  const [isClearing, setClearing] = useState(false);
   const isSupport = contact.service === 'support';
   const save = (step: () => Promise<void>) =>
     void run(async () => {
@@ -192,10 +193,20 @@ function Card(props: CardProps) {
                   danger
                   softDanger
                   disabled={isBusy || !files || files.filesLoading || files.filesError !== ''}
-                  onPress={() => askToClear(() => save(actions.onClearChat))}
+                  onPress={() => setClearing(true)}
                 >
                   {t('Очистить чат')}
                 </Button>
+                {isClearing && (
+                  <ClearQuestion
+                    name={contact.name}
+                    onConfirm={() => {
+                      setClearing(false);
+                      save(actions.onClearChat);
+                    }}
+                    onClose={() => setClearing(false)}
+                  />
+                )}
               </>
             )}
           </>
@@ -365,16 +376,24 @@ function FramedButton({ label, icon, onPress }: { label: string; icon?: IconName
   );
 }
 
-function askToClear(clear: () => void): void {
-  showAlert(
-    t('Очистить чат?'),
-    t(
-      'Все сообщения, фото, видео, документы и голосовые из этого чата будут удалены на этом устройстве. У собеседника переписка останется. Конверты в разделе «Вместе» сохранятся. Отменить очистку нельзя.',
-    ),
-    [
-      { text: t('Отмена'), style: 'cancel' },
-      { text: t('Очистить у меня'), style: 'destructive', onPress: clear },
-    ],
+/** In a window of the app: a system dialog would stay above the entry lock, and anybody could answer it. */
+function ClearQuestion({ name, onConfirm, onClose }: { name: string; onConfirm: () => void; onClose: () => void }) {
+  useLanguage();
+  return (
+    <QuestionWindow
+      title={t('Очистить чат?')}
+      name={name}
+      detail={t(
+        'Все сообщения, фото, видео, документы и голосовые из этого чата будут удалены на этом устройстве. У собеседника переписка останется. Конверты в разделе «Вместе» сохранятся. Отменить очистку нельзя.',
+      )}
+      notice={undefined}
+      isBusy={false}
+      onClose={onClose}
+    >
+      <Button danger onPress={onConfirm}>
+        {t('Очистить у меня')}
+      </Button>
+    </QuestionWindow>
   );
 }
 

@@ -11,6 +11,7 @@ import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { useNativeMediaResource } from '@/screens/message/media/media-resource';
 import { type ChatMediaSource, useMediaSource } from '@/screens/message/media/media-source';
+import { streamedVideoState } from '@/screens/message/media/streamed-video';
 import { useWebShortcut } from '@/screens/message/media/web-shortcut';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
@@ -44,7 +45,9 @@ export function ContactFilePreview({ file, peer, mediaSource, author, onClose }:
   const { attachment } = message;
   const source = useMediaSource(mediaSource, peer);
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
-  const { resource, error: loadError } = useNativeMediaResource(source, message, peer, attempt);
+  const isComing = !!message.mediaDownload || streamedVideoState(message) !== undefined;
+  // Once it has come it is read again.
+  const { resource, error: loadError } = useNativeMediaResource(source, message, peer, attempt + (isComing ? 0 : 1));
   const uri = resource?.url;
   const link = useWebShortcut(uri, attachment ?? noDocument);
   const { isBusy, run } = useTask();
@@ -75,7 +78,7 @@ export function ContactFilePreview({ file, peer, mediaSource, author, onClose }:
   if (uri && attachment && isVisualFile(file)) {
     return <NativeMediaViewer uri={uri} meta={attachment} author={author} time={time} onClose={onClose} />;
   }
-  const failure = loadError ? UNREADABLE : error;
+  const failure = loadError ? (isComing ? 'Файл ещё загружается.' : UNREADABLE) : error;
   return (
     <View style={styles.panel}>
       <SectionText accessibilityRole="header" style={g.heading}>

@@ -333,6 +333,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
         <ChatAttachmentSheet
           isReel={attaching === 'reel'}
           conversation={chat}
+          streamGroupVideo={(...video) => chat.sendStreamingGroupVideo(...video)}
           hasContacts
           actions={actions}
           onQueued={() => showNewest(true)}

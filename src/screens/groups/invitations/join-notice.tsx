@@ -23,8 +23,10 @@ export function GroupJoinNotice() {
   const invitations = useMemo(() => hub && createGroupInvitations(hub, watchGroups), [hub]);
   const isVisible = useAppVisible();
   const isOnCall = useHub(messenger => messenger?.active !== undefined);
+  // There is no way around an answer: without the server, nobody would get past this window.
+  const isOnline = useGroups(groups => !!groups.hub?.online);
   useEffect(() => (isVisible ? invitations?.follow() : undefined), [invitations, isVisible]);
-  return invitations && isVisible && !isOnCall ? <Notice invitations={invitations} /> : null;
+  return invitations && isVisible && isOnline && !isOnCall ? <Notice invitations={invitations} /> : null;
 }
 
 function Notice({ invitations }: { invitations: GroupInvitations }) {

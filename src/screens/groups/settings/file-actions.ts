@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { decodeBase64 } from '@/core/crypto/codecs';
-import { clearMediaResources } from '@/core/storage/cache/media-resources';
+import { dropMediaResources } from '@/core/storage/cache/media-resources';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { useFileActions } from '@/screens/actions/files/file-actions';
 import { createFileScope } from '@/screens/actions/files/file-scope';
@@ -33,9 +33,10 @@ export function useGroupFileActions(
         scope.check();
       } finally {
         // After a failure some of them may have gone all the same.
-        if (!scope.isClosed() && files.some(file => chat.removedMediaKeys.has(groupMessageKey(file)))) {
+        const gone = files.filter(file => chat.removedMediaKeys.has(groupMessageKey(file)));
+        if (!scope.isClosed() && gone.length) {
           scope.drop();
-          clearMediaResources(chat.hub);
+          dropMediaResources(chat, gone);
         }
       }
     },

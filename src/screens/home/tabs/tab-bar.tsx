@@ -1,4 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { sumOf, unreadGroups } from '@/android/push/badge/unread-sources';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -30,13 +32,15 @@ export function HomeTabBar({ tab: current, onSelect, bottomInset }: HomeTabBarPr
   useLanguage();
   useThemePreference();
   const missed = useHub(missedCalls);
+  const unread = useGroups(({ hub }) => sumOf(unreadGroups(hub)));
   return (
     <View accessibilityRole="tablist" style={[looks.bar, { paddingBottom: uiSize(10) + bottomInset }]}>
       {tabs.map(({ tab, title, icon }) => {
         const selected = tab === current;
         const color = selected ? colors.headerAccent : colors.headerMuted;
-        const count = tab === 'Звонки' ? missed : 0;
-        const countLabel = t('Пропущенных звонков: ');
+        const isMissed = tab === 'Звонки';
+        const count = isMissed ? missed : tab === 'Общие чаты' ? unread : 0;
+        const countLabel = isMissed ? t('Пропущенных звонков: ') : t('Непрочитанных сообщений: ');
         return (
           <Pressable
             key={tab}
@@ -48,7 +52,7 @@ export function HomeTabBar({ tab: current, onSelect, bottomInset }: HomeTabBarPr
           >
             <View>
               <Icon name={icon} size={28} color={color} />
-              <CountBadge count={count} label={countLabel} missed />
+              <CountBadge count={count} label={countLabel} missed={isMissed} />
             </View>
             <SectionText
               numberOfLines={1}

@@ -32,6 +32,19 @@ export async function attachmentPreview(
   }
 }
 
+/** The same from the first bytes of a video. */
+export async function videoBeginningPreview(bytes: Uint8Array, signal: AbortSignal): Promise<AttachmentDelivery> {
+  const file = newCacheFile('.mp4');
+  try {
+    await files.write(file, bytes);
+    return await attachmentPreview(file, 'video', signal);
+  } catch {
+    return { v: 1 };
+  } finally {
+    await files.remove(file).catch(() => {});
+  }
+}
+
 async function draw(uri: string, isVideo: boolean, signal: AbortSignal): Promise<AttachmentDelivery | undefined> {
   const target = newCacheFile(isVideo ? '.jpg' : '.png');
   const small = newCacheFile('.jpg');

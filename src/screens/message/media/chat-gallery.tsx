@@ -10,6 +10,7 @@ import { spotOfPicture } from '@/screens/media/viewer/picture-spots';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { BubbleMessage } from '../bubble/bubble-kind';
+import { openGroupPreview } from './group-preview';
 import { useMediaLoader } from './media-resource';
 import type { ChatMediaSource } from './media-source';
 import { streamedVideoState } from './streamed-video';
@@ -34,7 +35,8 @@ export function ChatMediaGallery({ children, ...gallery }: GalleryProps & { chil
   const open = useSteadyHandler((message: BubbleMessage) => {
     if (!isCallBusy) setOpened(message);
   });
-  const Window = opened && streamedVideoState(opened) ? StreamedVideoWindow : ChatGalleryWindow;
+  const Window =
+    opened && (streamedVideoState(opened) || opened.mediaDownload) ? ArrivingVideoWindow : ChatGalleryWindow;
   return (
     <ChatMediaGalleryContext.Provider value={open}>
       {children}
@@ -46,7 +48,7 @@ export function ChatMediaGallery({ children, ...gallery }: GalleryProps & { chil
 type ChatGalleryWindowProps = GalleryProps & { opened: BubbleMessage; onClose: () => void };
 
 /** A video that still comes in. What is played stays the same while it grows, also when it is whole meanwhile. */
-function StreamedVideoWindow({ opened, messages, author, source, onDelete, onClose }: ChatGalleryWindowProps) {
+function ArrivingVideoWindow({ opened, messages, author, source, onDelete, onClose }: ChatGalleryWindowProps) {
   const [uri, setUri] = useState<string>();
   const message = messages.find(each => !each.deleted && galleryMessageKey(each) === galleryMessageKey(opened));
   const close = useSteadyHandler(onClose);
@@ -56,7 +58,7 @@ function StreamedVideoWindow({ opened, messages, author, source, onDelete, onClo
   }, [isGone, close]);
   useEffect(() => {
     let isShown = true;
-    const video = source?.mediaV2Resource?.(opened);
+    const video = openGroupPreview(source, opened) ?? source?.mediaV2Resource?.(opened);
     if (!video) return close();
     video.then(
       found => isShown && setUri(found.uri),
@@ -64,6 +66,7 @@ function StreamedVideoWindow({ opened, messages, author, source, onDelete, onClo
     );
     return () => {
       isShown = false;
+      video.then(found => 'close' in found && found.close()).catch(() => {});
     };
   }, [source, opened, close]);
   if (!message || !uri) return null;

@@ -1,13 +1,16 @@
-import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
+import { useContext } from 'react';
+import { ActivityIndicator, Image, Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { ChatMediaGalleryContext } from '@/screens/chat/timeline/media-gallery';
 import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { BubbleMessage } from '../bubble/bubble-kind';
-import { useInnerPress } from '../press/inner-press';
+import { useInnerPress, useMediaOpener } from '../press/inner-press';
 import { FileCard } from './file-card';
+import { useGroupPoster, useIsPreviewed } from './group-preview';
 import type { ChatMediaSource } from './media-source';
 import { streamedVideoState } from './streamed-video';
 
@@ -22,8 +25,8 @@ const VIDEO_LABELS = {
   interrupted: 'Загрузка прервана. Оставьте Rivu открытым и попробуйте снова.',
 } as const;
 
-/** Why a file isn't here yet; a tap fetches again what couldn't be had. */
-function usePending({ message, source }: PendingProps) {
+/** Why a file isn't here yet; a tap fetches again what couldn't be had, or plays what can be played already. */
+function usePending({ message, source }: PendingProps, play?: () => void) {
   const { id, mediaDownload } = message;
   const hasFailed = mediaDownload === 'failed';
   const video = streamedVideoState(message);
@@ -32,34 +35,43 @@ function usePending({ message, source }: PendingProps) {
     // How it ends is seen in the message.
     await Promise.resolve(source?.retryIncomingAttachment?.(id, author)).catch(() => {});
   };
-  const press = useInnerPress(hasFailed && !video ? retry : undefined);
-  const label = t(video ? VIDEO_LABELS[video] : hasFailed ? 'Повторить загрузку' : 'Загрузка…');
-  return { hasFailed, press, label, video };
+  const press = useInnerPress(play ?? (hasFailed && !video ? retry : undefined));
+  const state = video ? VIDEO_LABELS[video] : hasFailed ? 'Повторить загрузку' : 'Загрузка…';
+  return { hasFailed, press, label: t(play ? 'Воспроизвести видео' : state), video };
 }
 
 /** Fills the frame of a photo or video that is still on its way. */
 export function PendingMedia({ message, source, isTile }: PendingProps & { isTile: boolean }) {
   useLanguage();
-  const { hasFailed, press, label, video } = usePending({ message, source });
+  const show = useContext(ChatMediaGalleryContext);
+  const isPreviewed = useIsPreviewed(source, message);
+  const play = isPreviewed && show ? () => show(message) : undefined;
+  useMediaOpener(play);
+  const { hasFailed, press, label, video } = usePending({ message, source }, play);
+  const poster = useGroupPoster(source, message, isPreviewed);
+  const picture = play ? 'play' : message.attachment!.kind === 'video' ? 'video' : 'photo';
   return (
-    <Pressable
-      {...press}
-      accessibilityRole={video === 'leaving' ? undefined : 'button'}
-      accessibilityLabel={label}
-      style={styles.media}
-    >
-      {!isTile && <Icon name={message.attachment!.kind === 'video' ? 'video' : 'photo'} size={30} color="#ffffff" />}
-      {hasFailed ? (
-        <SectionText style={styles.failure}>{label}</SectionText>
-      ) : (
-        video !== 'leaving' && (
-          <>
-            {!video && <ActivityIndicator color="#ffffff" />}
-            <MediaReceiveProgress source={source} message={message} light streaming={video === 'arriving'} />
-          </>
-        )
-      )}
-    </Pressable>
+    <>
+      {poster && <Image source={{ uri: poster }} resizeMode="cover" fadeDuration={0} style={StyleSheet.absoluteFill} />}
+      <Pressable
+        {...press}
+        accessibilityRole={video === 'leaving' ? undefined : 'button'}
+        accessibilityLabel={label}
+        style={styles.media}
+      >
+        {!isTile && <Icon name={picture} size={30} color="#ffffff" />}
+        {hasFailed ? (
+          <SectionText style={styles.failure}>{label}</SectionText>
+        ) : (
+          video !== 'leaving' && (
+            <>
+              {!video && !play && <ActivityIndicator color="#ffffff" />}
+              <MediaReceiveProgress source={source} message={message} light streaming={video === 'arriving'} />
+            </>
+          )
+        )}
+      </Pressable>
+    </>
   );
 }
 
