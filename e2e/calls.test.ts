@@ -40,6 +40,9 @@ browserTest('two people talk, and write to each other meanwhile', async stage =>
 browserTest('whoever is declined can call again, and give that up', async stage => {
   const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
   await button(anna, 'Позвонить: Boris').dblclick();
+  await button(boris, 'Отклонить').waitFor();
+  // Somebody who was typing: it answers nothing.
+  await boris.keyboard.press('Enter');
   await press(boris, 'Отклонить');
   await shows(anna, 'Звонок отклонён');
   await press(anna, 'Позвонить ещё раз');

@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { message, messageField, write } from './chat-steps';
@@ -9,7 +10,8 @@ browserTest('two people talk', async ({ open }) => {
   await openChat(anna, 'Boris');
   await openChat(boris, 'Anna');
 
-  await write(anna, 'Will you come on Saturday?');
+  // Far higher than the answers to it.
+  await write(anna, 'Will you come on Saturday? '.repeat(12));
   await message(boris, 'Saturday').waitFor();
   await message(anna, 'Saturday').getByRole('img', { name: 'Прочитано' }).waitFor();
 
@@ -17,6 +19,10 @@ browserTest('two people talk', async ({ open }) => {
   await boris.getByRole('button', { name: 'Ответить' }).click();
   await write(boris, 'Yes, with cake');
   await message(anna, 'with cake').getByText('Will you come').waitFor();
+  const bottomOf = async (place: Locator) => (await place.boundingBox())!.y + (await place.boundingBox())!.height;
+  await expect
+    .poll(async () => (await bottomOf(message(boris, 'with cake'))) <= (await bottomOf(messageField(boris))))
+    .toBe(true);
 
   await message(anna, 'with cake').click({ button: 'right' });
   await anna.getByRole('button', { name: 'Реакция ❤️' }).click();
@@ -24,6 +30,13 @@ browserTest('two people talk', async ({ open }) => {
 
   await messageField(anna).fill('Half a th');
   await boris.getByText('пишет сообщение').waitFor();
+
+  // “Back” closes the panel, and not the chat.
+  await anna.getByRole('button', { name: 'Смайлики' }).click();
+  await anna.getByText('Смайлики').waitFor();
+  await anna.goBack();
+  await anna.getByText('Смайлики').waitFor({ state: 'detached' });
+  expect(await messageField(anna).isVisible()).toBe(true);
 
   await message(boris, 'Yes, with cake').click({ button: 'right' });
   await boris.getByRole('button', { name: 'Удалить' }).click();

@@ -33,7 +33,7 @@ export async function fillForm(person: Newcomer): Promise<void> {
   const { field, say } = onPage(person);
   await field('Ваше имя').fill(login.toUpperCase());
   await field('Логин').fill(login);
-  await field(emailWord[language]).fill(emailOf(person));
+  await page.getByRole('textbox', { name: emailWord[language], exact: true }).fill(emailOf(person));
   await field('Пароль').fill(PASSWORD);
   await field('Повторите пароль').fill(PASSWORD);
   await page.getByRole('checkbox').first().waitFor();

@@ -20,7 +20,9 @@ browserTest('a group talks, and one message draws one row', async ({ open }) => 
   for (const page of [boris, clara]) await message(page, 'the lake').waitFor();
   await write(boris, 'Me!');
   await message(anna, 'Me!').getByText('Boris').waitFor();
+  // Each receipt draws its message.
   await message(anna, 'the lake').getByRole('img', { name: 'Прочитано', exact: true }).waitFor();
+  await message(boris, 'Me!').getByRole('img', { name: 'Прочитано', exact: true }).waitFor();
   await restOfRows(anna);
 
   await messageField(clara).fill('I have to');

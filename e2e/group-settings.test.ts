@@ -44,7 +44,7 @@ browserTest(
 
     await toolOf(boris, 'Удалить участника', 'Clara').click();
     await confirm(boris);
-    await clara.getByText('Переписка доступна для чтения').first().waitFor();
+    await clara.getByText('Вы больше не участвуете в этом общем чате.').waitFor();
     await button(anna, 'Добавить').click();
     await anna.getByRole('checkbox', { name: 'Clara' }).click();
     await button(anna, 'Добавить').click();

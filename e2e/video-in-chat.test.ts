@@ -106,6 +106,7 @@ browserTest('a video is played in a group to its end while it comes in', async s
   for (const page of [anna, boris]) {
     await videos(page).waitFor(LONG);
     await expect.poll(() => progress(page).count(), LONG).toBe(0);
+    expect(await keptOf(page)).toEqual([]);
   }
 });
 

@@ -1,5 +1,14 @@
 import { createHash } from 'node:crypto';
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import { exportApp } from './expo-export';
@@ -14,6 +23,7 @@ const SOURCES = [
   'metro.config.js',
   'tsconfig.json',
   'package-lock.json',
+  'scripts/browser-app.ts',
 ];
 const NOT_IN_THE_APP = /\.(test|memory)\.tsx?$|\.md$/;
 
@@ -62,14 +72,31 @@ function addBesidePages(folder: string): void {
   for (const [name, source] of Object.entries(FETCHED_BY_NAME)) copyFileSync(join(PROJECT, source), join(folder, name));
 }
 
+/** The browser compiles as many scripts at once. */
+const FIRST_SCRIPTS = 3;
+
 /**
- * Nearly all of the first page's script runs at once. With this line Chromium compiles it while it loads, beside the page,
- * and not function by function when each is called.
+ * Nearly all of the first page's script runs at once. So it is cut into several, which Chromium compiles side by side while they
+ * load, and with this first line whole: not function by function when each is called.
  */
 function compileFirstScriptAhead(folder: string): void {
-  const [script] = /[^"]*\/index-\w+\.js/.exec(readFileSync(join(folder, 'index.html'), 'utf8'))!;
-  const file = join(folder, script);
-  writeFileSync(file, `//# allFunctionsCalledOnLoad\n${readFileSync(file, 'utf8')}`);
+  const page = join(folder, 'index.html');
+  const html = readFileSync(page, 'utf8');
+  const [tag, path] = /<script src="([^"]*\/index-\w+\.js)" defer><\/script>/.exec(html)!;
+  const script = readFileSync(join(folder, path!), 'utf8');
+  const tags: string[] = [];
+  for (let at = 0; at < script.length; ) {
+    const wanted = at + Math.ceil(script.length / FIRST_SCRIPTS);
+    // Modules begin on lines of their own.
+    const next = script.indexOf('\n__d(', wanted);
+    const end = next < 0 ? script.length : next + 1;
+    const part = path!.replace('/index-', `/index${tags.length + 1}-`);
+    writeFileSync(join(folder, part), `//# allFunctionsCalledOnLoad\n${script.slice(at, end)}`);
+    tags.push(tag.replace(path!, part));
+    at = end;
+  }
+  rmSync(join(folder, path!));
+  writeFileSync(page, html.replace(tag, tags.join('')));
 }
 
 function sourcesDigest(): string {

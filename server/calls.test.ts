@@ -23,6 +23,10 @@ beforeEach(async () => {
 const claim = async (who: TestPerson, peer: TestPerson, pairEpoch: string, changes = {}) =>
   (await who.post('/api/calls/claim', { peer: peer.key, session, instance: who.instance, pairEpoch, ...changes })).body;
 
+/** What a client on a call tells of itself. */
+const report = (who: TestPerson, changes: object = { callSession: session }) =>
+  who.post('/api/presence', { visible: true, busy: true, instance: who.instance, peers: [], ...changes });
+
 it('rings for all devices of a person, and one of them takes the call', async () => {
   const [anna, boris, vera] = people as [TestPerson, TestPerson, TestPerson];
   const call = { session, peer: anna.key, instance: boris.instance };
@@ -40,17 +44,19 @@ it('rings for all devices of a person, and one of them takes the call', async ()
   const another = { session: randomHex(32) };
   expect(await claim(vera, boris, epochs[1]!, another)).toEqual({ ok: false, busy: true, party: 'peer' });
 
+  await report(anna);
+  const seen = async () => (await report(boris, { busy: false, peers: [{ publicKey: anna.key }] })).body.peers[0].state;
+  expect(await seen()).toBe('busy');
   const end = { ...call, reason: 'declined' };
   expect((await boris.post('/api/native/calls/end', end)).body).toEqual({ allowed: true, reason: 'declined' });
   expect(await isActive()).toEqual({ active: false, reason: 'declined' });
+  expect(await seen()).toBe('online');
   expect(await claim(boris, anna, epochs[0]!)).toMatchObject({ ok: false, busy: false });
   expect(await claim(vera, boris, epochs[1]!, another)).toEqual({ ok: true });
 });
 
 it('is over when nobody answers, and when a device has lost it', async () => {
   const [anna, boris, vera] = people as [TestPerson, TestPerson, TestPerson];
-  const report = (who: TestPerson) =>
-    who.post('/api/presence', { visible: true, busy: true, callSession: session, instance: who.instance, peers: [] });
   await claim(anna, boris, epochs[0]!);
   for (const silence of [15_000, 15_000, 15_000]) {
     await report(anna);

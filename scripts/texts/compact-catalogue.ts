@@ -4,6 +4,7 @@ import { LANGUAGES, type TextFile, translationsByLanguage } from './text-files';
 /** `aliases` names for a wording that is no longer used the source text that took its place. */
 export function compactCatalogue(files: readonly TextFile[], aliases: Record<string, string> = {}): Catalogue {
   const translations = translationsByLanguage(files);
+  for (const [source, text] of translations.fr) translations.fr.set(source, keepMarksInLine(text));
   const sources = new Set(files.flatMap(file => Object.keys(file.translations)));
   for (const [alias, source] of Object.entries(aliases)) {
     if (!sources.has(source) || source in aliases) throw new Error(`The alias "${alias}" stands for no source text`);
@@ -31,6 +32,11 @@ export function compactCatalogue(files: readonly TextFile[], aliases: Record<str
     reverseBlocks: toBlocks(reverseTexts.map(text => [text, reverse.get(text)!])),
     catalogueTables: { en: table('en'), de: table('de'), fr: table('fr'), it: table('it') },
   };
+}
+
+/** The blanks that French has around its marks never begin a new line. */
+function keepMarksInLine(text: string): string {
+  return text.replace(/ (?=[:;?!»])|(?<=«) /g, '\u00a0');
 }
 
 function toBlocks(entries: readonly [text: string, value: number][]): CatalogueBlock[] {

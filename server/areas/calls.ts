@@ -52,6 +52,11 @@ export const calls: Area = {
       return call && (call.caller.key === person || call.called === person) ? call : undefined;
     }
 
+    function end(call: Call, reason?: string): void {
+      call.end = { time: server.now(), ...(reason !== undefined && { reason }) };
+      server.instances.endCall(call.session);
+    }
+
     /** Whether this device has the call: the first one of the person who is called takes it. */
     function take(call: Call, side: Side): boolean {
       if (call.end) return false;
@@ -83,7 +88,7 @@ export const calls: Area = {
           const { session, instance } = readCall(body);
           const call = findOwn(session, key);
           // Another device of the same person may be talking.
-          if (call && !call.end && holderOf(call, key)?.instance === instance) call.end = { time: server.now() };
+          if (call && !call.end && holderOf(call, key)?.instance === instance) end(call);
           return OK;
         }),
 
@@ -103,7 +108,7 @@ export const calls: Area = {
           const reason = readText(body.reason, 1, 40);
           const call = findOwn(session, key);
           const isAllowed = call !== undefined && !call.end && (holderOf(call, key)?.instance ?? instance) === instance;
-          if (isAllowed) call.end = { time: server.now(), reason };
+          if (isAllowed) end(call, reason);
           return { allowed: isAllowed, ...reasonOf(call) };
         }),
 

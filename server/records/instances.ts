@@ -27,6 +27,8 @@ export interface Instances {
   report(person: string, instance: string, report: Omit<Instance, 'until'>): void;
   find(person: string, instance: string): Instance | undefined;
   presence(person: string): Presence;
+  /** Nobody is busy with a call that one side has ended, though the other one still reports it for a moment. */
+  endCall(session: string): void;
   /** Forgets the clients that are gone. */
   sweep(): void;
 }
@@ -34,6 +36,7 @@ export interface Instances {
 export function createInstances({ sql, now }: Pick<Server, 'sql' | 'now'>): Instances {
   const people = new Map<string, Map<string, Instance>>();
   const seenAt = new Map<string, number>();
+  const endedCalls = new Map<string, number>();
 
   function noteSight(person: string): void {
     const time = now();
@@ -54,17 +57,21 @@ export function createInstances({ sql, now }: Pick<Server, 'sql' | 'now'>): Inst
     find: (person, instance) => people.get(person)?.get(instance),
     presence(person) {
       const running = [...(people.get(person)?.values() ?? [])].filter(({ until }) => until > now());
-      if (running.some(({ busy, callSession }) => busy || callSession !== undefined)) return { state: 'busy' };
+      const isBusy = ({ busy, callSession }: Instance) =>
+        callSession === undefined ? busy : !endedCalls.has(callSession);
+      if (running.some(isBusy)) return { state: 'busy' };
       if (running.some(({ visible }) => visible)) return { state: 'online' };
       const stored = sql<{ last_seen: number }>('SELECT last_seen FROM people WHERE key = ?').get(person);
       const lastSeenAt = seenAt.get(person) ?? stored?.last_seen;
       return { state: 'offline', ...(lastSeenAt && { lastSeenAt }) };
     },
+    endCall: session => void endedCalls.set(session, now()),
     sweep() {
       for (const [person, own] of people) {
         for (const [instance, { until }] of own) if (until + REMEMBERED_MS <= now()) own.delete(instance);
         if (own.size === 0) people.delete(person);
       }
+      for (const [session, time] of endedCalls) if (time + REMEMBERED_MS <= now()) endedCalls.delete(session);
     },
   };
 }

@@ -33,3 +33,16 @@ export function createListeners<Values extends unknown[] = []>(): Listeners<Valu
     },
   };
 }
+
+/** Settles with the next call, or once `signal` fires. */
+export function nextNotice(listeners: Listeners<[]>, signal?: AbortSignal): Promise<void> {
+  return new Promise(resolve => {
+    const stop = listeners.add(goOn);
+    signal?.addEventListener('abort', goOn);
+    function goOn() {
+      stop();
+      signal?.removeEventListener('abort', goOn);
+      resolve();
+    }
+  });
+}

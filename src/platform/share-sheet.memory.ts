@@ -11,7 +11,7 @@ export const shareSheet: ShareSheet & {
   async shareFile(uri, { mimeType }) {
     shareSheet.shared.push({ uri, mimeType });
   },
-  async shareText(text, title) {
+  async shareText(text, _copied, title) {
     shareSheet.shared.push({ text, title });
   },
 };

@@ -6,13 +6,14 @@ export type ShareSheet = {
   /** For files; a text can always be shared. */
   available(): Promise<boolean>;
   shareFile(uri: string, options: { mimeType?: string; dialogTitle?: string; UTI?: string }): Promise<void>;
-  shareText(text: string, title?: string): Promise<void>;
+  /** A browser without a sheet for texts copies it, and says `copied`. */
+  shareText(text: string, copied: string, title?: string): Promise<void>;
 };
 
 export const shareSheet: ShareSheet = {
   available: () => isAvailableAsync(),
   shareFile: (uri, options) => shareAsync(uri, options),
-  async shareText(text, title) {
+  async shareText(text, _copied, title) {
     await Share.share(title ? { message: text, title } : { message: text }, title ? { dialogTitle: title } : {});
   },
 };

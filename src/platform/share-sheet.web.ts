@@ -30,9 +30,8 @@ export const shareSheet: ShareSheet = {
     const name = (await files.info(uri))?.name ?? 'file';
     await shareContents([new File([await files.read(uri)], name, { type: mimeType })], dialogTitle);
   },
-  async shareText(text, title) {
+  async shareText(text, copied, title = '') {
     if (await shared({ text, title })) return;
-    await clipboard.setText(text);
-    showAlert(title || text, title ? text : undefined);
+    showAlert((await clipboard.setText(text)) ? copied : title, text);
   },
 };

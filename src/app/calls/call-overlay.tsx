@@ -45,7 +45,14 @@ export function CallOverlayRootPresentation({ children }: { children: (hasModal:
 
 /** Stands around the call itself: its own windows show no call. */
 export function CallOverlayCallContent({ children }: { children: ReactNode }) {
-  return <InsideCall.Provider value={true}>{children}</InsideCall.Provider>;
+  return (
+    <InsideCall.Provider value={true}>
+      {/* Takes the keys of whoever is typing when somebody calls: on the first button they would decline the call. */}
+      <View tabIndex={-1} style={[styles.fill, styles.unmarked]}>
+        {children}
+      </View>
+    </InsideCall.Provider>
+  );
 }
 
 type CallOverlayHostProps = { modal?: boolean; active?: boolean; children: ReactNode };
@@ -108,6 +115,7 @@ export const callOverlay: CallOverlay = {
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
+  unmarked: { outlineWidth: 0 },
   clipped: { overflow: 'hidden' },
   hidden: { opacity: 0 },
   mini: { ...StyleSheet.absoluteFill, zIndex: 10_000, pointerEvents: 'box-none' },

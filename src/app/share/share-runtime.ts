@@ -50,9 +50,8 @@ export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
     const open = isSignedIn ? hub : undefined;
     const isProtected = entryProtectionEnabled();
     context.update({
-      ...{ isSignedIn, hub: open, language, theme, isProtected },
+      ...{ isSignedIn, hub: open, groups, language, theme, isProtected },
       contacts: open ? shareContacts(open) : [],
-      groups: groups,
     });
     if (!open || !isVisible || isCalling) return;
 

@@ -60,7 +60,8 @@ export async function startPhone(name: string, server: Server, content?: DeviceC
   });
   await vi.waitFor(() => {
     if (hub?.server !== 'online') throw new Error(`${name} does not get through. ${failure ?? ''}`);
-  }, 20_000);
+    // A phone whose first replies get lost asks again every seven seconds.
+  }, 60_000);
 
   const phone = {
     name,

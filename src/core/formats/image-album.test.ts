@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { type AlbumMessage, albumMessageStatus, imageAlbumGroups, imageAlbumRows } from './image-album';
+import {
+  type AlbumMessage,
+  albumMessageStatus,
+  imageAlbumGroups,
+  imageAlbumPlaces,
+  imageAlbumRows,
+} from './image-album';
 import { photoPointPhotoCaption } from './photo-point';
 
 const MINUTE = 60_000;
@@ -67,6 +73,11 @@ test('the grid holds every photo', () => {
     expect(imageAlbumRows(images).reduce((sum, row) => sum + row)).toBe(images);
   }
   for (const images of [0, 11, 1.5]) expect(() => imageAlbumRows(images)).toThrow('Неверный альбом фотографий.');
+});
+
+test('photos on their way keep their places, and are not waited for long', () => {
+  const places = (age: number) => imageAlbumPlaces([{ ...photo('a', 1), time: Date.now() - age }]);
+  expect([places(0), places(2 * MINUTE)]).toEqual([5, 1]);
 });
 
 test('an album is as far as its last photo', () => {

@@ -36,6 +36,8 @@ export type ImageAlbumGrouping<Message> = {
 const INVALID = 'Неверный альбом фотографий.';
 const MOST_IMAGES = 10;
 const LONGEST_ALBUM_MS = 10 * 60_000;
+/** What hasn't come by then is no longer waited for. */
+const COMING_MS = 60_000;
 
 const ROWS: readonly (readonly number[])[] = [
   [1],
@@ -69,6 +71,13 @@ export function imageAlbumRows(images: number): readonly number[] {
   return rows;
 }
 
+/** How many places the grid of an album has. Photos that may still be on their way keep theirs free: no other one moves then. */
+export function imageAlbumPlaces(photos: readonly AlbumMessage[]): number {
+  const newest = Math.max(...photos.map(({ time }) => time));
+  const isComing = Math.abs(Date.now() - newest) < COMING_MS;
+  return isComing ? Math.max(photos.length, photos[0]?.attachment?.album?.count ?? 0) : photos.length;
+}
+
 /** Finds the albums in a timeline. `keyOf` must give each message a key of its own. */
 export function imageAlbumGroups<Message extends AlbumMessage>(
   messages: readonly Message[],
@@ -83,7 +92,12 @@ export function imageAlbumGroups<Message extends AlbumMessage>(
     run = [];
     const keys = members.map(({ message }) => keyOf(message));
     const indexes = new Set(members.map(({ album }) => album.index));
-    if (members.length < 2 || indexes.size < members.length || new Set(keys).size < members.length) return;
+    if (
+      imageAlbumPlaces(members.map(({ message }) => message)) < 2 ||
+      indexes.size < members.length ||
+      new Set(keys).size < members.length
+    )
+      return;
     let head = 0;
     members.forEach(({ message }, at) => {
       if (message.time >= members[head]!.message.time) head = at;

@@ -2,7 +2,7 @@ import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
-import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -31,14 +31,13 @@ export function AudioSheet({ call, isOpen, onClose }: AudioSheetProps) {
           <SectionText accessibilityRole="header" style={styles.title}>
             {t('Звук видеозвонка')}
           </SectionText>
-          <Pressable
-            accessibilityRole="button"
-            accessibilityLabel={t('Закрыть настройки звука')}
+          <IconButton
+            icon="close"
+            size={22}
+            color={callColors.ink}
+            label={t('Закрыть настройки звука')}
             onPress={onClose}
-            style={styles.close}
-          >
-            <Icon name="close" size={22} color={callColors.ink} />
-          </Pressable>
+          />
         </View>
         <ScrollView contentContainerStyle={styles.content}>
           <OutputList key={session} conversation={conversation} />
@@ -66,6 +65,6 @@ const styles = StyleSheet.create({
   },
   head: { flexDirection: 'row', alignItems: 'center' },
   title: { flex: 1, fontSize: uiSize(20), lineHeight: uiSize(27), fontWeight: '600', color: callColors.ink },
-  close: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
+
   content: { gap: uiSize(12), paddingTop: uiSize(8) },
 });

@@ -1,3 +1,4 @@
+import { NOT_A_MEMBER } from '@/chat/groups/conversation/history-record';
 import type { Group } from '@/model/messages/groups/group-record';
 
 /** Whether the user may write in a group, and change it. */
@@ -27,6 +28,7 @@ const ENDINGS = {
 /** Why nothing can be written in a group, in Russian; undefined while it can. */
 export function groupLifecycleLabel(group: Group | undefined): string | undefined {
   if (!group) return undefined;
+  if (!canReadGroup(group)) return NOT_A_MEMBER;
   const ending = group.secureLifecycle && ENDINGS[group.secureLifecycle.state];
   return ending ?? (group.state === 'active' ? undefined : 'Переписка доступна для чтения');
 }

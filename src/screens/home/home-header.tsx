@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { AccountSettings } from '@/core/formats/account-settings';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -7,7 +7,7 @@ import { useAccountRecord } from '@/screens/account/entry/use-account-record';
 import { HomeLogo } from '@/screens/account/look/home-logo';
 import { ServerStatus } from '@/screens/shell/server-status';
 import { useTutorialSession, useTutorialTarget } from '@/screens/shell/tutorial-targets';
-import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -23,7 +23,7 @@ type HomeHeaderProps = {
   onHome: () => void;
   /** What the “+” is for, translated, and the hint that tells more. */
   addLabel: string;
-  addHint: TutorialHintId;
+  addHint: TutorialHintId | undefined;
   /** Where nobody can be added, the name of the account stands in its place. */
   onAdd: (() => void) | undefined;
 };
@@ -40,15 +40,15 @@ export function HomeHeader({ settings, isBoard, onHome, addLabel, addHint, onAdd
       <View style={styles.row}>
         <HomeLogo home={isBoard} {...(isBoard && { size: 40 })} onPress={onHome} style={styles.logo} />
         {onAdd ? (
-          <Pressable
+          <IconButton
             ref={addTarget}
-            accessibilityRole="button"
-            accessibilityLabel={addLabel}
+            icon="plus"
+            size={26}
+            color={colors.onAccent}
+            label={addLabel}
             onPress={onAdd}
             style={({ pressed }) => [looks.add, pressed && styles.pressed]}
-          >
-            <Icon name="plus" size={26} color={colors.onAccent} />
-          </Pressable>
+          />
         ) : (
           <SectionText numberOfLines={1} style={looks.name}>
             {hasAccount && settings.displayName}
@@ -63,14 +63,7 @@ export function HomeHeader({ settings, isBoard, onHome, addLabel, addHint, onAdd
 
 const looks = themedStyles(() => ({
   header: { paddingHorizontal: uiSize(18), paddingTop: uiSize(10), paddingBottom: uiSize(8) },
-  add: {
-    width: ADD_SIZE,
-    height: ADD_SIZE,
-    borderRadius: ADD_SIZE / 2,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: colors.blue,
-  },
+  add: { width: ADD_SIZE, height: ADD_SIZE, borderRadius: ADD_SIZE / 2, backgroundColor: colors.blue },
   name: { maxWidth: uiSize(120), fontSize: uiSize(15), fontWeight: '600', color: colors.headerText },
   subtitle: { fontSize: uiSize(16), color: colors.headerMuted },
 }));

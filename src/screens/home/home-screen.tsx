@@ -91,7 +91,8 @@ export function HomeScreen(props: HomeScreenProps) {
           isBoard={isBoard}
           onHome={returnHome}
           addLabel={t(isGroups ? 'Создать общий чат' : 'Добавить собеседника')}
-          addHint={isGroups ? 'create-group' : 'invite'}
+          // Whoever was invited follows that first: a hint would lie over it.
+          addHint={isGroups ? 'create-group' : props.pending ? undefined : 'invite'}
           onAdd={isGroups ? () => setGroupRequest(groupRequest + 1) : canAdd ? onAdd : undefined}
         />
         <AndroidSigningUpdateNotice onOpen={() => changeTab('Настройки')} />

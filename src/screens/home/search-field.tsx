@@ -1,7 +1,8 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -33,14 +34,13 @@ export function SearchField({ label, placeholder, query, onChange }: SearchField
         style={[styles.input, { color: colors.ink }]}
       />
       {query !== '' && (
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Очистить поиск')}
+        <IconButton
+          icon="close"
+          size={18}
+          color={colors.muted}
+          label={t('Очистить поиск')}
           onPress={() => onChange('')}
-          style={styles.clear}
-        >
-          <Icon name="close" size={18} color={colors.muted} />
-        </Pressable>
+        />
       )}
     </View>
   );
@@ -62,5 +62,4 @@ const looks = themedStyles(() => ({
 
 const styles = StyleSheet.create({
   input: { flex: 1, minHeight: uiSize(46), fontSize: uiSize(16) },
-  clear: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
 });

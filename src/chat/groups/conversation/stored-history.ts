@@ -1,5 +1,6 @@
 import { readGroupHistory, type StoredGroupHistory, writeGroupHistory } from '@/core/storage/history/group-history';
 import { sameRecord } from '@/model/messages/history-lists';
+import { sameUpTo } from '@/model/messages/list-successors';
 import { noteLeftovers } from '../deletion/leftovers';
 import { fenceDeleted } from './deleted-rows';
 import type { GroupConversation } from './group-conversation';
@@ -47,7 +48,7 @@ export function rewriteHistory(
       checkChanges(before, after, publicKey);
       // Until it is over nobody knows what is stored.
       chat.stored = undefined;
-      const written = await writeGroupHistory(historyKey, storage, identity, stored, after);
+      const written = await writeGroupHistory(historyKey, storage, identity, stored, after, sameUpTo);
       if (!written) continue;
       chat.stored = { ...written, revision: revision + 1 };
       return { before, after };

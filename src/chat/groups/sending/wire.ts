@@ -7,7 +7,7 @@ import { createGroupWire, type GroupWireKind } from '@/model/messages/groups/gro
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { LegacyWriteContext } from '@/net/api/fence/legacy-write-context';
 import { assertLegacyGroupWireStaging, assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
-import { GroupAudienceChangedError } from '../conversation/errors';
+import { GroupRevisedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { electWire, outboxKey, replaceWire } from './outbox-record';
 import type {
@@ -53,7 +53,7 @@ export const wireOperations = {
     await this.assertLegacyWritable(isStaged);
     const { id: groupId, revision, members } = this.summary;
     if (hub.protocol === 1) return olderWire(this, kind, messageId, time, data);
-    if (reservation && reservation.revision !== revision) throw new GroupAudienceChangedError();
+    if (reservation && reservation.revision !== revision) throw new GroupRevisedError();
     return createGroupWire(
       {
         groupId,

@@ -115,6 +115,13 @@ test.each<[what: string, spoil: (opened: Awaited<ReturnType<typeof start>>) => u
   if (failure !== 'No.') expect(opened.steps()).toEqual(['reserve', 'discard']);
 });
 
+test('a video is not made in vain when somebody has joined while it waited for its turn', async () => {
+  const { chat, send, steps } = await start();
+  chat.summary = { ...groupOf([anna, boris, vera]), revision: 2 };
+  await expect(send()).rejects.toThrow('Состав чата изменился.');
+  expect(steps()).toEqual([]);
+});
+
 test('after a kill nothing stays of a video whose message was not stored', async () => {
   const { chat, server, encoder, send } = await start({}, 3 * PART);
   const isStored = async () => (await attachmentBlobs.keys(chat.blobPrefix)).length > 0;

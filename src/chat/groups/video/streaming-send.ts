@@ -54,9 +54,8 @@ export const streamingSendOperations = {
     const check = () => {
       this.outgoingState(intent);
       this.assertSending(signal);
-      if (this.summary.revision === revision) return;
       this.assertOriginalAudience(state);
-      throw new GroupRevisedError();
+      if (this.summary.revision !== revision) throw new GroupRevisedError();
     };
     let source: GroupVideoSource | undefined;
     const close = async () => {

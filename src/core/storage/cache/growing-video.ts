@@ -16,17 +16,19 @@ export const canPlayGrowing = (_beginning: Uint8Array): boolean => true;
 /** Lets a video be played while it still comes in; `size` is that of the whole. */
 export async function openGrowingVideo(size: number, watch: WatchGrowth): Promise<GrowingVideo> {
   const uri = newCacheFile('.mp4');
-  const reservation = await reserveTemporaryCache({
+  const reserving = reserveTemporaryCache({
     key: uri,
     kind: 'media',
     bytes: size,
     expires: Date.now() + HOUR,
     remove: () => files.remove(uri),
   });
-  if (!reservation) throw new Error('Недостаточно места во временном хранилище.');
   let written = 0;
-  let writing = Promise.resolve();
+  let writing = reserving.then(room => {
+    if (!room) throw new Error('Недостаточно места во временном хранилище.');
+  });
   let isClosed = false;
+  // From now on: all of it may have come before there is room.
   const stop = watch(content => {
     const more = content.subarray(written);
     written += more.length;
@@ -36,7 +38,10 @@ export async function openGrowingVideo(size: number, watch: WatchGrowth): Promis
     isClosed = true;
     stop();
     // Else what is being written would come back.
-    void writing.catch(() => {}).then(() => reservation.remove().catch(() => {}));
+    void writing
+      .catch(() => {})
+      .then(async () => (await reserving)?.remove())
+      .catch(() => {});
   };
   try {
     await writing;

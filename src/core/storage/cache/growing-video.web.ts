@@ -1,3 +1,4 @@
+import { createListeners, nextNotice } from '@/basics/listeners';
 import { canPlayLive, offerLiveVideo } from '@/native/stand-ins/streaming-video/live-playback';
 import type { GrowingVideo, WatchGrowth } from './growing-video';
 
@@ -11,29 +12,29 @@ export function canPlayGrowing(beginning: Uint8Array): boolean {
 }
 
 export async function openGrowingVideo(size: number, watch: WatchGrowth): Promise<GrowingVideo> {
-  return offerLiveVideo({ bytes: size, content: signal => piecesOf(size, watch, signal) });
-}
-
-async function* piecesOf(size: number, watch: WatchGrowth, signal: AbortSignal) {
-  let content = new Uint8Array();
-  let wake = () => {};
+  const news = createListeners();
+  let content: Uint8Array = new Uint8Array();
+  // From now on: the rest may have come before a player asks for it.
   const stop = watch(more => {
-    content = more as Uint8Array<ArrayBuffer>;
-    wake();
+    if (more.length <= content.length) return;
+    content = more;
+    news.notify();
   });
-  signal.addEventListener('abort', () => wake(), { once: true });
-  try {
+  const { uri, close } = offerLiveVideo({ bytes: size, content: piecesOf });
+  return {
+    uri,
+    close() {
+      stop();
+      close();
+    },
+  };
+
+  async function* piecesOf(signal: AbortSignal) {
     for (let at = 0; at < size && !signal.aborted; ) {
-      const piece = content.slice(at, at + PIECE_BYTES);
+      const piece = new Uint8Array(content.subarray(at, at + PIECE_BYTES));
       at += piece.length;
       if (piece.length) yield piece;
-      else {
-        await new Promise<void>(resolve => {
-          wake = resolve;
-        });
-      }
+      else await nextNotice(news, signal);
     }
-  } finally {
-    stop();
   }
 }

@@ -29,6 +29,7 @@ const record = { messages: many, controls: [{ payloadKey: 'geheim' }], muted: fa
 const more = Array.from({ length: 9 }, (_, id) => keyed(900 + id));
 const steps: [string, Value][] = [
   ['a new message', { ...record, messages: [...many, more[0]!] }],
+  ['a change of it', { ...record, messages: [...many, { ...more[0]!, readAt: 7 }] }],
   ['many of them', { ...record, messages: [...many, ...more] }],
   ['messages in between', { ...record, messages: [keyed(901), one, keyed(902), three, ...rest], muted: true }],
   ['another order', { ...record, messages: [three, two, keyed(903), one, ...rest], archiveControls: [] }],
@@ -50,7 +51,7 @@ test('every change is stored as it is, in the pages that it touches', async () =
     store.beforeWrite = () => writes++;
     stored = (await writeGroupHistory(key, diskOf(store), identity, stored, value))!;
     expect([name, (await read(store)).value]).toEqual([name, value]);
-    if (name === 'a new message') expect(writes).toBe(1);
+    if (name === 'a new message' || name === 'a change of it') expect(writes).toBe(1);
     // A page comes, the list of pages changes, a page goes.
     if (name === 'many of them') expect(writes).toBe(3);
     expect([...store.entries.values()].join()).not.toMatch(/Schlüssel|geheim/);

@@ -88,7 +88,8 @@ export async function readGroupHistory<Value extends GroupHistoryValue>(
 
 /**
  * Stores `value` in the place of `before`: nothing when something else is stored by now. Pages that hold the same objects as
- * before stay as they are.
+ * before stay as they are. `sameUpTo` gives a place before which two lists are
+ * known to be the same.
  */
 export async function writeGroupHistory<Value extends GroupHistoryValue>(
   key: string,
@@ -96,6 +97,7 @@ export async function writeGroupHistory<Value extends GroupHistoryValue>(
   identity: Identity,
   before: StoredGroupHistory<Value>,
   value: Value,
+  sameUpTo: (one: readonly unknown[], other: readonly unknown[]) => number = () => 0,
 ): Promise<StoredGroupHistory<Value> | undefined> {
   const pages = new Map<string, readonly Page[]>();
   const added: KeyValueChange[] = [];
@@ -107,7 +109,9 @@ export async function writeGroupHistory<Value extends GroupHistoryValue>(
     const newest = newestAfter(known, list);
     const paged = list.slice(0, list.length - newest.length);
     const own: Page[] = [];
-    for (const run of runsOf(paged, known)) {
+    const earlier = (before.value as unknown as UnknownRecord)[name];
+    const same = Array.isArray(earlier) ? Math.min(paged.length, sameUpTo(earlier, list)) : 0;
+    for (const run of runsOf(paged, known, same)) {
       if ('id' in run) {
         own.push(run);
         continue;
@@ -199,11 +203,18 @@ function newestAfter(pages: readonly Page[], list: readonly unknown[]): readonly
 
 type Run = Page | { fresh: unknown[] };
 
-/** The list as pages that stay, and what lies between them. */
-function runsOf(list: readonly unknown[], known: readonly Page[]): Run[] {
-  const byFirst = new Map(known.filter(({ entries }) => entries.length).map(page => [page.entries[0], page]));
+/** The list as pages that stay, and what lies between them. Up to the place `same` it is as it was. */
+function runsOf(list: readonly unknown[], known: readonly Page[], same: number): Run[] {
   const runs: Run[] = [];
-  for (let at = 0; at < list.length; ) {
+  let at = 0;
+  for (const page of known) {
+    if (!page.entries.length || at + page.entries.length > same) break;
+    runs.push(page);
+    at += page.entries.length;
+  }
+  const rest = known.slice(runs.length).filter(({ entries }) => entries.length);
+  const byFirst = new Map(rest.map(page => [page.entries[0], page]));
+  while (at < list.length) {
     const page = byFirst.get(list[at]);
     if (page?.entries.every((entry, place) => entry === list[at + place])) {
       runs.push(page);

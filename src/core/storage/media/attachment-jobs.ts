@@ -1,5 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
+import type { AttachmentAlbum } from '@/core/formats/image-album';
 
 export type AttachmentProgress = { phase: string; completedBytes: number; totalBytes: number };
 
@@ -12,6 +13,7 @@ export type AttachmentTask = {
   caption?: string;
   url: string;
   kind: AttachmentKind;
+  album?: AttachmentAlbum | undefined;
   /** The status that the job publishes. Only such jobs show their progress. */
   story?: { id: string; createdAt: number; expiresAt: number };
   /** Gives back what the job holds. Called once, when the job leaves the queue. */

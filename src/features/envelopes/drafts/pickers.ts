@@ -12,7 +12,7 @@ import {
 import { files } from '@/platform/files';
 import { mediaPicker, type PickedMedia } from '@/platform/media-picker';
 import { prepareNativeAttachment } from '@/screens/media/prepare/attachment';
-import { pickNativeGallery } from '@/screens/media/prepare/gallery';
+import { type GalleryChoice, pickNativeGallery } from '@/screens/media/prepare/gallery';
 import { inspectNativeChatVideo } from '@/screens/media/prepare/native-video';
 import { classifyPicked, discardPicked, type PickedFile } from '@/screens/media/prepare/picked-file';
 import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
@@ -44,7 +44,7 @@ export function attachmentSourceSelectionError({ size, kind, roundVideo }: Sourc
   return fits ? undefined : BATCH_TOO_LARGE;
 }
 
-type NativeFilesChoice = {
+type NativeFilesChoice = Pick<GalleryChoice, 'onLeftOut'> & {
   most?: number;
   /** They are sources that are compressed before they leave, and their sizes are looked at. */
   sources?: boolean;
@@ -60,11 +60,13 @@ export async function pickNativeFiles({
   sources = false,
   budget = ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES,
   owned = false,
+  onLeftOut,
 }: NativeFilesChoice): Promise<PickedFile[]> {
   const uncover = coverChatWithMedia();
   try {
     if (sources && !isIntegerWithin(budget, 1, ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES)) throw new Error(BATCH_TOO_LARGE);
-    const picked = await pickNativeGallery({ limit: most, sources, sourceBudget: budget, requireLocalVideo: owned });
+    const choice = { limit: most, sources, sourceBudget: budget, requireLocalVideo: owned };
+    const picked = await pickNativeGallery({ ...choice, onLeftOut });
     if (!sources) return picked;
     try {
       await assertSourcesFit(picked, ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES - budget);

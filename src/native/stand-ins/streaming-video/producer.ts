@@ -1,5 +1,5 @@
 import { abortError } from '@/basics/abort';
-import { createListeners } from '@/basics/listeners';
+import { createListeners, nextNotice } from '@/basics/listeners';
 import { files } from '@/platform/files';
 import type { ProducedSegment, ProducerStep, ProductionResult, StreamedVideoPlan } from '../../streaming-video';
 import type { EncoderThread } from './encoder-thread';
@@ -47,7 +47,7 @@ export function createProducer(
     else if (count >= plan.maxSegments) refusal = terminalFailure('segment');
     if (refusal) throw refusal;
     while (!(await isStored(clear))) {
-      while (fullDisk) await change();
+      while (fullDisk) await nextNotice(news);
       if (isDropped) throw abortError('The video was dropped');
     }
     count++;
@@ -85,14 +85,6 @@ export function createProducer(
     }
   }
 
-  const change = () =>
-    new Promise<void>(resolve => {
-      const stop = news.add(() => {
-        stop();
-        resolve();
-      });
-    });
-
   /** Waits until the segment is there. Nothing after the last one. */
   async function reach(index: number, check: () => void): Promise<StoredSegment | undefined> {
     for (;;) {
@@ -100,7 +92,7 @@ export function createProducer(
       const segment = store.get(index);
       if (segment) return segment;
       if (failure ?? fullDisk) throw failure ?? fullDisk;
-      if (!encoded) await change();
+      if (!encoded) await nextNotice(news);
       // The disk has damaged one since it was encoded.
       else if (index < encoded.actualSegments) throw terminalFailure('segment');
       else return undefined;

@@ -1,4 +1,4 @@
-import { createListeners, type Listeners } from '@/basics/listeners';
+import { createListeners, type Listeners, nextNotice } from '@/basics/listeners';
 import { isIntegerWithin, type UnknownRecord } from '@/basics/record-checks';
 import { createSingleFlight } from '@/basics/single-flight';
 import { files } from '@/platform/files';
@@ -129,15 +129,7 @@ export async function* growingContent(
       at += piece.length;
       yield piece;
     } else {
-      await new Promise<void>(resolve => {
-        const stop = video.news.add(go);
-        signal.addEventListener('abort', go, { once: true });
-        function go() {
-          stop();
-          signal.removeEventListener('abort', go);
-          resolve();
-        }
-      });
+      await nextNotice(video.news, signal);
     }
   }
 }

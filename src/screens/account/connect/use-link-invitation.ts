@@ -135,7 +135,8 @@ export function useLinkInvitation(props: ConnectScreenProps) {
     async send() {
       if (!shared) return;
       const text = `${t('Откройте ссылку, чтобы добавить меня в «RUVI».')}\n${shared.code}`;
-      await shareSheet.shareText(text, t('Приглашение в «RUVI»')).catch(() => run(copy));
+      const copied = t('Скопировано. Вставьте в сообщение близкому.');
+      await shareSheet.shareText(text, copied, t('Приглашение в «RUVI»')).catch(() => run(copy));
     },
     copy: () => run(copy),
     accept: () =>

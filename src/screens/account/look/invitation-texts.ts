@@ -26,6 +26,6 @@ export function webApplicationLink(origin: string = nativeServerOrigin()): strin
 
 /** True also when the person closes the sheet without sending anything. */
 export async function shareInvitation(text: string): Promise<true> {
-  await shareSheet.shareText(text);
+  await shareSheet.shareText(text, t('Скопировано. Вставьте в сообщение близкому.'));
   return true;
 }

@@ -1,7 +1,7 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { colors } from '@/ui/theme/themed-styles';
 
 /** Keeps what is typed out from under the eye. */
@@ -13,25 +13,17 @@ type PasswordEyeProps = { isShown: boolean; onPress: () => void };
 export function PasswordEye({ isShown, onPress }: PasswordEyeProps) {
   useLanguage();
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={t(isShown ? 'Скрыть пароль' : 'Показать пароль')}
+    <IconButton
+      icon="eye"
+      size={20}
+      color={isShown ? colors.blue : colors.muted}
+      label={t(isShown ? 'Скрыть пароль' : 'Показать пароль')}
       onPress={onPress}
       style={styles.eye}
-    >
-      <Icon name="eye" size={20} color={isShown ? colors.blue : colors.muted} />
-    </Pressable>
+    />
   );
 }
 
 const styles = StyleSheet.create({
-  eye: {
-    position: 'absolute',
-    right: 0,
-    top: 0,
-    width: 44,
-    height: 44,
-    alignItems: 'center',
-    justifyContent: 'center',
-  },
+  eye: { position: 'absolute', right: 0, top: 0 },
 });

@@ -10,7 +10,7 @@ import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { colors } from '@/ui/theme/themed-styles';
-import { NoticeLine } from '../look/notices';
+import { RevealedNotice } from '../look/notices';
 import { type RunTask, useNotice } from '../use-task';
 
 type DeleteAccountProps = {
@@ -98,7 +98,7 @@ export function DeleteAccount({ run, disabled = false }: DeleteAccountProps) {
           </Button>
         </>
       )}
-      <NoticeLine notice={notice} />
+      <RevealedNotice notice={notice} />
       <Button compact secondary disabled={isDeleting} onPress={cancel}>
         {t('Отмена')}
       </Button>

@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -62,9 +63,14 @@ function AttachmentMenu({ attachments, hasContacts }: { attachments: Attachments
           <SectionText accessibilityRole="header" style={[styles.title, { color: colors.muted }]}>
             {t('Прикрепить')}
           </SectionText>
-          <Pressable accessibilityRole="button" accessibilityLabel={t('Закрыть')} onPress={close} style={styles.close}>
-            <Icon name="close" size={18} color={colors.muted} />
-          </Pressable>
+          <IconButton
+            icon="close"
+            size={18}
+            color={colors.muted}
+            label={t('Закрыть')}
+            onPress={close}
+            style={styles.close}
+          />
         </View>
         <MenuRow title={t('Галерея')} icon="photo" disabled={isBusy} onPress={() => void pick()} />
         {hasContacts && (
@@ -122,7 +128,7 @@ const looks = themedStyles(() => ({
 const styles = StyleSheet.create({
   header: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', paddingLeft: uiSize(16) },
   title: { fontSize: uiSize(13), fontWeight: '600' },
-  close: { width: uiSize(44), height: uiSize(44), alignItems: 'center', justifyContent: 'center' },
+  close: { width: uiSize(44), height: uiSize(44) },
   row: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -7,6 +7,7 @@ import { canMakeCleanCopies } from '@/native/clean-copy';
 import type { PickedFile } from '@/screens/media/prepare/picked-file';
 import { LocalPicture } from '@/screens/message/media/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { Button } from '@/ui/kit/pages/button';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -36,16 +37,15 @@ export function GallerySection({ attachments }: { attachments: Attachments }) {
         />
       ))}
       <View style={styles.actions}>
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Добавить фото или видео')}
-          accessibilityState={{ disabled: isBusy || isFull }}
+        <IconButton
+          icon="plus"
+          size={22}
+          color={colors.blue}
+          label={t('Добавить фото или видео')}
           disabled={isBusy || isFull}
           onPress={() => void pick()}
           style={({ pressed }) => [looks.add, (pressed || isBusy || isFull) && styles.faded]}
-        >
-          <Icon name="plus" size={22} color={colors.blue} />
-        </Pressable>
+        />
         <View style={styles.send}>
           <Button onPress={() => void send()} disabled={isBusy}>
             {t('Отправить ({0})', [items.length])}
@@ -116,14 +116,14 @@ const PickedItem = memo(function PickedItem({ file, isBusy, canCover, edit, cove
             </SectionText>
           </Pressable>
         )}
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Убрать файл')}
+        <IconButton
+          icon="close"
+          size={20}
+          color={colors.muted}
+          label={t('Убрать файл')}
           onPress={() => remove(file)}
           style={styles.button}
-        >
-          <Icon name="close" size={20} color={colors.muted} />
-        </Pressable>
+        />
       </View>
       <SectionTextInput
         accessibilityLabel={t('Подпись к фото или видео')}
@@ -167,14 +167,7 @@ const looks = themedStyles(() => ({
     color: colors.ink,
     backgroundColor: colors.background,
   },
-  add: {
-    width: uiSize(48),
-    height: uiSize(48),
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: uiSize(16),
-    backgroundColor: colors.blueLight,
-  },
+  add: { width: uiSize(48), height: uiSize(48), borderRadius: uiSize(16), backgroundColor: colors.blueLight },
 }));
 
 const styles = StyleSheet.create({

@@ -48,13 +48,20 @@ test('a film is read to its end, also when no picture can be made of it', async 
   expect([source.maximum, source.name, source.delivery, cached()]).toEqual([50, 'lake.mp4', { v: 1 }, []]);
 });
 
-test.each<[what: string, fragments: unknown[], next?: () => unknown]>([
-  ['has more fragments than it may', [...three, new Uint8Array(1)]],
-  ['has a fragment that is too long', [new Uint8Array(1_048_561)]],
-  ['can not be encoded', [three[0]], () => Promise.reject(new Error('RIVU_APP_MEDIA_V2_TERMINAL_V1:next:encode'))],
-])('a film that %s fails with words for people', async (_, fragments, next) => {
+const DAMAGED = 'Повреждённый фрагмент файла.';
+
+test.each<[what: string, failure: string, fragments: unknown[], next?: () => unknown]>([
+  ['has more fragments than it may', DAMAGED, [...three, new Uint8Array(1)]],
+  ['has a fragment that is too long', DAMAGED, [new Uint8Array(1_048_561)]],
+  [
+    'can not be encoded',
+    'Не удалось сжать файл. Файл не отправлен.',
+    [three[0]],
+    () => Promise.reject(new Error('RIVU_APP_MEDIA_V2_TERMINAL_V1:next:encode')),
+  ],
+])('a film that %s fails with words for people', async (_, failure, fragments, next) => {
   const { read } = await start(fragments, next);
-  await expect(read()).rejects.toThrow('Не удалось сжать файл. Файл не отправлен.');
+  await expect(read()).rejects.toThrow(failure);
 });
 
 test('a film that is given up is closed once', async () => {

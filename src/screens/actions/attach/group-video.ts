@@ -34,6 +34,10 @@ export async function openGroupVideoSource(
   signal.addEventListener('abort', giveUp);
 
   const ask = (index: number) => required('groupVideoFragment')(producerRef, index);
+  const told = <Answer>(answer: Promise<Answer>) =>
+    answer.catch((error: unknown) => {
+      throw signal.aborted ? abortError(CANCELLED) : nativeVideoFailure(error, 'encode');
+    });
   const delivery: AttachmentDelivery = { v: 1 };
   try {
     throwIfAborted(signal, CANCELLED);
@@ -52,23 +56,19 @@ export async function openGroupVideoSource(
       async *fragments() {
         const beginning: Uint8Array[] = [];
         let kept = 0;
-        try {
-          for (let index = 0; ; index++) {
-            const fragment = await (index === 0 ? first.fragment : ask(index));
-            if (!isSound(fragment) || (fragment.length && index === maxSegments)) {
-              throw new Error('Повреждённый фрагмент файла.');
-            }
-            if (!fragment.length) break;
-            if (kept < POSTER_BYTES) beginning.push(fragment);
-            kept += fragment.length;
-            yield fragment;
+        for (let index = 0; ; index++) {
+          const fragment = await told(index === 0 ? first.fragment : ask(index));
+          if (!isSound(fragment) || (fragment.length && index === maxSegments)) {
+            throw new Error('Повреждённый фрагмент файла.');
           }
-          const { actualBytes, digest } = await required('groupVideoResult')(producerRef);
-          Object.assign(delivery, await videoBeginningPreview(concatBytes(...beginning), signal));
-          return { bytes: actualBytes, digest };
-        } catch (error) {
-          throw signal.aborted ? abortError(CANCELLED) : nativeVideoFailure(error, 'encode');
+          if (!fragment.length) break;
+          if (kept < POSTER_BYTES) beginning.push(fragment);
+          kept += fragment.length;
+          yield fragment;
         }
+        const { actualBytes, digest } = await told(required('groupVideoResult')(producerRef));
+        Object.assign(delivery, await videoBeginningPreview(concatBytes(...beginning), signal));
+        return { bytes: actualBytes, digest };
       },
     };
   } catch (error) {

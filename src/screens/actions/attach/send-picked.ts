@@ -100,6 +100,7 @@ function enqueue(
     caption,
     url: uri,
     kind,
+    album,
     async dispose() {
       place?.cancel();
       if (!keepsFiles) await releasePicked(file);

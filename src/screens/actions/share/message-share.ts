@@ -30,7 +30,7 @@ export async function prepareMessageShare(
 ): Promise<MessageShare> {
   const { text, attachment, voice } = message;
   const file = attachment ?? (voice && { name: voiceFileName(voice.mime), mime: voice.mime, kind: 'file' });
-  if (!file) return { share: () => shareSheet.shareText(text), dispose() {} };
+  if (!file) return { share: () => shareSheet.shareText(text, t('Текст скопирован')), dispose() {} };
   if (!(await shareSheet.available())) throw new Error('Меню отправки недоступно на этом устройстве.');
   if (!source) throw new Error('Диалог не готов.');
   // What can be played of it already is no whole film.

@@ -19,6 +19,7 @@ import { usePassingText } from '@/screens/chat/notices/use-passing-text';
 import { streamedVideoState } from '@/screens/message/media/streamed-video';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { useReplyDraft } from './reply-draft';
 import { useMessageSystemShare } from './system-share';
 
@@ -95,6 +96,7 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
     onReady: (message, source) => setForwarding({ messages: [message], source }),
     onError: () => setNotice(t('Не удалось подготовить чистую копию.')),
   });
+  useBackRequest(selection !== undefined, () => setSelection(undefined));
   const closeAll = () => {
     cleanCopy.reset();
     setMenu(undefined);

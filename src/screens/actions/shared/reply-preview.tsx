@@ -1,10 +1,11 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { parsePhotoPointQuote } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ReplyReference } from '@/model/messages/message-records';
 import { ReplyThumbnail } from '@/screens/message/bubble/reply-quote';
 import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -26,14 +27,14 @@ export function MessageReplyPreview({ reply, peerKey, peerName, onCancel }: Mess
           {parsePhotoPointQuote(reply.text) ? `📍 ${t('Покажи где')}` : reply.text}
         </SectionText>
       </View>
-      <Pressable
-        accessibilityRole="button"
-        accessibilityLabel={t('Отменить ответ')}
+      <IconButton
+        icon="close"
+        size={18}
+        color={colors.muted}
+        label={t('Отменить ответ')}
         onPress={onCancel}
         style={styles.close}
-      >
-        <Icon name="close" size={18} color={colors.muted} />
-      </Pressable>
+      />
     </View>
   );
 }
@@ -55,5 +56,5 @@ const styles = StyleSheet.create({
   words: { flex: 1, marginVertical: chatUiSize(7), paddingLeft: chatUiSize(8), borderLeftWidth: 2 },
   author: { fontSize: chatUiSize(12), fontWeight: '600' },
   text: { fontSize: chatUiSize(13), lineHeight: chatUiSize(17) },
-  close: { width: chatUiSize(44), height: chatUiSize(44), alignItems: 'center', justifyContent: 'center' },
+  close: { width: chatUiSize(44), height: chatUiSize(44) },
 });

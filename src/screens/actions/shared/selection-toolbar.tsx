@@ -4,6 +4,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { canRelayFiles } from '@/screens/actions/share/relay-limit';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -25,14 +26,14 @@ export function MessageSelectionToolbar<Message extends ChatMessage | GroupMessa
         <SectionText accessibilityLiveRegion="polite" style={[styles.count, { color: colors.ink }]}>
           {`${t('Выбрано:')} ${selected.length}`}
         </SectionText>
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Отменить выбор')}
+        <IconButton
+          icon="close"
+          size={20}
+          color={colors.muted}
+          label={t('Отменить выбор')}
           onPress={cancelSelection}
           style={styles.close}
-        >
-          <Icon name="close" size={20} color={colors.muted} />
-        </Pressable>
+        />
       </View>
       <View style={styles.actions}>
         <ToolbarButton
@@ -105,7 +106,7 @@ const looks = themedStyles(() => ({
 const styles = StyleSheet.create({
   heading: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
   count: { fontSize: chatUiSize(16), fontWeight: '600' },
-  close: { width: chatUiSize(44), height: chatUiSize(44), alignItems: 'center', justifyContent: 'center' },
+  close: { width: chatUiSize(44), height: chatUiSize(44) },
   actions: { flexDirection: 'row', justifyContent: 'space-around' },
   button: { alignItems: 'center', gap: chatUiSize(3), minWidth: chatUiSize(80), paddingVertical: chatUiSize(4) },
 });

@@ -1,5 +1,6 @@
-import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import type { IconName } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { callColors } from '../call-look';
 
 /** `label` is translated. */
@@ -10,9 +11,14 @@ type RoundButtonProps = Named & { icon: IconName; size?: number; style?: StylePr
 /** A small button above the picture of a call. */
 export function RoundButton({ icon, label, size = 22, style, onPress }: RoundButtonProps) {
   return (
-    <Pressable accessibilityRole="button" accessibilityLabel={label} onPress={onPress} style={[styles.button, style]}>
-      <Icon name={icon} size={size} color={callColors.ink} />
-    </Pressable>
+    <IconButton
+      icon={icon}
+      size={size}
+      color={callColors.ink}
+      label={label}
+      onPress={onPress}
+      style={[styles.button, style]}
+    />
   );
 }
 
@@ -22,13 +28,6 @@ export function MinimizeButton(props: Named) {
 }
 
 const styles = StyleSheet.create({
-  button: {
-    width: 44,
-    height: 44,
-    borderRadius: 22,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: callColors.veil,
-  },
+  button: { borderRadius: 22, backgroundColor: callColors.veil },
   down: { transform: [{ rotate: '90deg' }] },
 });

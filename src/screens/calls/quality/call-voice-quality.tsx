@@ -5,6 +5,7 @@ import type { CallState } from '@/calls/state/call-state';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
@@ -42,14 +43,7 @@ export function CallVoiceQuality({ state }: { state: CallState['quality'] }) {
         onClose={close}
         title={t('Качество связи')}
         corner={
-          <Pressable
-            accessibilityRole="button"
-            accessibilityLabel={t('Закрыть качество связи')}
-            onPress={close}
-            style={styles.close}
-          >
-            <Icon name="close" size={22} color={colors.ink} />
-          </Pressable>
+          <IconButton icon="close" size={22} color={colors.ink} label={t('Закрыть качество связи')} onPress={close} />
         }
       >
         <VoiceQualityChoices state={state} />
@@ -61,5 +55,4 @@ export function CallVoiceQuality({ state }: { state: CallState['quality'] }) {
 const styles = StyleSheet.create({
   entry: { flexDirection: 'row', alignItems: 'center', alignSelf: 'center', gap: uiSize(6), minHeight: 44 },
   entryText: { fontSize: uiSize(14), color: callColors.soft },
-  close: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
 });

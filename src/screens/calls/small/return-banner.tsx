@@ -2,6 +2,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useCallDuration } from '../call-duration';
@@ -40,14 +41,14 @@ export function CallReturnBanner({ call, onReturn, onHangup }: CallReturnBannerP
           {t('Вернуться к звонку')}
         </SectionText>
       </Pressable>
-      <Pressable
-        accessibilityRole="button"
-        accessibilityLabel={t('Завершить разговор')}
+      <IconButton
+        icon="hangup"
+        size={22}
+        color={callColors.ink}
+        label={t('Завершить разговор')}
         onPress={onHangup}
         style={styles.end}
-      >
-        <Icon name="hangup" size={22} color={callColors.ink} />
-      </Pressable>
+      />
     </View>
   );
 }
@@ -86,12 +87,5 @@ const styles = StyleSheet.create({
     lineHeight: uiSize(17),
     color: callColors.ink,
   },
-  end: {
-    width: 44,
-    height: 44,
-    borderRadius: 22,
-    alignItems: 'center',
-    justifyContent: 'center',
-    backgroundColor: callColors.red,
-  },
+  end: { borderRadius: 22, backgroundColor: callColors.red },
 });

@@ -1,10 +1,15 @@
 import { useState } from 'react';
-import type { ReplyReference } from '@/model/messages/message-records';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { MESSAGE_TEXT_LIMIT, type ReplyReference } from '@/model/messages/message-records';
 import { MessageReplyPreview } from '@/screens/actions/shared/reply-preview';
+import { FailurePlate } from '../notices/notice-plates';
 import { VoiceNotice } from '../notices/voice-notice';
 import { ComposerRow } from './composer-row';
 import { ComposerEmojis } from './emoji-panel';
 import type { Composer } from './use-composer';
+
+const TOO_LONG = 'В сообщении может быть не больше 4 000 символов.';
 
 type ChatComposerProps = {
   composer: Composer;
@@ -34,6 +39,7 @@ export function ChatComposer({
   onCancelReply,
   onFocus,
 }: ChatComposerProps) {
+  useLanguage();
   const { input, voice, isEmojiOpen, setEmojiOpen, attaching, attach } = composer;
   const [emojiError, setEmojiError] = useState('');
   return (
@@ -42,6 +48,8 @@ export function ChatComposer({
         <MessageReplyPreview reply={reply} peerKey={reply.author} peerName={replyAuthor} onCancel={onCancelReply} />
       )}
       <VoiceNotice voice={voice} />
+      {/* The field cuts off the rest of what is pasted. */}
+      {composer.text.length >= MESSAGE_TEXT_LIMIT && <FailurePlate>{t(TOO_LONG)}</FailurePlate>}
       <ComposerRow
         input={input}
         text={composer.text}
@@ -79,7 +87,7 @@ export function ChatComposer({
           }}
           onPick={emoji => {
             const fits = input.current?.insert(emoji);
-            setEmojiError(fits ? '' : 'В сообщении может быть не больше 4 000 символов.');
+            setEmojiError(fits ? '' : TOO_LONG);
             if (fits) setEmojiOpen(false);
           }}
         />

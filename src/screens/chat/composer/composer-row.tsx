@@ -1,5 +1,5 @@
 import type { Ref } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { ComposerActionButton } from '@/screens/media/recording/composer-button';
@@ -8,7 +8,7 @@ import { RecordingIndicator } from '@/screens/media/recording/recording-indicato
 import type { VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
-import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { GrowingMessageInput, type GrowingMessageInputHandle } from './growing-input';
@@ -58,23 +58,23 @@ export function ComposerRow({
   const attachTarget = useTutorialTarget('together', canWrite && explainsActions);
   const hasText = !hasRecording && text.trim() !== '';
   return (
-    <View {...keptFocus} style={styles.row}>
+    <View style={styles.row}>
       {hasRecording ? (
         <VoiceRecordingCancel onPress={voice.cancel} />
       ) : (
-        <Pressable
+        <IconButton
           ref={attachTarget}
-          accessibilityRole="button"
-          accessibilityLabel={t('Действия в разговоре')}
-          accessibilityState={{ expanded: isAttaching, disabled: !canWrite }}
+          icon={isAttaching ? 'close' : 'plus'}
+          size={24}
+          color={colors.blue}
+          label={t('Действия в разговоре')}
+          accessibilityState={{ expanded: isAttaching }}
           disabled={!canWrite}
           onPress={onAttach}
           style={[looks.attach, !canWrite && styles.faded]}
-        >
-          <Icon name={isAttaching ? 'close' : 'plus'} size={24} color={colors.blue} />
-        </Pressable>
+        />
       )}
-      <View style={looks.field}>
+      <View {...keptFocus} style={looks.field}>
         {hasRecording ? (
           <View style={styles.recording}>
             <RecordingIndicator elapsedMs={voice.elapsedMs} recording={voice.visual} paused={paused} />
@@ -89,33 +89,35 @@ export function ComposerRow({
               onChangeText={onChangeText}
               onFocus={onFocus}
             />
-            <Pressable
-              accessibilityRole="button"
-              accessibilityLabel={t('Смайлики')}
-              accessibilityState={{ expanded: isEmojiOpen, disabled: !canWrite }}
+            <IconButton
+              icon="smile"
+              size={24}
+              color={isEmojiOpen ? colors.blue : colors.composerMuted}
+              label={t('Смайлики')}
+              accessibilityState={{ expanded: isEmojiOpen }}
               disabled={!canWrite}
               onPress={onEmoji}
               style={styles.emoji}
-            >
-              <Icon name="smile" size={24} color={isEmojiOpen ? colors.blue : colors.composerMuted} />
-            </Pressable>
+            />
           </>
         )}
       </View>
       {onReel && !hasRecording && !hasText && <ReelButton disabled={!canWrite} onPress={onReel} />}
       {paused && <VoiceRecordingSend disabled={!canMessage} onPress={voice.stop} />}
-      <ComposerActionButton
-        hasText={hasText}
-        starting={starting}
-        listening={listening}
-        paused={paused}
-        processing={processing}
-        disabled={!canMessage || atLimit || (!hasText && !listening && isCalling)}
-        onStart={onRecord}
-        onStop={voice.pause}
-        onCancel={voice.cancel}
-        onSend={onSend}
-      />
+      <View {...keptFocus}>
+        <ComposerActionButton
+          hasText={hasText}
+          starting={starting}
+          listening={listening}
+          paused={paused}
+          processing={processing}
+          disabled={!canMessage || atLimit || (!hasText && !listening && isCalling)}
+          onStart={onRecord}
+          onStop={voice.pause}
+          onCancel={voice.cancel}
+          onSend={onSend}
+        />
+      </View>
     </View>
   );
 }
@@ -125,8 +127,6 @@ const looks = themedStyles(() => ({
     width: chatUiSize(44),
     height: chatUiSize(44),
     marginBottom: chatUiSize(1),
-    alignItems: 'center',
-    justifyContent: 'center',
     borderRadius: chatUiSize(22),
     backgroundColor: colors.composer,
   },
@@ -142,14 +142,6 @@ const looks = themedStyles(() => ({
 const styles = StyleSheet.create({
   faded: { opacity: 0.5 },
   row: { flexDirection: 'row', alignItems: 'flex-end', gap: chatUiSize(8), paddingHorizontal: chatUiSize(8) },
-  emoji: {
-    position: 'absolute',
-    right: 0,
-    bottom: 0,
-    width: chatUiSize(46),
-    height: chatUiSize(46),
-    alignItems: 'center',
-    justifyContent: 'center',
-  },
+  emoji: { position: 'absolute', right: 0, bottom: 0, width: chatUiSize(46), height: chatUiSize(46) },
   recording: { justifyContent: 'center', minHeight: chatUiSize(46), paddingHorizontal: chatUiSize(14) },
 });

@@ -1,7 +1,7 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -22,14 +22,14 @@ export function ComposerEmojis({ onPick, onClose, error }: ComposerEmojisProps) 
         <SectionText accessibilityRole="header" style={[styles.title, { color: colors.ink }]}>
           {t('Смайлики')}
         </SectionText>
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Закрыть смайлики')}
+        <IconButton
+          icon="close"
+          size={20}
+          color={colors.muted}
+          label={t('Закрыть смайлики')}
           onPress={onClose}
           style={styles.close}
-        >
-          <Icon name="close" size={20} color={colors.muted} />
-        </Pressable>
+        />
       </View>
       <ScrollView keyboardShouldPersistTaps="always" contentContainerStyle={styles.grid}>
         {COMPOSER_EMOJI_LIST.map(emoji => (
@@ -70,7 +70,7 @@ const looks = themedStyles(() => ({
 const styles = StyleSheet.create({
   header: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', paddingLeft: chatUiSize(14) },
   title: { fontSize: chatUiSize(15), fontWeight: '600' },
-  close: { width: chatUiSize(44), height: chatUiSize(44), alignItems: 'center', justifyContent: 'center' },
+  close: { width: chatUiSize(44), height: chatUiSize(44) },
   grid: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center' },
   emoji: {
     width: chatUiSize(42),

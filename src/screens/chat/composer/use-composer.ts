@@ -6,6 +6,7 @@ import type { ReplyReference } from '@/model/messages/message-records';
 import { useVoiceRecording, type VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import type { GrowingMessageInputHandle } from './growing-input';
 import { awaitLocalMessageSave, createComposerSubmission } from './submission';
 import { useComposerDraft } from './use-composer-draft';
@@ -46,6 +47,7 @@ export function useComposer(options: ComposerOptions) {
   useEffect(() => {
     if (!isFree) setEmojiOpen(false);
   }, [isFree]);
+  useBackRequest(isEmojiOpen, () => setEmojiOpen(false));
   const [submit] = useState(createComposerSubmission);
   const voice = useChatVoice(chat, replies, isFree && canWrite);
 

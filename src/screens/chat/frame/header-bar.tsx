@@ -3,7 +3,8 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { ServerStatus } from '@/screens/shell/server-status';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import type { IconName } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -85,16 +86,15 @@ type HeaderButtonProps = { label: string; icon: IconName; size?: number; disable
 
 export function HeaderButton({ label, icon, size = 24, disabled = false, onPress }: HeaderButtonProps) {
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      accessibilityState={{ disabled }}
+    <IconButton
+      icon={icon}
+      size={size}
+      color={colors.ink}
+      label={label}
       disabled={disabled}
       onPress={onPress}
       style={[styles.button, disabled && { opacity: 0.4 }]}
-    >
-      <Icon name={icon} size={size} color={colors.ink} />
-    </Pressable>
+    />
   );
 }
 
@@ -106,5 +106,5 @@ const styles = StyleSheet.create({
   words: { flex: 1 },
   name: { fontSize: chatUiSize(20), fontWeight: '600' },
   below: { fontSize: chatUiSize(12) },
-  button: { width: chatUiSize(44), height: chatUiSize(44), alignItems: 'center', justifyContent: 'center' },
+  button: { width: chatUiSize(44), height: chatUiSize(44) },
 });

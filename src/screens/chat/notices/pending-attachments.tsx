@@ -21,7 +21,11 @@ import { colors } from '@/ui/theme/themed-styles';
 export function PendingAttachments({ scope }: { scope: object }) {
   const [, draw] = useReducer((count: number) => count + 1, 0);
   useEffect(() => watchAttachmentJobs(draw), []);
-  const jobs = pendingAttachmentJobs(scope);
+  const all = pendingAttachmentJobs(scope);
+  // From its first photo on, an album in the chat keeps the others' places.
+  const hasPlace = ({ album, error }: AttachmentJob) =>
+    album !== undefined && !error && all.filter(job => job.album?.id === album.id).length < album.count;
+  const jobs = all.filter(job => !hasPlace(job));
   if (!jobs.length) return null;
   return (
     <View style={styles.list}>
@@ -93,7 +97,7 @@ function Choice({ label, onPress }: { label: string; onPress: () => void }) {
 }
 
 const styles = StyleSheet.create({
-  list: { gap: uiSize(12), paddingHorizontal: uiSize(12), paddingBottom: uiSize(12) },
+  list: { gap: uiSize(12), padding: uiSize(12), paddingTop: uiSize(8) },
   card: {
     alignSelf: 'flex-end',
     width: uiSize(220),

@@ -1,8 +1,9 @@
 import { useRef } from 'react';
-import { Pressable, StyleSheet, type TextInput, View } from 'react-native';
+import { StyleSheet, type TextInput, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -81,16 +82,15 @@ type BarButtonProps = { label: string; icon: IconName; color?: string; disabled?
 
 function BarButton({ label, icon, color = colors.blue, disabled = false, onPress }: BarButtonProps) {
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      accessibilityState={{ disabled }}
+    <IconButton
+      icon={icon}
+      size={19}
+      color={color}
+      label={label}
       disabled={disabled}
       onPress={onPress}
       style={[styles.button, disabled && { opacity: 0.35 }]}
-    >
-      <Icon name={icon} size={19} color={color} />
-    </Pressable>
+    />
   );
 }
 
@@ -117,7 +117,7 @@ const styles = StyleSheet.create({
     padding: 0,
     fontSize: chatUiSize(16),
   },
-  button: { width: chatUiSize(38), height: chatUiSize(44), alignItems: 'center', justifyContent: 'center' },
+  button: { width: chatUiSize(38), height: chatUiSize(44) },
   status: { flexDirection: 'row', justifyContent: 'space-between', gap: chatUiSize(8) },
   note: { fontSize: chatUiSize(12) },
 });

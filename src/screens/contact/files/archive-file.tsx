@@ -9,6 +9,7 @@ import { LocalPicture } from '@/screens/message/media/local-picture';
 import { useNativeMediaResource } from '@/screens/message/media/media-resource';
 import { type ChatMediaSource, useMediaSource } from '@/screens/message/media/media-source';
 import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -96,16 +97,16 @@ export const ArchiveFile = memo(function ArchiveFile(props: ArchiveFileProps) {
           {isSelected && <Icon name="check" size={16} color={colors.onAccent} />}
         </View>
       ) : (
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Действия с файлом: ') + name}
+        <IconButton
+          icon="more"
+          size={18}
+          color={colors.ink}
+          label={t('Действия с файлом: ') + name}
           disabled={isBusy}
           hitSlop={MORE_REACH}
           onPress={hold}
           style={[styles.corner, looks.more]}
-        >
-          <Icon name="more" size={18} color={colors.ink} />
-        </Pressable>
+        />
       )}
     </SwipeContactRow>
   );

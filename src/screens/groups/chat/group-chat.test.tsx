@@ -54,7 +54,7 @@ test('whoever is removed while writing can write no more, and keeps nothing', as
   expect(field().value).toBe('What I always wanted to');
 
   await end('removed');
-  expect(screen.getAllByText('Переписка доступна для чтения').length).toBeGreaterThan(0);
+  screen.getByText('Вы больше не участвуете в этом общем чате.');
   expect([field().readOnly, field().value]).toEqual([true, '']);
   expect(onBack).not.toHaveBeenCalled();
 });

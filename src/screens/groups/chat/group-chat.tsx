@@ -199,6 +199,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
   );
   const isCalling = useCallBusy();
   const ending = groupLifecycleLabel(group);
+  const readOnly = open.canRead && !canWrite && 'Переписка доступна для чтения';
   const isAdmin = group?.members.some(({ publicKey, role }) => publicKey === own && role === 'admin');
   const failure = [error, open.chatError, open.error, composer.error].map(visibleError).find(Boolean);
 
@@ -278,7 +279,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
       bottom={
         <>
           {failure && <FailurePlate>{t(failure)}</FailurePlate>}
-          {ending && <StatePlate>{t(ending)}</StatePlate>}
+          {ending && ending !== readOnly && <StatePlate>{t(ending)}</StatePlate>}
           {actions.notice !== '' && <StatePlate>{actions.notice}</StatePlate>}
           {isSelecting ? (
             <MessageSelectionToolbar actions={actions} />
@@ -286,7 +287,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
             <ChatComposer
               composer={composer}
               canWrite={canWrite}
-              placeholder={t(canWrite ? 'Сообщение' : group ? 'Переписка доступна для чтения' : 'Подключаем…')}
+              placeholder={t(readOnly || (group ? 'Сообщение' : 'Подключаем…'))}
               hasReels
               reply={actions.reply}
               replyAuthor={actions.reply ? nameOf(actions.reply.author) : ''}

@@ -8,6 +8,7 @@ import { failureText } from '@/screens/account/use-task';
 import { placeCall } from '@/screens/calls/place-call';
 import { ContactDetails } from '@/screens/contact/card/contact-details';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { useShown } from '@/ui/kit/pages/use-shown';
 import { connectGroupContact } from './connect-member';
 import { leaseGroupProfile } from './group-profile';
 
@@ -29,6 +30,7 @@ export function GroupContactDetails(props: GroupContactDetailsProps) {
   useLanguage();
   const [profile] = useState(() => leaseGroupProfile(hub));
   const isActing = useRef(false);
+  const isShown = useShown();
   const [isConnecting, setConnecting] = useState(false);
   const messenger = useMessengerSource();
   const { isConnected, isBlocked, isCalling, presence } = useHub(personal => {
@@ -66,12 +68,16 @@ export function GroupContactDetails(props: GroupContactDetailsProps) {
       onError(failureText(failure));
     } finally {
       isActing.current = false;
-      if (isLong) onNavigate();
+      if (isLong && isShown.current) onNavigate();
     }
   };
   const isDialogKnown = () => !!messenger.current().hub?.dialogs.has(publicKey);
   const openChat = async () => {
-    if (!isDialogKnown()) await connectGroupContact(hub, groupId, publicKey, profile);
+    if (!isDialogKnown()) {
+      await connectGroupContact(hub, groupId, publicKey, profile);
+      // Whoever has closed the card meanwhile may be writing elsewhere.
+      if (!isShown.current) return;
+    }
     messenger.current().open(publicKey);
   };
   const call = async (isVideo: boolean) => {

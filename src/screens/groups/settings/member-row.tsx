@@ -6,7 +6,8 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import type { GroupMember, PendingGroupMember } from '@/model/messages/groups/group-record';
 import { useHub } from '@/screens/shell/messenger-context';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import type { IconName } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -133,17 +134,16 @@ type MemberToolProps = {
 
 function MemberTool({ icon, color, label, name, disabled, onPress }: MemberToolProps) {
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
+    <IconButton
+      icon={icon}
+      size={20}
+      color={color}
+      label={label}
       accessibilityHint={name}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
-      style={({ pressed }) => [styles.tool, (pressed || disabled) && settingsStyles.faded]}
-    >
-      <Icon name={icon} size={20} color={color} />
-    </Pressable>
+      style={({ pressed }) => (pressed || disabled) && settingsStyles.faded}
+    />
   );
 }
 
@@ -171,5 +171,4 @@ const styles = StyleSheet.create({
   words: { flex: 1, minHeight: 44, justifyContent: 'center' },
   name: { fontSize: uiSize(15), lineHeight: uiSize(20), fontWeight: '600' },
   below: { paddingLeft: PHOTO + uiSize(10), paddingBottom: uiSize(6) },
-  tool: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
 });

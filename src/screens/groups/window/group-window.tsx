@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Notice } from '@/screens/account/use-task';
-import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -68,15 +68,15 @@ export function GroupWindow(props: GroupWindowProps) {
               {title}
             </SectionText>
             {headerAction}
-            <Pressable
-              accessibilityRole="button"
-              accessibilityLabel={t('Закрыть')}
+            <IconButton
+              icon="close"
+              size={22}
+              color={colors.muted}
+              label={t('Закрыть')}
               disabled={busy}
               onPress={close}
-              style={({ pressed }) => [styles.close, (pressed || busy) && styles.dimmed]}
-            >
-              <Icon name="close" size={22} color={colors.muted} />
-            </Pressable>
+              style={({ pressed }) => (pressed || busy) && styles.dimmed}
+            />
           </View>
           <ScrollView
             keyboardShouldPersistTaps="handled"
@@ -114,7 +114,6 @@ const styles = StyleSheet.create({
   small: { maxWidth: uiSize(280), maxHeight: '65%' },
   title: { flex: 1, paddingVertical: uiSize(12) },
   smallTitle: { fontSize: uiSize(17), lineHeight: uiSize(23) },
-  close: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
   dimmed: { opacity: 0.5 },
   body: { flexGrow: 0 },
   failure: { marginHorizontal: uiSize(18), marginVertical: uiSize(8) },

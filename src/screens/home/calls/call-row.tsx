@@ -9,6 +9,7 @@ import { canCall } from '@/screens/calls/place-call';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -84,15 +85,15 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
           </SectionText>
           <SectionText style={looks.detail}>{timeOf(call)}</SectionText>
         </Pressable>
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t(video ? 'Повторить видеозвонок: ' : 'Позвонить из журнала: ') + name}
+        <IconButton
+          icon={video ? 'video' : 'phone'}
+          size={22}
+          color={colors.blue}
+          label={t(video ? 'Повторить видеозвонок: ' : 'Позвонить из журнала: ') + name}
           disabled={!isCallable}
           onPress={() => contact && onCall(contact, video)}
           style={[looks.call, !isCallable && styles.faded]}
-        >
-          <Icon name={video ? 'video' : 'phone'} size={22} color={colors.blue} />
-        </Pressable>
+        />
         <Icon name={incoming ? 'arrowDown' : 'arrowUp'} size={18} color={isMissed ? colors.red : colors.blue} />
       </View>
     </SwipeContactRow>
@@ -121,13 +122,9 @@ const looks = themedStyles(() => ({
   name: { fontSize: uiSize(16), lineHeight: uiSize(21), fontWeight: '600', color: colors.ink },
   detail: { fontSize: uiSize(13), lineHeight: uiSize(18), color: colors.muted },
   call: {
-    width: 44,
-    height: 44,
     marginRight: uiSize(8),
     borderWidth: 1,
     borderRadius: 22,
-    alignItems: 'center',
-    justifyContent: 'center',
     borderColor: colors.contactCallBorder,
     backgroundColor: colors.contactCall,
   },

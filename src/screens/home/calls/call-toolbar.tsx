@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -43,15 +43,15 @@ export function CallHistoryToolbar({ missedOnly, onFilter, onClear, busy, hasRow
         })}
       </View>
       {!missedOnly && (
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Очистить список звонков')}
+        <IconButton
+          icon="trash"
+          size={22}
+          color={colors.muted}
+          label={t('Очистить список звонков')}
           disabled={!canClear}
           onPress={onClear}
-          style={({ pressed }) => [styles.clear, pressed && styles.pressed, !canClear && styles.faded]}
-        >
-          <Icon name="trash" size={22} color={colors.muted} />
-        </Pressable>
+          style={({ pressed }) => [pressed && styles.pressed, !canClear && styles.faded]}
+        />
       )}
       <View style={styles.hint}>
         <FavoriteSwipeHint compact />
@@ -78,7 +78,6 @@ const looks = themedStyles(() => ({
 const styles = StyleSheet.create({
   filters: { flexDirection: 'row', gap: uiSize(8) },
   bar: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: uiSize(8) },
-  clear: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
   hint: { maxWidth: '42%', marginLeft: 'auto' },
   pressed: { opacity: 0.65 },
   faded: { opacity: 0.4 },

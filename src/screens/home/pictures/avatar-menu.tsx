@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { type ContactAvatarMenuProps, useStatuses } from '@/ui/kit/people/contact-pictures';
 import { WholePhoto } from '@/ui/kit/people/whole-photo';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -49,15 +50,15 @@ function PhotoView(props: ContactAvatarMenuProps & { onBack: () => void }) {
   return (
     <View style={styles.view}>
       <View style={styles.header}>
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Назад')}
+        <IconButton
+          icon="back"
+          size={24}
+          color={colors.ink}
+          label={t('Назад')}
           disabled={disabled}
           onPress={onBack}
           style={styles.back}
-        >
-          <Icon name="back" size={24} color={colors.ink} />
-        </Pressable>
+        />
         <SectionText accessibilityRole="header" numberOfLines={2} style={looks.name}>
           {name}
         </SectionText>
@@ -151,7 +152,7 @@ const styles = StyleSheet.create({
   menu: { paddingVertical: uiSize(8) },
   view: { paddingBottom: uiSize(8) },
   header: { flexDirection: 'row', alignItems: 'center', paddingRight: uiSize(16) },
-  back: { width: uiSize(52), height: uiSize(52), alignItems: 'center', justifyContent: 'center' },
+  back: { width: uiSize(52), height: uiSize(52) },
   tabs: { flexDirection: 'row' },
   change: { paddingTop: uiSize(8), paddingHorizontal: uiSize(20) },
   row: {

@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { CameraView } from '@/platform/camera-view';
 import { LocalPicture } from '@/screens/message/media/local-picture';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -109,16 +110,15 @@ type RoundButtonProps = { icon: IconName; label: string; disabled?: boolean; onP
 
 export function RoundButton({ icon, label, disabled = false, onPress }: RoundButtonProps) {
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      accessibilityState={{ disabled }}
+    <IconButton
+      icon={icon}
+      size={24}
+      color="#ffffff"
+      label={label}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.round, disabled && styles.faded, pressed && styles.pressed]}
-    >
-      <Icon name={icon} size={24} color="#ffffff" />
-    </Pressable>
+    />
   );
 }
 
@@ -222,14 +222,7 @@ const styles = StyleSheet.create({
     color: '#ffffff',
     backgroundColor: '#5d1f2be6',
   },
-  round: {
-    width: uiSize(48),
-    height: uiSize(48),
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: uiSize(24),
-    backgroundColor: '#00000059',
-  },
+  round: { width: uiSize(48), height: uiSize(48), borderRadius: uiSize(24), backgroundColor: '#00000059' },
   hint: {
     position: 'absolute',
     top: '100%',

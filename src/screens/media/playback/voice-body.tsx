@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInnerPress } from '@/screens/message/press/inner-press';
-import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -54,16 +54,16 @@ export function AndroidVoiceMessageBody({
       <SectionText style={[styles.title, { color: colors.ink }]}>{t('Голосовое сообщение')}</SectionText>
       {loading}
       <View style={styles.controls}>
-        <Pressable
+        <IconButton
           {...play}
-          accessibilityRole="button"
-          accessibilityLabel={t(isRunning ? 'Пауза' : 'Воспроизвести')}
+          icon={isRunning ? 'pause' : 'play'}
+          size={22}
+          color="#ffffff"
+          label={t(isRunning ? 'Пауза' : 'Воспроизвести')}
           disabled={disabled}
           aria-busy={pending}
           style={[styles.play, { backgroundColor: colors.blue }, (disabled || pending) && styles.off]}
-        >
-          <Icon name={isRunning ? 'pause' : 'play'} size={22} color="#ffffff" />
-        </Pressable>
+        />
         <WaveformSlider
           waveform={waveform}
           position={position}
@@ -103,13 +103,7 @@ const styles = StyleSheet.create({
   body: { width: chatUiSize(220), maxWidth: '100%' },
   title: { fontSize: chatUiSize(14), lineHeight: chatUiSize(18) },
   controls: { flexDirection: 'row', alignItems: 'center', gap: chatUiSize(8) },
-  play: {
-    width: chatUiSize(44),
-    height: chatUiSize(44),
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: chatUiSize(22),
-  },
+  play: { width: chatUiSize(44), height: chatUiSize(44), borderRadius: chatUiSize(22) },
   // It reaches into the room around it.
   speed: {
     width: chatUiSize(44),

@@ -27,6 +27,8 @@ export type GalleryChoice = {
   sourceBudget?: number;
   /** Videos must be files of the app's own. */
   requireLocalVideo?: boolean;
+  /** More were chosen than fit: the first ones are taken. */
+  onLeftOut?: (() => void) | undefined;
 };
 
 /** How large a file may be, and what people are told of a larger one. */
@@ -43,6 +45,7 @@ export async function pickNativeGallery(choice: GalleryChoice = {}): Promise<Pic
   if (sources && !isIntegerWithin(left, 1)) throw new Error(BATCH_TOO_LARGE);
 
   const chosen = await choose(limit, choice);
+  if (chosen.length > limit) choice.onLeftOut?.();
   const picked: PickedFile[] = [];
   try {
     for (const item of chosen.slice(0, limit)) {

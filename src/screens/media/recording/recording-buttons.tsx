@@ -1,8 +1,9 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { TutorialTarget } from '@/screens/shell/tutorial-targets';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import type { IconName } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors } from '@/ui/theme/themed-styles';
 
@@ -61,28 +62,20 @@ function RecordingButton(props: RecordingButtonProps) {
     ? { backgroundColor: colors.blue, borderColor: colors.blue }
     : { backgroundColor: colors.composer, borderColor: colors.composerBorder };
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      accessibilityState={{ disabled }}
+    <IconButton
+      icon={icon}
+      size={size}
+      color={accented ? '#ffffff' : colors.composerInk}
+      label={label}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.button, look, pressed && shrinks && styles.pressed, disabled && styles.off]}
-    >
-      <Icon name={icon} size={size} color={accented ? '#ffffff' : colors.composerInk} />
-    </Pressable>
+    />
   );
 }
 
 const styles = StyleSheet.create({
-  button: {
-    width: chatUiSize(44),
-    height: chatUiSize(44),
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderWidth: 1,
-    borderRadius: chatUiSize(22),
-  },
+  button: { width: chatUiSize(44), height: chatUiSize(44), borderWidth: 1, borderRadius: chatUiSize(22) },
   pressed: { transform: [{ scale: 0.94 }] },
   off: { opacity: 0.4 },
 });

@@ -75,5 +75,5 @@ export function bubbleKind({
 
 function isAlbum(messages: readonly BubbleMessage[] = []): boolean {
   const areImages = messages.every(({ deleted, attachment }) => !deleted && attachment?.kind === 'image');
-  return messages.length >= 2 && messages.length <= MOST_PHOTOS && areImages;
+  return messages.length >= 1 && messages.length <= MOST_PHOTOS && areImages;
 }

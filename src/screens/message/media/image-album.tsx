@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { attachmentCaption } from '@/core/formats/attachment';
-import { imageAlbumRows } from '@/core/formats/image-album';
+import { imageAlbumPlaces, imageAlbumRows } from '@/core/formats/image-album';
 import { useLanguage } from '@/core/i18n/use-language';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -32,17 +32,22 @@ export function ImageAlbum({ messages, peerKey, mediaSource, tileProps, footer }
   return (
     <View>
       <View style={styles.grid}>
-        {rowsOf(tiles).map(row => (
-          <View key={row[0]!.message.id} style={styles.row}>
-            {row.map(({ message, bindings }) => (
-              <AlbumTile
-                key={message.id}
-                message={message}
-                bindings={bindings}
-                peerKey={peerKey}
-                mediaSource={mediaSource}
-              />
-            ))}
+        {rowsOf(placesOf(tiles)).map(({ start, row }) => (
+          <View key={start} style={styles.row}>
+            {row.map((tile, place) =>
+              tile ? (
+                <AlbumTile
+                  key={tile.message.id}
+                  message={tile.message}
+                  bindings={tile.bindings}
+                  peerKey={peerKey}
+                  mediaSource={mediaSource}
+                />
+              ) : (
+                // biome-ignore lint/suspicious/noArrayIndexKey: nothing but its place tells it from the others
+                <View key={place} style={[styles.free, { backgroundColor: colors.blueLight }]} />
+              ),
+            )}
           </View>
         ))}
       </View>
@@ -57,11 +62,21 @@ export function ImageAlbum({ messages, peerKey, mediaSource, tileProps, footer }
   );
 }
 
-function rowsOf(tiles: readonly Tile[]): Tile[][] {
+/** The photos in their places. One that is still on its way leaves its own free. */
+function placesOf(tiles: readonly Tile[]): readonly (Tile | undefined)[] {
+  const count = imageAlbumPlaces(tiles.map(({ message }) => message));
+  if (count === tiles.length) return tiles;
+  return Array.from({ length: count }, (_, place) =>
+    tiles.find(({ message }) => message.attachment!.album!.index === place),
+  );
+}
+
+function rowsOf<Place>(places: readonly Place[]): { start: number; row: Place[] }[] {
   let end = 0;
-  return imageAlbumRows(tiles.length).map(count => {
+  return imageAlbumRows(places.length).map(count => {
+    const start = end;
     end += count;
-    return tiles.slice(end - count, end);
+    return { start, row: places.slice(start, end) };
   });
 }
 
@@ -96,6 +111,7 @@ const GAP = chatUiSize(2);
 const styles = StyleSheet.create({
   grid: { gap: GAP },
   row: { flexDirection: 'row', gap: GAP },
+  free: { flex: 1, aspectRatio: 1 },
   caption: {
     paddingHorizontal: chatUiSize(11),
     paddingTop: chatUiSize(7),

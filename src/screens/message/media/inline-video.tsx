@@ -1,11 +1,11 @@
 import { useContext, useEffect, useRef, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { claimVoicePlayback, type PlaybackClaim } from '@/basics/playback-claim';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { NativeVideo } from '@/screens/media/video/native-video';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { useInnerPress } from '../press/inner-press';
@@ -57,14 +57,14 @@ export function InlineVideo({ uri, onRatio }: InlineVideoProps) {
       )}
       {!(played && state === 'failed') && (
         <View style={styles.centre}>
-          <Pressable
+          <IconButton
             {...press}
-            accessibilityRole="button"
-            accessibilityLabel={t(isPlaying ? 'Приостановить видео' : 'Воспроизвести видео')}
+            icon={isPlaying ? 'pause' : 'play'}
+            size={26}
+            color="#ffffff"
+            label={t(isPlaying ? 'Приостановить видео' : 'Воспроизвести видео')}
             style={styles.button}
-          >
-            <Icon name={isPlaying ? 'pause' : 'play'} size={26} color="#ffffff" />
-          </Pressable>
+          />
         </View>
       )}
     </>
@@ -78,12 +78,5 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     pointerEvents: 'box-none',
   },
-  button: {
-    width: chatUiSize(52),
-    height: chatUiSize(52),
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: chatUiSize(26),
-    backgroundColor: '#00000073',
-  },
+  button: { width: chatUiSize(52), height: chatUiSize(52), borderRadius: chatUiSize(26), backgroundColor: '#00000073' },
 });

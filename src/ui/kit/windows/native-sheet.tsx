@@ -8,7 +8,7 @@ import {
   useMemo,
   useRef,
 } from 'react';
-import { Pressable, type ScrollView, StyleSheet, View } from 'react-native';
+import { type ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
@@ -17,7 +17,8 @@ import { socialColors } from '../../theme/social-colors';
 import { SurfaceGradient } from '../../theme/surface-gradient';
 import { themePreference, useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
-import { Icon, type IconName } from '../icons/icon';
+import type { IconName } from '../icons/icon';
+import { IconButton } from '../icons/icon-button';
 import { useComposerViewport } from '../keyboard/composer-viewport';
 import { focusInto, useFocusInside } from '../keyboard/focus';
 import { ServiceScrollView } from '../keyboard/service-scroll-view';
@@ -208,16 +209,15 @@ const SheetHeader = memo(function SheetHeader(props: SheetHeaderProps) {
   useLanguage();
   useThemePreference();
   const button = (label: string, icon: IconName, onPress: () => void, color = colors.ink) => (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      accessibilityState={{ disabled: !!busy }}
+    <IconButton
+      icon={icon}
+      size={22}
+      color={color}
+      label={label}
       disabled={busy}
       onPress={onPress}
       style={({ pressed }) => [styles.button, social && looks.socialButton, (pressed || busy) && styles.faded]}
-    >
-      <Icon name={icon} size={22} color={color} />
-    </Pressable>
+    />
   );
   return (
     <View style={[looks.header, social && styles.socialHeader]}>
@@ -310,7 +310,7 @@ const styles = StyleSheet.create({
   fullCard: { flex: 1, maxWidth: uiSize(600), borderRadius: 0 },
   socialHeader: { paddingHorizontal: uiSize(22), paddingVertical: uiSize(17) },
   titles: { flex: 1 },
-  button: { width: uiSize(38), height: uiSize(38), alignItems: 'center', justifyContent: 'center' },
+  button: { width: uiSize(38), height: uiSize(38) },
   faded: { opacity: 0.5 },
   mark: { fontSize: uiSize(28) },
   growing: { flexGrow: 1 },

@@ -1,0 +1,29 @@
+import type { ComponentPropsWithRef } from 'react';
+import { Pressable, StyleSheet } from 'react-native';
+import { Icon, type IconName } from './icon';
+
+type IconButtonProps = Omit<ComponentPropsWithRef<typeof Pressable>, 'children'> & {
+  icon: IconName;
+  /** As of an `Icon`. */
+  size?: number;
+  color?: string;
+  /** Read out, and translated. */
+  label: string;
+};
+
+/** A button that shows only an icon, in a square that a finger hits well. */
+export function IconButton({ icon, size, color, label, accessibilityState, style, ...rest }: IconButtonProps) {
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label}
+      accessibilityState={{ disabled: !!rest.disabled, ...accessibilityState }}
+      {...rest}
+      style={typeof style === 'function' ? state => [styles.target, style(state)] : [styles.target, style]}
+    >
+      <Icon name={icon} size={size} color={color} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({ target: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' } });
