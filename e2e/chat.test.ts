@@ -34,6 +34,9 @@ browserTest('two people talk', async ({ open }) => {
   // “Back” closes the panel, and not the chat.
   await anna.getByRole('button', { name: 'Смайлики' }).click();
   await anna.getByText('Смайлики').waitFor();
+  // The newest message stays in sight above it.
+  await anna.waitForTimeout(300);
+  expect(await anna.getByRole('button', { name: 'В конец чата' }).count()).toBe(0);
   await anna.goBack();
   await anna.getByText('Смайлики').waitFor({ state: 'detached' });
   expect(await messageField(anna).isVisible()).toBe(true);

@@ -29,6 +29,7 @@ export type BlobStoreModule = {
     ticket: string,
   ): Promise<ElectionReceipt>;
   localBlobRemove(namespace: BlobNamespace, key: string): Promise<void>;
+  /** Also forgets which of these keys were removed. */
   localBlobRemovePrefix(namespace: BlobNamespace, prefix: string): Promise<void>;
   /** Takes over a text from an older store, unless the key holds one already or was removed here, even while it was absent. */
   localBlobImport(

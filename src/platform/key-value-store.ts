@@ -30,7 +30,9 @@ export type KeyValueStore = {
 // every other write meanwhile, and say of a full disk that there is no transaction.
 const step = databaseFile(
   'ExpoSQLiteStorage',
-  'CREATE TABLE IF NOT EXISTS storage (key TEXT PRIMARY KEY NOT NULL, value TEXT);',
+  // Messages lie here in the clear: deleted ones must not stay readable in the file.
+  `PRAGMA secure_delete = ON;
+  CREATE TABLE IF NOT EXISTS storage (key TEXT PRIMARY KEY NOT NULL, value TEXT);`,
 );
 
 /** A statement takes a limited number of values. */

@@ -1,11 +1,15 @@
 import { expect, test } from 'vitest';
+import { copyOfDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { listContacts, saveContact } from '@/model/contacts/contact-list';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
+import { blobTable } from '@/native/stand-ins/blob-table.memory';
+import { files } from '@/platform/files.memory';
 import { secureMessaging } from '@/secure/protocol/engine/bridge';
 import { accountServerBeforeEach, confirmedRegistration, PASSWORD, register, takePhone } from '../account.fixture';
 import { requestPasswordRecovery, requestRegistrationEmail, verifyPasswordRecovery } from '../service/confirmation';
 import { readAccount } from '../vault/account-record';
+import { exportRecoveryKey } from '../vault/recovery-export';
 import { generateRecoveryKey } from '../vault/recovery-key';
 import { syncAccount } from '../vault/vault-sync';
 import { deleteOwnAccount } from './deletion';
@@ -90,8 +94,10 @@ test('an account that was made after a sign-out opens by signing in, too', async
   expect(await readAccount()).toMatchObject({ login: registration.login });
 });
 
-test('a mistyped password deletes nothing and keeps the secure device', async () => {
+test('a mistyped password deletes nothing, and the right one all that names the profile', async () => {
   const { login } = await register(server);
+  await saveContact(boris);
+  await exportRecoveryKey(login, generateRecoveryKey());
   const { publicKey } = await getIdentity();
   await secureMessaging.beginInstance(publicKey);
   await expect(deleteOwnAccount('not the password')).rejects.toThrow('Не подошёл логин или пароль.');
@@ -101,6 +107,9 @@ test('a mistyped password deletes nothing and keeps the secure device', async ()
   await deleteOwnAccount(PASSWORD);
   expect(nativeProfile.signedOutProfile()).toMatchObject({ deleted: true });
   await nativeProfile.finishDeletedProfile();
+  const stores = [...Object.values(copyOfDevice()), blobTable.held, files.held];
+  const left = stores.flatMap(store => [...store.keys()]);
+  expect(left.filter(name => name.includes(publicKey) || name.includes('recovery-key'))).toEqual([]);
   await requestRegistrationEmail(login, `${login}@example.org`, undefined);
 });
 

@@ -6,6 +6,7 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { secureProfileLifecycle } from '@/secure/protocol/profile/lifecycle';
 import { request } from '../service/request';
 import { readAccount, readDeviceToken } from '../vault/account-record';
+import { clearRecoveryExports } from '../vault/recovery-export';
 import { derivePassword, requirePassword } from './password';
 
 const SIGN_IN_FIRST = 'Сначала войдите в аккаунт.';
@@ -26,6 +27,8 @@ export async function deleteOwnAccount(password: string): Promise<void> {
   await secureProfileLifecycle.beforeClose(identity);
   const { publicKey } = identity;
   await request(account.url, 'delete', { publicKey, login: account.login, proof, requestId }, { token });
+  // With the account its recovery key is worth nothing. Every start tries it again.
+  await clearRecoveryExports().catch(() => {});
   await nativeProfile.signOut(true);
 }
 

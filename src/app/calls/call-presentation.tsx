@@ -120,8 +120,8 @@ export function CallPresentation({ error, children }: { error: string; children:
   return (
     <CallOverlayProvider pieces={pieces}>
       <CallOverlayHost>
-        {children}
         <RuntimeNotices error={call ? '' : view.error || error} />
+        {children}
       </CallOverlayHost>
       <CallOverlayRootPresentation>
         {hasModal => <CallWindow pieces={pieces} isOpen={isCovering && !hasModal} />}

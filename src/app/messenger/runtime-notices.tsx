@@ -11,7 +11,10 @@ import { NotificationSoundPolicySync } from './background-policy-notice';
 
 const TOAST_MS = 30_000;
 
-/** What the messenger has to say, above all screens. That the connection is lost is told by the line of the server. */
+/**
+ * What the messenger has to say, above all screens, which make room for it. That the connection is lost is told by the line
+ * of the server.
+ */
 export function RuntimeNotices({ error }: { error: string }) {
   useLanguage();
   const notice = visibleError(error);
@@ -49,5 +52,6 @@ function Toast() {
 }
 
 const styles = StyleSheet.create({
-  notices: { position: 'absolute', top: 0, left: 0, right: 0, zIndex: 1000, pointerEvents: 'box-none' },
+  // An open chat reaches up behind it, as it does behind the status bar.
+  notices: { zIndex: 1000 },
 });

@@ -12,6 +12,7 @@ import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-cont
 import type { ConnectScreenProps, HomeScreenProps, HomeTab } from '@/screens/shell/screen-properties';
 import { watchAppHome } from '@/ui/kit/brand/app-home';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
+import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 import { useBadgeUpdateSetup, useIncomingCallSetup } from '../prompts/setup-prompts';
 import { contactActions } from './contact-actions';
 import { useNativeNotificationOpen } from './notification-open';
@@ -108,15 +109,16 @@ export function useRouter(): RouterState {
     if (isContactGone) closeChat();
   }, [isContactGone, closeChat]);
 
-  // A wish for a contact that is still unknown waits until they are there.
+  // A wish for a contact that is still unknown waits until they are there. What opens behind the lock would count as seen.
+  const isLocked = isEntryHidden(useEntryLock());
   const wish = useMessenger(({ navigate }) => navigate);
   const isKnown = contacts.some(({ publicKey }) => publicKey === wish);
   useEffect(() => {
-    if (wish === undefined || !isKnown) return;
+    if (wish === undefined || !isKnown || isLocked) return;
     setTab('Чаты');
     openContact(wish);
     messenger.current().open(undefined);
-  }, [wish, isKnown, openContact, messenger]);
+  }, [wish, isKnown, isLocked, openContact, messenger]);
 
   useNativeNotificationOpen(hasSettings, chat?.kind === 'group' ? chat.id : undefined, openGroup);
 

@@ -12,9 +12,11 @@ import { saveSettings } from '@/model/contacts/own-profile/settings';
 import { pressBack } from '@/platform/back-request.memory';
 import { incomingLinks } from '@/platform/incoming-links.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
+import { secrets } from '@/platform/secrets.memory';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
 import { goToAppHome, goToAppProfile } from '@/ui/kit/brand/app-home';
+import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
 import { Content } from './screen-router';
 
 const window = vi.hoisted(() => ({ resize: (_width: number) => {} }));
@@ -145,6 +147,18 @@ test('a wish for a chat waits until the contact is there; a removed contact clos
   await sees('chat with b');
   await act(() => storeContacts(me, [anna]));
   await sees('home Чаты');
+});
+
+test('a wish for a chat waits for the unlock', async () => {
+  await secrets.set('rivu.entry-protection.v1', 'enabled', 'after-first-unlock');
+  const endGuard = guardEntry();
+  await waitFor(() => expect(entryLock().state).toBe('locked'));
+  await openApp();
+  act(() => messenger.current().open(anna.publicKey));
+  expect(shown()).toBe('home Чаты ');
+  await act(unlockEntry);
+  await sees('chat with a');
+  endGuard();
 });
 
 test('what people do together opens chats of the own profile only', async () => {

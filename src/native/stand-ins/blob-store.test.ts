@@ -7,7 +7,7 @@ test('a removed text never comes back from an older store, whatever was there', 
   expect(await store.localBlobImport('voice', 'a', 'old')).toEqual({ kind: 'value', value: 'old' });
   expect(await store.localBlobImport('voice', 'a', 'older')).toEqual({ kind: 'value', value: 'old' });
   await store.localBlobRemove('voice', 'absent');
-  await store.localBlobRemovePrefix('voice', 'a');
+  await store.localBlobRemove('voice', 'a');
   for (const key of ['a', 'absent']) {
     expect(await store.localBlobImport('voice', key, 'old')).toEqual({ kind: 'removed' });
   }

@@ -3,14 +3,13 @@ import type { BlobTable } from './blob-table';
 /** Texts by `namespace key`; null for a removed key. */
 export function createMemoryBlobTable(): BlobTable & { held: Map<string, string | null> } {
   const held = new Map<string, string | null>();
-  const keys = (namespace: string, prefix: string) =>
-    [...held]
-      .filter(([name, value]) => value !== null && name.startsWith(`${namespace} ${prefix}`))
-      .map(([name]) => name.slice(namespace.length + 1));
   return {
     held,
     get: async (namespace, key) => held.get(`${namespace} ${key}`) ?? null,
-    keys: async (namespace, prefix) => keys(namespace, prefix),
+    keys: async (namespace, prefix) =>
+      [...held]
+        .filter(([name, value]) => value !== null && name.startsWith(`${namespace} ${prefix}`))
+        .map(([name]) => name.slice(namespace.length + 1)),
     async change(namespace, key, decide) {
       const value = held.get(`${namespace} ${key}`);
       const { write, answer } = decide(
@@ -20,7 +19,7 @@ export function createMemoryBlobTable(): BlobTable & { held: Map<string, string 
       return answer;
     },
     async removePrefix(namespace, prefix) {
-      for (const key of keys(namespace, prefix)) held.set(`${namespace} ${key}`, null);
+      for (const name of held.keys()) if (name.startsWith(`${namespace} ${prefix}`)) held.delete(name);
     },
   };
 }

@@ -20,10 +20,11 @@ export type BlobTable = {
     key: string,
     decide: (held: HeldBlob) => BlobDecision<Answer>,
   ): Promise<Answer>;
+  /** Forgets the removed keys, too. */
   removePrefix(namespace: TableNamespace, prefix: string): Promise<void>;
 };
 
-const WITH_PREFIX = 'namespace = ? AND substr(key, 1, length(?)) = ? AND value IS NOT NULL';
+const WITH_PREFIX = 'namespace = ? AND substr(key, 1, length(?)) = ?';
 
 // A removed key is a row without a value.
 const step = databaseFile(
@@ -52,7 +53,7 @@ export const blobTable: BlobTable = {
   keys: (namespace, prefix) =>
     step(async db => {
       const rows = await db.getAllAsync<{ key: string }>(
-        `SELECT key FROM blobs WHERE ${WITH_PREFIX}`,
+        `SELECT key FROM blobs WHERE ${WITH_PREFIX} AND value IS NOT NULL`,
         namespace,
         prefix,
         prefix,
@@ -74,6 +75,6 @@ export const blobTable: BlobTable = {
     }),
   removePrefix: (namespace, prefix) =>
     step(async db => {
-      await db.runAsync(`UPDATE blobs SET value = NULL WHERE ${WITH_PREFIX}`, namespace, prefix, prefix);
+      await db.runAsync(`DELETE FROM blobs WHERE ${WITH_PREFIX}`, namespace, prefix, prefix);
     }),
 };

@@ -12,8 +12,14 @@ const store: UseStore = (mode, work) => {
 const textKey = (namespace: TableNamespace, key: string) => ['text', namespace, key];
 const removedKey = (namespace: TableNamespace, key: string) => ['removed', namespace, key];
 
-async function keysWithPrefix(blobs: IDBObjectStore, namespace: TableNamespace, prefix: string): Promise<string[]> {
-  const range = IDBKeyRange.bound(textKey(namespace, prefix), ['text', namespace, []], false, true);
+async function keysWithPrefix(
+  blobs: IDBObjectStore,
+  place: typeof textKey,
+  namespace: TableNamespace,
+  prefix: string,
+): Promise<string[]> {
+  const [kind] = place(namespace, prefix);
+  const range = IDBKeyRange.bound(place(namespace, prefix), [kind, namespace, []], false, true);
   const found = await promisifyRequest(blobs.getAllKeys(range));
   const keys = (found as [string, string, string][]).map(([, , key]) => key);
   const end = keys.findIndex(key => !key.startsWith(prefix));
@@ -26,7 +32,7 @@ export const blobTable: BlobTable = {
       const text = await promisifyRequest<unknown>(blobs.get(textKey(namespace, key)));
       return typeof text === 'string' ? text : null;
     }),
-  keys: (namespace, prefix) => store('readonly', blobs => keysWithPrefix(blobs, namespace, prefix)),
+  keys: (namespace, prefix) => store('readonly', blobs => keysWithPrefix(blobs, textKey, namespace, prefix)),
   change: (namespace, key, decide) =>
     store('readwrite', async blobs => {
       const [text, removed] = await Promise.all([
@@ -48,9 +54,8 @@ export const blobTable: BlobTable = {
     }),
   removePrefix: (namespace, prefix) =>
     store('readwrite', async blobs => {
-      for (const key of await keysWithPrefix(blobs, namespace, prefix)) {
-        blobs.delete(textKey(namespace, key));
-        blobs.put(true, removedKey(namespace, key));
+      for (const place of [textKey, removedKey]) {
+        for (const key of await keysWithPrefix(blobs, place, namespace, prefix)) blobs.delete(place(namespace, key));
       }
       await promisifyRequest(blobs.transaction);
     }),

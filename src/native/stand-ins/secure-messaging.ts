@@ -43,11 +43,7 @@ export function createSecureEngine(table: BlobTable, keys: Secrets): SecureMessa
     pending: async () => '[]',
     recoverable: async () => '[]',
     recoveryArchive: async () => '[]',
-    retire: owner =>
-      table.change('secure-engine', owner, held => ({
-        ...(held.kind === 'value' && { write: null }),
-        answer: undefined,
-      })),
+    retire: owner => table.removePrefix('secure-engine', owner),
     execute: refuse,
     advanceCursor: refuse,
     beginChallenge: refuse,

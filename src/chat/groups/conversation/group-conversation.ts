@@ -216,6 +216,8 @@ export class GroupConversation {
   receiveController = new AbortController();
   readonly progressiveReceives = new Set<string>();
   readonly progressiveRetryAt = new Map<string, number>();
+  /** The files that the server has said to be gone for good. */
+  readonly goneFiles = new Set<string>();
   readonly progressiveBackoff = new Map<string, { parts: number; delay: number }>();
   readonly restoredLocalReady = new Set<string>();
   localReadyRestore?: Promise<void> | undefined;

@@ -20,8 +20,9 @@ const LONGEST_POLL_MS = 15_000;
 const SHORTEST_RETRY_MS = 15_000;
 const LONGEST_RETRY_MS = 30_000;
 const NEVER = Number.POSITIVE_INFINITY;
+const GONE = 410;
 /** Asking again leads to the same answer. */
-const FINAL = [403, 404, 410];
+const FINAL = [403, 404, GONE];
 
 export const pendingFilesOperations = {
   /** Whether the file of this message may be fetched now. */
@@ -29,6 +30,12 @@ export const pendingFilesOperations = {
     const { mediaDownload, deleted, serverDeleted, remote } = message;
     if (!mediaDownload || deleted || serverDeleted || !remote || this.closed || this.readOnly) return false;
     return remote.expiresAt > this.hub.now && !this.localMediaRemoved.has(groupMessageKey(message));
+  },
+
+  /** Whether a file that isn't here can't be had any more. */
+  isFileGone(this: GroupConversation, message: GroupMessage): boolean {
+    const { remote } = message;
+    return this.goneFiles.has(groupMessageKey(message)) || (!!remote && remote.expiresAt <= this.hub.now);
   },
 
   /** Puts the chat into the line of those with a file to fetch, or takes it out. */
@@ -199,7 +206,9 @@ async function noteFailure(chat: GroupConversation, message: GroupMessage, failu
   const key = groupMessageKey(message);
   const { parts, delay: last } = chat.progressiveBackoff.get(key) ?? { parts: 0, delay: 0 };
   const delay = Math.min(LONGEST_RETRY_MS, Math.max(SHORTEST_RETRY_MS, 2 * last));
-  const isFinal = FINAL.includes(statusOf(failure) ?? 0);
+  const status = statusOf(failure) ?? 0;
+  const isFinal = FINAL.includes(status);
+  if (status === GONE) chat.goneFiles.add(key);
   chat.progressiveBackoff.set(key, { parts, delay });
   chat.progressiveRetryAt.set(key, isFinal ? NEVER : Date.now() + delay);
   const fail = (held: GroupMessage): GroupMessage | undefined =>

@@ -82,7 +82,10 @@ test('after a failure it is tried again later and later, and only by the user wh
     expect(shown(chat).mediaDownload).toBe('failed');
     return Math.floor((chat.progressiveRetryAt.get(key)! - before) / 5000) * 5000;
   };
-  expect([await fail(500), await fail(500), await fail(410)]).toEqual([15_000, 30_000, Number.POSITIVE_INFINITY]);
+  expect([await fail(500), await fail(500)]).toEqual([15_000, 30_000]);
+  expect(chat.isFileGone(shown(chat))).toBe(false);
+  expect(await fail(410)).toBe(Number.POSITIVE_INFINITY);
+  expect(chat.isFileGone(shown(chat))).toBe(true);
   chat.startPendingMedia();
   server.answers[STATUS] = answer;
   await chat.retryIncomingAttachment(shown(chat).id);

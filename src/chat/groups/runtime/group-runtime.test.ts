@@ -190,7 +190,7 @@ test('a start that fails says why, and goes on trying', async () => {
     throw refusal(500);
   };
   attach();
-  await vi.waitFor(() => expect(state.error).toBe('No.'));
+  await vi.waitFor(() => expect(state).toMatchObject({ error: 'No.', hub: { error: 'No.' } }));
   delete server.answers['/api/groups/policy'];
   clients[0]!.tell({ type: 'ready' });
   await isOnline();

@@ -13,6 +13,7 @@ import { watchNetworkReturn } from '../../network-return';
 import { messengerSounds } from '../../personal/messenger/call-sounds';
 import { isProfileOpen } from '../../personal/messenger/messenger-runtime';
 import { isSameScope, type MessengerScope, readScope } from '../../personal/messenger/messenger-scope';
+import { errorText } from '../conversation/errors';
 import { GroupHub } from '../hub/group-hub';
 import { groupStorage } from '../storage/group-storage';
 import { watchAnnouncedAlerts } from './incoming-sound';
@@ -193,7 +194,10 @@ async function refreshOnce(current: GroupRuntime): Promise<void> {
     error = hub.error;
     publish();
   } catch (failure) {
-    if (isCurrent()) tellFailure(failure);
+    if (!isCurrent()) return;
+    // The badge waits for the first look at the groups, also for one that failed before the hub itself could tell.
+    hub.error ||= errorText(failure);
+    tellFailure(failure);
   }
 }
 

@@ -8,7 +8,7 @@ import { promoteContact } from '@/model/contacts/contact-order';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
-import { ServerRequestError } from '@/net/api/client/request-errors';
+import { ServerRequestError, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -24,6 +24,8 @@ const MOST_DOWNLOADS = 2;
 const RETRY_MS = 15_000;
 /** Until a file whose parts can't be read before is looked for again. */
 const UPLOADING_MS = 2000;
+/** The file was withdrawn, or has expired. */
+const GONE = 410;
 
 /** A file is shown while it is on its way: its record has room for what is known of that. */
 export function pendingAttachmentMeta(attachment: Attachment): Attachment {
@@ -117,6 +119,11 @@ export const incomingFilesOperations = {
     } catch (error) {
       if (!this.closed) await noteFailure(this, id, error).catch(() => {});
     }
+  },
+
+  /** Whether a file that isn't here can't be had any more. */
+  isFileGone(this: Conversation, { id, from }: Pick<ChatMessage, 'id' | 'from'>): boolean {
+    return from === 'peer' && this.goneFiles.has(id);
   },
 
   /** The user wants a file that couldn't be fetched. */
@@ -215,7 +222,7 @@ async function orWhenUnknown<Reply>(request: Promise<Reply>): Promise<Reply | un
 
 /** When it is tried again, and what the message shows until then. */
 async function noteFailure(chat: Conversation, id: string, error: unknown): Promise<void> {
-  const isRefused = error instanceof ServerRequestError && (error.status === 403 || error.status === 410);
+  const isRefused = [403, GONE].includes(statusOf(error) ?? 0);
   const { message } = error as Error;
   const isDiskFull = readableStorageError(message) === STORAGE_FULL_NOTICE;
   const pause = isRefused || isDiskFull ? Number.POSITIVE_INFINITY : RETRY_MS;
@@ -226,4 +233,7 @@ async function noteFailure(chat: Conversation, id: string, error: unknown): Prom
     await removeAttachment(chat.identity, chat.peer, 'peer', id).catch(() => {});
   }
   await markDownload(chat, id, 'failed');
+  if (statusOf(error) !== GONE) return;
+  chat.goneFiles.add(id);
+  chat.publishMessages();
 }

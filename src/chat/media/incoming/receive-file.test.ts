@@ -130,6 +130,7 @@ test.each([
   const isFull = !(failure instanceof ServerRequestError);
   expect(shown.errors).toEqual(isFull ? ['No space left on device'] : []);
   expect(storedParts().length > 0).toBe(!isFull);
+  await eventually(() => expect(chat.isFileGone(shown.messages[0]!)).toBe(failure.message === 'Gone'));
 
   server.before = async () => {};
   const now = performance.now();

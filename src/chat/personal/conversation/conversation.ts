@@ -216,6 +216,8 @@ export class Conversation {
   readonly progressiveReceives = new Set<string>();
   /** When a file may be fetched again by itself, by the steady clock. */
   readonly progressiveRetryAt = new Map<string, number>();
+  /** The files that the server has said to be gone for good. */
+  readonly goneFiles = new Set<string>();
   /** Streamed videos that are being sent, or could go on at once. */
   readonly mediaV2Jobs = new Map<string, MediaV2Job>();
   /** Streamed videos that are coming in. */

@@ -33,6 +33,8 @@ export async function openGrowingVideo(size: number, watch: WatchGrowth): Promis
     const more = content.subarray(written);
     written += more.length;
     writing = writing.then(() => (isClosed ? undefined : files.append(uri, more)));
+    // Whoever plays it already comes to the end of what is there.
+    writing.catch(() => {});
   });
   const close = () => {
     isClosed = true;

@@ -84,6 +84,8 @@ test('with a deleted profile all of it goes, also what is in use or shared', asy
   const inUse = `rivu-message-${now}-x1`;
   const { cache, files, names } = await startWith({ [`${inUse}/photo.jpg`]: 4, [`rivu-envelope-${now}-share1`]: 3 });
   cache.pinTemporaryCache(files.cache + inUse);
+  await cache.trimTemporaryCache();
+  await files.write(newCacheFile('spoken in this run.m4a'), new Uint8Array(2));
   await cache.clearTemporaryCache();
   expect(names()).toEqual([]);
 });

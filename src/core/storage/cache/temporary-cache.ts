@@ -124,6 +124,8 @@ export async function trimTemporaryCache(): Promise<number> {
 /** Deletes everything, what is in use as well: the profile that it came from is gone. */
 export async function clearTemporaryCache(): Promise<void> {
   await scanned();
+  // Recordings, picked photos and what other apps shared in this run are not counted before the next one.
+  await adoptLeftFiles();
   await budget.expire(Number.POSITIVE_INFINITY);
   announce();
 }

@@ -155,12 +155,13 @@ export function createMigratingLocalBlobs(legacy: LegacyBlobSource, native: Nati
       }),
     removePrefix(prefix) {
       const result = settled().then(async () => {
-        await native.removePrefix(prefix);
         for (const key of await legacy.keys(prefix)) {
           // The blob store remembers the removal, so a copy left behind by a crash can't come back.
           await native.remove(key);
           await legacy.remove(key);
         }
+        // Without such copies there is nothing to remember: the keys name people and messages.
+        await native.removePrefix(prefix);
       });
       barrier = result.then(forget, forget);
       return result;

@@ -117,10 +117,11 @@ test('erasing an owner leaves the media of all others', async () => {
     `voice roda.history.v1:${owner}:${gone}:vps-relay:outbox:${id}`,
   ];
   for (const key of [...keysOf(gone), ...keysOf(kept)]) blobTable.held.set(key, 'x');
+  // A removed key names people and messages as well.
+  blobTable.held.set(`attachment file:${gone}:${kept}:removed`, null);
   keyValueStore.entries.set(`file:${gone}:old`, 'x');
   await clearLocalMediaOwner(gone);
-  const left = [...blobTable.held].filter(([, value]) => value !== null).map(([key]) => key);
-  expect(left).toEqual(keysOf(kept));
+  expect([...blobTable.held.keys()]).toEqual(keysOf(kept));
   expect(keyValueStore.entries.has(`file:${gone}:old`)).toBe(false);
   await expect(clearLocalMediaOwner('0'.repeat(64))).rejects.toThrow('Неверный профиль.');
 });

@@ -7,10 +7,8 @@ import { nativeBlobAdapter } from './blob-store';
 export async function clearLocalMediaOwner(owner: string): Promise<void> {
   if (!isIdentifier(owner, 64)) throw new Error('Неверный профиль.');
   const attachments = nativeBlobAdapter('attachment');
-  for (const prefix of [`file:${owner}:`, `group-file:${owner}:`, ...secureArchiveBlobPrefixes(owner)]) {
-    await attachments.removePrefix(prefix);
-  }
-  await attachments.remove(localContentLayoutKey(owner));
+  const prefixes = [`file:${owner}:`, `group-file:${owner}:`, ...secureArchiveBlobPrefixes(owner)];
+  for (const prefix of [...prefixes, localContentLayoutKey(owner)]) await attachments.removePrefix(prefix);
   const voices = nativeBlobAdapter('voice');
   await voices.removePrefix(`${owner}:`);
   await voices.removePrefix(`roda.history.v1:${owner}:`);

@@ -35,7 +35,7 @@ import { useChatSearch } from '../search/use-chat-search';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
 import { useChatDayLabels } from '../timeline/use-day-labels';
 import { useRowHandlers } from '../timeline/use-row-handlers';
-import { useSendingOf } from '../timeline/use-sending-of';
+import { useSendingOf, useUntoldFailure } from '../timeline/use-sending-of';
 import { CallEndNotice } from './call-end-notice';
 import { ChatHeader } from './chat-header';
 import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-messages';
@@ -187,7 +187,9 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     }),
     [peer, name, service, testSlot, labels, rowActions, canMessage, isSelecting],
   );
-  const error = [chat.error, source.error, composer.error].map(visibleError).find(Boolean);
+  // The test contacts have no line under their messages.
+  const chatError = useUntoldFailure(chat.error, testSlot === undefined ? conversation : undefined, source.messages);
+  const error = [chatError, source.error, composer.error].map(visibleError).find(Boolean);
 
   const timeline = (
     <ChatRowContext.Provider value={rowContext}>

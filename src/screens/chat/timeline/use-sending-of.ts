@@ -1,4 +1,4 @@
-import { useCallback } from 'react';
+import { useCallback, useState } from 'react';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import type { ChatRowParts } from './chat-rows';
 
@@ -22,4 +22,23 @@ export function useSendingOf(
     id => ({ isSending: !!chat?.outgoingSending(id), error: chat?.outgoingError(id) }),
     [chat, sending],
   );
+}
+
+/** A failure of the chat; nothing for one that stands under a message which could not leave, or has stood there. */
+export function useUntoldFailure(
+  failure: string,
+  chat: Pick<SendingChat, 'outgoingError'> | undefined,
+  messages: readonly (ChatMessage | GroupMessage)[],
+): string {
+  const [told, setTold] = useState('');
+  if (!failure) {
+    if (told) setTold('');
+    return '';
+  }
+  if (failure === told) return '';
+  const isTold = messages.some(
+    ({ from, status, id }) => from === 'me' && status === 'pending' && chat?.outgoingError(id) === failure,
+  );
+  if (isTold) setTold(failure);
+  return isTold ? '' : failure;
 }

@@ -21,6 +21,7 @@ import { useChatSearch } from '@/screens/chat/search/use-chat-search';
 import type { VisibilityCandidate } from '@/screens/chat/timeline/row-visibility';
 import { useChatDayLabels } from '@/screens/chat/timeline/use-day-labels';
 import { useRowHandlers } from '@/screens/chat/timeline/use-row-handlers';
+import { useUntoldFailure } from '@/screens/chat/timeline/use-sending-of';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
 import { useCallBusy, useMessenger } from '@/screens/shell/messenger-context';
@@ -201,7 +202,8 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
   const ending = groupLifecycleLabel(group);
   const readOnly = open.canRead && !canWrite && 'Переписка доступна для чтения';
   const isAdmin = group?.members.some(({ publicKey, role }) => publicKey === own && role === 'admin');
-  const failure = [error, open.chatError, open.error, composer.error].map(visibleError).find(Boolean);
+  const chatError = useUntoldFailure(open.chatError, chat, messages);
+  const failure = [error, chatError, open.error, composer.error].map(visibleError).find(Boolean);
 
   const timeline = (
     <GroupRowContext.Provider value={rowContext}>

@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Notice } from '@/screens/account/use-task';
 import { IconButton } from '@/ui/kit/icons/icon-button';
+import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -39,6 +40,7 @@ export function GroupWindow(props: GroupWindowProps) {
   const { visible = true, onDismiss, failure, footer } = props;
   useLanguage();
   useThemePreference();
+  const viewport = useComposerViewport();
   const close = () => {
     if (!busy) onClose();
   };
@@ -49,9 +51,15 @@ export function GroupWindow(props: GroupWindowProps) {
       animationType="fade"
       visible={visible}
       onRequestClose={close}
+      onShow={viewport.reveal}
       {...(onDismiss && { onDismiss })}
     >
-      <View style={cardLooks.room}>
+      <View
+        ref={viewport.ref}
+        onLayout={viewport.onLayout}
+        collapsable={false}
+        style={[cardLooks.room, viewport.style]}
+      >
         <MenuBackdrop onDismiss={close} disabled={busy} color="#102b4480" label={t('Закрыть меню')} />
         <View
           aria-modal

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { FILE_GONE } from '@/screens/message/media/media-resource';
 import { useInnerPress } from '@/screens/message/press/inner-press';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -88,7 +89,8 @@ export function AndroidVoiceMessageBody({
         </SectionText>
         {footer}
       </View>
-      {error !== '' && (
+      {error === FILE_GONE && <SectionText style={[styles.error, { color: colors.muted }]}>{t(error)}</SectionText>}
+      {error !== '' && error !== FILE_GONE && (
         <Pressable {...retry} accessibilityRole="button">
           <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
             {`${t(error)} · ${t('Повторить')}`}

@@ -9,7 +9,7 @@ type FileCardProps = Omit<PressableProps, 'children' | 'style'> & {
   icon: IconName;
   title: string;
   /** Small, below the title. */
-  note?: string;
+  note?: string | undefined;
   /** What a tap does, in its place. */
   action?: string | undefined;
   children?: ReactNode;

@@ -12,7 +12,7 @@ import { colors } from '@/ui/theme/themed-styles';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 import { useInnerPress, useMediaOpener } from '../press/inner-press';
 import { FileCard } from './file-card';
-import { useNativeMediaResource } from './media-resource';
+import { FILE_GONE, useNativeMediaResource } from './media-resource';
 import type { ChatMediaSource } from './media-source';
 import { useWebShortcut } from './web-shortcut';
 
@@ -39,7 +39,8 @@ export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {
   useMediaOpener(open);
   const press = useInnerPress(open);
   const retry = useInnerPress(error ? reload : open);
-  const failure = error ?? openError;
+  const isGone = error === FILE_GONE;
+  const failure = isGone ? '' : (error ?? openError);
   return (
     <View>
       <FileCard
@@ -47,7 +48,7 @@ export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {
         accessibilityLabel={t(link.url ? 'Открыть ссылку' : 'Открыть файл')}
         icon={link.url ? 'link' : 'file'}
         title={link.url ?? attachment.name}
-        note={fileSize(attachment.bytes)}
+        note={isGone ? t(FILE_GONE) : fileSize(attachment.bytes)}
         action={link.url && t('Открыть ссылку')}
       />
       {failure !== '' && (

@@ -15,7 +15,7 @@ import { useInnerPress, useMediaOpener } from '../press/inner-press';
 import { InlineVideo } from './inline-video';
 import { LateSpinner } from './late-spinner';
 import { LocalPicture } from './local-picture';
-import { MEDIA_GONE, useNativeMediaResource } from './media-resource';
+import { FILE_GONE, MEDIA_GONE, useNativeMediaResource } from './media-resource';
 import type { LearnRatio } from './media-shape';
 import type { ChatMediaSource } from './media-source';
 import { RoundMessage } from './round-message';
@@ -86,7 +86,12 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
           <MediaReceiveProgress source={source} message={message} light trackedOnly />
         </View>
       )}
-      {failure !== '' && (
+      {failure === FILE_GONE && (
+        <View style={[styles.centre, styles.failure]}>
+          <SectionText style={styles.reason}>{t(failure)}</SectionText>
+        </View>
+      )}
+      {failure !== '' && failure !== FILE_GONE && (
         <MediaFailure
           text={t(failure)}
           isTile={isTile}

@@ -2,10 +2,14 @@ import { useEffect, useState } from 'react';
 import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/media-resource-keys';
 import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
+import { statusOf } from '@/net/api/client/request-errors';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
 /** Its file went while it was shown. */
 export const MEDIA_GONE = 'Медиа удалено.';
+
+/** Its file can't be had any more: nobody needs to try again. */
+export const FILE_GONE = 'Файл больше недоступен.';
 
 type ShownMedia = {
   resource?: MediaResource | undefined;
@@ -79,7 +83,7 @@ function createMediaLoader(): { load: LoadMedia; close: () => void } {
           };
         },
         (error: Error) => {
-          if (isWanted) fail(error.message);
+          if (isWanted) fail(statusOf(error) === 410 ? FILE_GONE : error.message);
         },
       );
       return () => {

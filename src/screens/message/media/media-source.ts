@@ -1,11 +1,19 @@
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { useHub } from '@/screens/shell/messenger-context';
+import type { BubbleMessage } from '../bubble/bubble-kind';
 
 /** The chat that has the media of its messages: a group's own, or that with `peerKey` once it is loaded. */
 export type ChatMediaSource = MediaSource & {
   /** Fetches a file again that couldn't be had. */
   retryIncomingAttachment?(id: string, author?: string): void | Promise<void>;
+  /** Whether a file that isn't here can't be had any more. */
+  isFileGone?(message: BubbleMessage): boolean;
 };
+
+/** Whether the file of a message isn't here and can't be had any more. */
+export function useIsFileGone(source: ChatMediaSource | undefined, message: BubbleMessage): boolean {
+  return useHub(() => message.mediaDownload !== undefined && !!source?.isFileGone?.(message));
+}
 
 export function useMediaSource(
   group: ChatMediaSource | undefined,

@@ -11,7 +11,8 @@ import type { BubbleMessage } from '../bubble/bubble-kind';
 import { useInnerPress, useMediaOpener } from '../press/inner-press';
 import { FileCard } from './file-card';
 import { useGroupPoster, useIsPreviewed } from './group-preview';
-import type { ChatMediaSource } from './media-source';
+import { FILE_GONE } from './media-resource';
+import { type ChatMediaSource, useIsFileGone } from './media-source';
 import { streamedVideoState } from './streamed-video';
 
 type PendingProps = { message: BubbleMessage; source: ChatMediaSource | undefined };
@@ -28,16 +29,18 @@ const VIDEO_LABELS = {
 /** Why a file isn't here yet; a tap fetches again what couldn't be had, or plays what can be played already. */
 function usePending({ message, source }: PendingProps, play?: () => void) {
   const { id, mediaDownload } = message;
-  const hasFailed = mediaDownload === 'failed';
+  const isGone = useIsFileGone(source, message);
+  const hasFailed = isGone || mediaDownload === 'failed';
   const video = streamedVideoState(message);
   const retry = async () => {
     const author = 'author' in message ? message.author : undefined;
     // How it ends is seen in the message.
     await Promise.resolve(source?.retryIncomingAttachment?.(id, author)).catch(() => {});
   };
-  const press = useInnerPress(play ?? (hasFailed && !video ? retry : undefined));
-  const state = video ? VIDEO_LABELS[video] : hasFailed ? 'Повторить загрузку' : 'Загрузка…';
-  return { hasFailed, press, label: t(play ? 'Воспроизвести видео' : state), video };
+  const press = useInnerPress(play ?? (hasFailed && !video && !isGone ? retry : undefined));
+  const failure = isGone ? FILE_GONE : 'Повторить загрузку';
+  const state = video ? VIDEO_LABELS[video] : hasFailed ? failure : 'Загрузка…';
+  return { isGone, hasFailed, press, label: t(play ? 'Воспроизвести видео' : state), video };
 }
 
 /** Fills the frame of a photo or video that is still on its way. */
@@ -78,10 +81,17 @@ export function PendingMedia({ message, source, isTile }: PendingProps & { isTil
 /** A file that is still on its way. */
 export function PendingFile({ message, source }: PendingProps) {
   useLanguage();
-  const { hasFailed, press, label } = usePending({ message, source });
+  const { isGone, hasFailed, press, label } = usePending({ message, source });
   const { name } = message.attachment!;
   return (
-    <FileCard {...press} accessibilityLabel={label} icon="file" title={name} action={hasFailed ? label : undefined}>
+    <FileCard
+      {...press}
+      accessibilityLabel={label}
+      icon="file"
+      title={name}
+      note={isGone ? label : undefined}
+      action={hasFailed && !isGone ? label : undefined}
+    >
       {!hasFailed && <MediaReceiveProgress source={source} message={message} />}
     </FileCard>
   );
