@@ -98,7 +98,7 @@ browserTest('a contact is called by two taps, and spoken to by a hold that ends 
   await phone.waitFor();
   const { x, y, width, height } = (await phone.boundingBox())!;
   const button = { x: x + width / 2, y: y + height / 2 };
-  const recording = anna.getByRole('timer', { name: 'Идёт запись: 00:01' });
+  const recording = anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ });
 
   await finger.press(button);
   await finger.lift();

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { fingerOf } from './finger';
 import { openChat, openSettings } from './home-steps';
 import { setHidden } from './notice-drawer';
 import { hears, openPhones, sees, voiceLimit } from './received-media';
@@ -14,6 +15,15 @@ async function call(caller: Page, name: string, callee: Page, isVideo = false): 
   await press(caller, isVideo ? 'Видеозвонок' : 'Позвонить');
   await press(callee, isVideo ? 'Принять видеозвонок' : 'Принять');
   for (const page of [caller, callee]) await button(page, 'Завершить разговор').waitFor();
+}
+
+/** By two taps. */
+async function callFromHome(page: Page, name: string): Promise<void> {
+  const phone = button(page, `Позвонить: ${name}`);
+  // Waits until it can be pressed.
+  await phone.click({ trial: true });
+  const { x, y, width, height } = (await phone.boundingBox())!;
+  await (await fingerOf(page)).tapTwice({ x: x + width / 2, y: y + height / 2 });
 }
 
 const openCalls = (page: Page) => page.getByRole('tab', { name: /^Звонки/ }).click();
@@ -39,7 +49,7 @@ browserTest('two people talk, and write to each other meanwhile', async stage =>
 
 browserTest('whoever is declined can call again, and give that up', async stage => {
   const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
-  await button(anna, 'Позвонить: Boris').dblclick();
+  await callFromHome(anna, 'Boris');
   await button(boris, 'Отклонить').waitFor();
   // Somebody who was typing: it answers nothing.
   await boris.keyboard.press('Enter');
@@ -58,7 +68,7 @@ browserTest('whoever is declined can call again, and give that up', async stage 
 browserTest('a call that nobody heard is counted once', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
   await anna.context().grantPermissions(['microphone']);
-  await button(anna, 'Позвонить: Boris').dblclick();
+  await callFromHome(anna, 'Boris');
   await shows(anna, 'Вызываем…');
   await press(anna, 'Отменить вызов');
   const boris = await open('Boris', { account: true });
@@ -71,7 +81,7 @@ browserTest('a call that nobody heard is counted once', async ({ open }) => {
 browserTest('whoever calls somebody who talks hears that they do', async stage => {
   const [boris, anna, clara] = await openPhones(stage, 'Boris', 'Anna', 'Clara');
   await call(anna, 'Boris', boris);
-  await button(clara, 'Позвонить: Boris').dblclick();
+  await callFromHome(clara, 'Boris');
   await shows(clara, 'Абонент разговаривает');
   await hears(boris).toBe(true);
   await hears(anna).toBe(true);

@@ -2,7 +2,7 @@ import { expect } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
 import { message, messageField, write } from './chat-steps';
-import { drawnRows, watchDrawnRows } from './drawn-rows';
+import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
 import { fingerOf } from './finger';
 import { openChat } from './home-steps';
 import { choose, drawPhotos } from './picked-files';
@@ -67,8 +67,7 @@ browserTest('a new message draws one row, and typing draws none', async ({ open 
   await openChat(anna, 'Boris');
   await openChat(boris, 'Anna');
   await message(anna, 'No. 40').waitFor();
-  await anna.waitForTimeout(1500);
-  expect((await drawnRows(anna)).length).toBeGreaterThan(5);
+  expect((await restOfRows(anna)).length).toBeGreaterThan(5);
 
   await messageField(boris).fill('Here is');
   await anna.getByText('пишет сообщение').waitFor();
@@ -77,8 +76,7 @@ browserTest('a new message draws one row, and typing draws none', async ({ open 
 
   await write(boris, 'Here is news');
   await message(anna, 'Here is news').waitFor();
-  await anna.waitForTimeout(1500);
-  expect(await drawnRows(anna)).toHaveLength(1);
+  expect(await restOfRows(anna)).toHaveLength(1);
 
   await write(anna, 'What is it?');
   await message(boris, 'What is it?').waitFor();

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
-import { drawnRows, watchDrawnRows } from './drawn-rows';
+import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
 import { openChat } from './home-steps';
 import { pick, twoChats } from './picked-files';
 
@@ -78,7 +78,7 @@ browserTest('of thousands of files few are drawn, and one more draws one', async
   const listed = anna.getByRole('button', { name: /^Открыть файл: / });
   await anna.getByRole('button', { name: 'Открыть файл: Plan 1995.pdf' }).waitFor();
   expect(await listed.count()).toBeLessThan(40);
-  expect((await drawnRows(anna)).length).toBeGreaterThan(5);
+  expect((await restOfRows(anna)).length).toBeGreaterThan(5);
   await sendFile(boris, 'New.txt', 'News');
   await anna.getByRole('button', { name: 'Открыть файл: New.txt' }).waitFor();
   expect(await drawnRows(anna)).toHaveLength(1);

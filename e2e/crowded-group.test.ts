@@ -2,7 +2,7 @@ import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { message, messageField, write } from './chat-steps';
 import { crowdedGroup } from './crowded-group';
-import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
+import { restOfRows, watchDrawnRows } from './drawn-rows';
 import { openGroup } from './group-steps';
 
 const MEMBERS = Array.from({ length: 49 }, (_, place) => `Guest${place + 1}`);
@@ -18,8 +18,7 @@ browserTest(
     await restOfRows(anna);
     await write(boris, 'Are you there?');
     await message(anna, 'Are you there?').waitFor();
-    await anna.waitForTimeout(1500);
-    expect(await drawnRows(anna)).toHaveLength(1);
+    expect(await restOfRows(anna)).toHaveLength(1);
 
     await anna.getByRole('button', { name: 'Поиск в переписке' }).click();
     await anna.getByRole('textbox', { name: 'Поиск в переписке' }).fill('no. 77');

@@ -43,8 +43,16 @@ export async function drawnRows(page: Page): Promise<string[]> {
   return [...new Set(keys)];
 }
 
-/** Waits until no row has been drawn for a while: receipts may come late. */
-export async function restOfRows(page: Page): Promise<void> {
-  do await page.waitForTimeout(2000);
-  while ((await drawnRows(page)).length);
+/** The same, once none has been drawn for a while: receipts may come late. */
+export async function restOfRows(page: Page): Promise<string[]> {
+  const all = new Set<string>();
+  for (let latest = ['']; latest.length; ) {
+    // Two seconds of the page's own: one that is busy takes longer.
+    await page.evaluate(async () => {
+      for (let tick = 0; tick < 20; tick++) await new Promise(next => setTimeout(next, 100));
+    });
+    latest = await drawnRows(page);
+    for (const key of latest) all.add(key);
+  }
+  return [...all];
 }

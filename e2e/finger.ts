@@ -25,7 +25,7 @@ export async function fingerOf(page: Page): Promise<Finger> {
     },
     async move({ x, y }) {
       const from = place;
-      for (let step = 0.1; step <= 1.01; step += 0.1) {
+      for (let step = 0.2; step <= 1.01; step += 0.2) {
         place = { x: from.x + (x - from.x) * step, y: from.y + (y - from.y) * step };
         await touch('touchMove', [place]);
       }
@@ -35,16 +35,17 @@ export async function fingerOf(page: Page): Promise<Finger> {
       await touch('touchEnd', []);
     },
     async swipe(from, to) {
-      await finger.press(from);
-      await finger.move(to);
+      // Sent together: a finger that rests while the page is busy would count as a hold.
+      await Promise.all([finger.press(from), finger.move(to)]);
       await finger.lift();
     },
     async tapTwice(at) {
       const start = Date.now() / 1000;
-      for (const delay of [0, 0.15]) {
-        await touch('touchStart', [at], start + delay);
-        await touch('touchEnd', [], start + delay + 0.05);
-      }
+      const taps = [0, 0.15].flatMap(delay => [
+        touch('touchStart', [at], start + delay),
+        touch('touchEnd', [], start + delay + 0.05),
+      ]);
+      await Promise.all(taps);
     },
   };
   return finger;

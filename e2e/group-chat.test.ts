@@ -30,8 +30,7 @@ browserTest('a group talks, and one message draws one row', async ({ open }) => 
   expect(await drawnRows(anna)).toEqual([]);
   await write(clara, 'I have to work');
   await message(anna, 'I have to work').waitFor();
-  await anna.waitForTimeout(2000);
-  expect(await drawnRows(anna)).toHaveLength(1);
+  expect(await restOfRows(anna)).toHaveLength(1);
 
   await act(anna, 'I have to work', 'Ответить');
   await write(anna, 'What a pity');

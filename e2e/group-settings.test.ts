@@ -48,7 +48,8 @@ browserTest(
     await button(anna, 'Добавить').click();
     await anna.getByRole('checkbox', { name: 'Clara' }).click();
     await button(anna, 'Добавить').click();
-    await anna.getByText('Ожидаем подтверждения').waitFor();
+    // The list of members says so, and a notice that may lie over it.
+    await anna.getByText('Ожидаем подтверждения').last().waitFor();
     await button(clara, 'Принять').click();
     await button(anna, 'Меню участника Clara').waitFor();
 

@@ -6,9 +6,7 @@ export async function openNewGroup(
   maker: Page,
   others: { readonly [name: string]: Page },
 ): Promise<void> {
-  // The maker is told of each invitation as long as it waits, and of its outcome. Behind another window that can wait.
-  const seen = maker.getByRole('button', { name: 'Понятно' });
-  await maker.addLocatorHandler(seen, () => seen.click({ timeout: 1000 }).catch(() => {}), { noWaitAfter: true });
+  closeNotices(maker).catch(() => {});
   await maker.getByRole('tab', { name: 'Общие чаты' }).click();
   await maker.getByRole('button', { name: 'Создать общий чат' }).click();
   await maker.getByRole('textbox', { name: 'Название чата' }).fill(title);
@@ -19,6 +17,14 @@ export async function openNewGroup(
   for (const page of pages) await openGroup(page, title);
   // Whoever makes a group is in its chat at once.
   for (const page of [maker, ...pages]) await page.getByText(`Участников: ${pages.length + 1}`).waitFor();
+}
+
+/**
+ * Whoever makes a group is told of each invitation as long as it waits, and of its outcome, which may come late. Behind such
+ * a notice nothing counts as read. Ends with the page.
+ */
+async function closeNotices(page: Page): Promise<never> {
+  for (;;) await page.getByRole('button', { name: 'Понятно' }).click({ timeout: 0 });
 }
 
 /** From the home screen into the chat of a group. */

@@ -10,9 +10,8 @@ import { openPhones } from './received-media';
 declare const lock: typeof import('@/platform/secrets');
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-/** Chromium drops a notice for good when it is asked for them just as that one appears, so it isn't asked often. */
 const showsNotices = (page: Page, ...notices: string[]) =>
-  expect.poll(() => drawer(page), { timeout: 20_000, interval: 1000 }).toEqual(notices);
+  expect.poll(() => drawer(page), { timeout: 20_000 }).toEqual(notices);
 /** What the tab counts; in an installed app the icon does. */
 const counts = (page: Page, count: number) =>
   expect.poll(async () => Number(/^\((\d+)\) /.exec(await page.title())?.[1] ?? 0), { timeout: 20_000 }).toBe(count);

@@ -185,7 +185,9 @@ browserTest('what was said before the page was killed can be heard', async ({ op
     };
     recorder.record();
     let loudest = -160;
-    while (((await files.info(recorder.uri!))?.size ?? 0) < 8000) {
+    // The microphone beeps for a moment only, which a busy machine may miss.
+    for (let size = 0; size < 8000 || (loudest <= -40 && size < 100_000); ) {
+      size = (await files.info(recorder.uri!))?.size ?? 0;
       loudest = Math.max(loudest, recorder.metering() ?? -160);
       await new Promise(next => setTimeout(next, 20));
     }

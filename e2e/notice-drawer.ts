@@ -3,7 +3,39 @@ import { browserTest, type Stage } from './browser-test';
 
 /** A test in a browser that shows notices. */
 export const noticeTest = (name: string, play: (stage: Stage) => Promise<void>): void =>
-  browserTest(name, play, { browser: 'whole' });
+  browserTest(
+    name,
+    stage => {
+      const open: Stage['open'] = async (person, visit) => {
+        const page = await stage.open(person, visit);
+        await page.context().addInitScript(takeTurns);
+        await page.evaluate(takeTurns);
+        return page;
+      };
+      return play({ ...stage, open });
+    },
+    { browser: 'whole' },
+  );
+
+/** Chromium drops a notice for good when a test asks for them just as that one appears: the page does one at a time. */
+function takeTurns(): void {
+  const worker = globalThis.ServiceWorkerRegistration?.prototype;
+  // Pages without a secure address have none.
+  if (!worker) return;
+  const { showNotification, getNotifications } = worker;
+  let last: Promise<unknown> = Promise.resolve();
+  const next = <Result>(work: () => Promise<Result>): Promise<Result> => {
+    const result = last.then(work);
+    last = result.catch(() => {});
+    return result;
+  };
+  worker.showNotification = function (...notice) {
+    return next(() => showNotification.apply(this, notice));
+  };
+  worker.getNotifications = function (...wanted) {
+    return next(() => getNotifications.apply(this, wanted));
+  };
+}
 
 /** What the browser shows beside the page's window, oldest first. */
 export const drawer = (page: Page): Promise<string[]> =>

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { browserTest } from './browser-test';
 import { clickNotice, drawer, noticeTest } from './notice-drawer';
 import { loadModules } from './page-modules';
 
@@ -93,3 +94,32 @@ noticeTest('a sound that has to wait holds no notice back, and one that is off s
   );
   expect(silent).toEqual([false, true]);
 });
+
+// Without the turns that other tests take: here the app takes them itself.
+browserTest(
+  'a notice that appears while the app asks for others is not lost',
+  async ({ open, server }) => {
+    const anna = await open('Anna', { path: '/health' });
+    await anna.context().grantPermissions(['notifications'], { origin: server.url });
+    await load(anna);
+    const ids = Array.from({ length: 20 }, (_, index) => String(index));
+    await anna.evaluate(
+      async notices => {
+        for (const notice of notices) {
+          let isShown = false;
+          const shown = device.runtime.notifyMessage(notice).then(() => {
+            isShown = true;
+          });
+          while (!isShown) {
+            void device.runtime.clearMessage('group:none');
+            await new Promise(next => setTimeout(next, 2));
+          }
+          await shown;
+        }
+      },
+      ids.map(id => ({ ...message(id, id, { peer: PEER }), sound: false })),
+    );
+    expect(await drawer(anna)).toHaveLength(ids.length);
+  },
+  { browser: 'whole' },
+);

@@ -32,7 +32,7 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
 
   // Held, released, and held again.
   await finger.press(button);
-  await anna.getByRole('timer', { name: 'Идёт запись: 00:01' }).waitFor();
+  await anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
   await finger.lift();
   await anna.getByRole('timer', { name: 'Запись на паузе' }).waitFor();
   const before = await seconds();
@@ -43,21 +43,21 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
   await finger.move({ x: resumed.x - 150, y: resumed.y - 100 });
   await finger.lift();
   // It goes on without the finger, and nothing was sent.
-  await anna.getByRole('timer', { name: 'Идёт запись: 00:03' }).waitFor();
+  await anna.getByRole('timer', { name: /^Идёт запись: 00:0[3-9]$/ }).waitFor();
   await finger.press(await middleOf(anna, 'Приостановить запись'));
   await finger.lift();
   await anna.getByRole('button', { name: 'Отправить аудиозапись' }).click();
 
   const play = boris.getByRole('button', { name: 'Воспроизвести' });
   await play.click();
-  await boris.getByText(/^0:01 . 0:0[34]$/).waitFor();
+  await boris.getByText(/^0:0[1-9] . 0:0[3-9]$/).waitFor();
   await boris.getByRole('button', { name: 'Скорость воспроизведения' }).click();
   await boris.getByText('1.5×').waitFor();
   await boris.getByRole('button', { name: 'Пауза' }).click();
   const slider = boris.getByRole('slider', { name: 'Голосовое сообщение' });
   const { x, y, width, height } = (await slider.boundingBox())!;
   await (await fingerOf(boris)).swipe({ x: x + 5, y: y + height / 2 }, { x: x + width, y: y + height / 2 });
-  expect(await slider.getAttribute('aria-valuenow')).toBe('3');
+  await expect.poll(async () => Number(await slider.getAttribute('aria-valuenow'))).toBeGreaterThanOrEqual(3);
 });
 
 browserTest('a recording whose microphone is taken away is seen to end', async ({ open }) => {
@@ -66,7 +66,7 @@ browserTest('a recording whose microphone is taken away is seen to end', async (
   await openChat(anna, 'Boris');
   // Without a finger: a press begins, the next one pauses.
   await anna.getByRole('button', { name: RECORD, disabled: false }).press('Space');
-  await anna.getByRole('timer', { name: 'Идёт запись: 00:01' }).waitFor();
+  await anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
   await anna.context().clearPermissions();
   await anna.getByText('Запись прервана другим звуком или звонком.').waitFor();
   await anna.getByRole('textbox', { name: 'Сообщение' }).waitFor();

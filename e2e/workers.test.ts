@@ -11,11 +11,18 @@ declare const built: Exports;
 async function findBuilt(page: Page, name: keyof Exports): Promise<void> {
   await page.evaluate(async wanted => {
     const page = globalThis as unknown as { __r(module: number): object; built?: object };
+    // Each is fetched once: the browser lists these requests too, and its list has an end.
+    const scripts = new Map<string, Promise<string>>();
     for (;;) {
-      const loaded = performance.getEntriesByType('resource').map(({ name }) => name);
-      const addresses = loaded.filter(address => address.endsWith('.js'));
-      const scripts = await Promise.all(addresses.map(address => fetch(address).then(reply => reply.text())));
-      const module = scripts.flatMap(script => script.split('\n')).find(line => line.includes(`e.${wanted}=`));
+      for (const { name } of performance.getEntriesByType('resource')) {
+        if (!name.endsWith('.js') || scripts.has(name)) continue;
+        scripts.set(
+          name,
+          fetch(name).then(reply => reply.text()),
+        );
+      }
+      const lines = (await Promise.all(scripts.values())).flatMap(script => script.split('\n'));
+      const module = lines.find(line => line.includes(`e.${wanted}=`));
       try {
         page.built = { ...page.built, ...page.__r(Number(/.*\},(\d+),[[{]/.exec(module!)![1])) };
         return;

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import {
   decodeFilePartBinaryBatchRead,
   encodeFilePartBinary,
@@ -21,6 +21,8 @@ beforeAll(async () => {
     registeredPerson('vera', server),
   ]);
   await Promise.all([connect(anna, boris), connect(anna, vera)]);
+});
+beforeEach(async () => {
   groupId = await newGroup(anna, [boris]);
 });
 afterAll(() => server.close());
@@ -60,11 +62,14 @@ it('a file is uploaded once, announced while it comes, and read by those who hav
   expect((await send()).status).toBe(409);
   expect(await upload([parts[2]!, parts[0]!])).toEqual({ ok: true, uploaded: [2, 0] });
   expect((await send({ early: true })).status).toBe(200);
-  expect((await inboxOf(boris))[0].file).toEqual({ ...file, pending: true });
+  expect((await inboxOf(boris)).find((item: { id: string }) => item.id === id).file).toEqual({
+    ...file,
+    pending: true,
+  });
   expect(await statusFor(boris)).toEqual({ ready: false, uploaded: [0, 2] });
   expect((await read(boris, 'part', '&part=1')).status).toBe(425);
   await boris.post('/api/groups/history/ack', { items: [{ groupId, sender: anna.key, id, headerOnly: true }] });
-  expect(await inboxOf(boris)).toEqual([]);
+  expect(await inboxOf(boris)).not.toContainEqual(expect.objectContaining({ id }));
 
   // Somebody comes meanwhile: the upload goes on all the same, and isn't for them.
   await changeGroup(anna, groupId, 'members/add', { members: [vera.key] });

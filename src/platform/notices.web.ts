@@ -1,3 +1,4 @@
+import { createSerialQueue } from '@/basics/serial-queue';
 import { createAudioPlayer } from './audio-player';
 import type { Notice, NoticeData, Notices } from './notices';
 import { takeArrival } from './service-worker/arrivals';
@@ -14,9 +15,13 @@ const SOUND_PAUSE_MS = 1000;
 let heardAt = Number.NEGATIVE_INFINITY;
 
 const system = globalThis.Notification as typeof Notification | undefined;
+
+/** Chromium drops a notice for good when it is asked for those on show just as that one appears. */
+const turns = createSerialQueue();
+
 async function shownNotices(wanted?: { tag: string }): Promise<Notification[]> {
   const worker = await globalThis.navigator?.serviceWorker?.getRegistration();
-  return (await worker?.getNotifications(wanted)) ?? [];
+  return worker ? turns.run('', () => worker.getNotifications(wanted)) : [];
 }
 
 /** Browsers answer late, or never, while nobody looks at their question. */
@@ -77,7 +82,7 @@ export const notices: Notices = {
       requireInteraction: stays,
       ...(vibration && !isSilent && { vibrate: [VIBRATION_MS] }),
     };
-    await worker.showNotification(title, options);
+    await turns.run('', () => worker.showNotification(title, options));
   },
   shown: async () => (await shownNotices()).map(({ tag, data }) => ({ id: tag, data: (data ?? {}) as NoticeData })),
   async withdraw(ids) {

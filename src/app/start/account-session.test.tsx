@@ -1,9 +1,9 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { useState } from 'react';
 import { Text } from 'react-native';
-import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { prepareEmailOnlyRecovery } from '@/account/session/email-only-recovery';
-import { somebody } from '@/core/crypto/profile/device.fixture';
+import { resetDevice, signedInDevice, somebody } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { applyLanguage } from '@/core/i18n/language';
 import { secrets } from '@/platform/secrets.memory';
@@ -18,6 +18,12 @@ afterEach(() => {
 });
 
 let built = 0;
+beforeEach(async () => {
+  built = 0;
+  resetDevice();
+  await nativeProfile.initialize();
+});
+
 function Inside() {
   const [number] = useState(() => ++built);
   return <Text>{`session ${number}`}</Text>;
@@ -33,6 +39,7 @@ const sees = (text: string) => waitFor(() => expect(document.body.textContent).t
 
 test('a profile that can not be opened is opened by another try; each session begins anew', async () => {
   const read = vi.spyOn(secrets, 'get').mockRejectedValueOnce(new Error('Не удалось прочитать аккаунт.'));
+  vi.spyOn(nativeProfile, 'ready').mockReturnValueOnce(false);
   open();
   await sees('Не удалось прочитать аккаунт.');
   read.mockRestore();
@@ -51,6 +58,7 @@ test('a profile that can not be opened is opened by another try; each session be
 });
 
 test('a deleted account leaves by its own page', async () => {
+  await signedInDevice();
   open();
   await sees('session');
   await act(() => nativeProfile.signOut(true));

@@ -13,8 +13,15 @@ const event = (number: number): AlertEvent => {
 const phone = { ...androidRuntimeStandIn };
 provideNativeModule('RuzeZivuvorIzovera', phone);
 
+/** The app looks anew at what the device has announced meanwhile. */
+function comeBack(): void {
+  appState.change('background');
+  appState.change('active');
+}
+
 test('what the device has announced, or what is older, is not heard once more', async () => {
   phone.messageAlertSnapshot = async () => ({ owner, events: [event(5).event] });
+  comeBack();
   const history = () => [1, 3, 5, 7, 8].map(event);
   const sounds = (profile: string, ...numbers: number[]) =>
     shouldSoundIncoming(profile, chat, numbers.map(event), history);
@@ -27,8 +34,7 @@ test('what the device has announced, or what is older, is not heard once more', 
   phone.messageAlertSnapshot = async () => {
     throw new Error('No service');
   };
-  appState.change('background');
-  appState.change('active');
+  comeBack();
   expect(await sounds(owner, 5)).toBe(true);
 });
 

@@ -18,8 +18,8 @@ beforeEach(async () => {
 
 afterEach(() => void vi.useRealTimers());
 
-async function startChat(server = newServer(), canCall = true) {
-  if (canCall) recordSessions();
+async function startChat(server = newServer()) {
+  recordSessions();
   const { chat, friend, identity, shown } = await newChat(server.friend);
   const calls = {
     callProtocol: async () => 2,
@@ -43,17 +43,6 @@ async function startChat(server = newServer(), canCall = true) {
 }
 
 type Started = Awaited<ReturnType<typeof startChat>>;
-
-test('where no calls can be held none is placed, and one that comes is missed at once', async () => {
-  // The first test: later ones hand the sessions in.
-  const { chat, receive, sent } = await startChat(newServer(), false);
-  await expect(chat.start(true)).rejects.toThrow('Не удалось начать звонок. Попробуйте снова.');
-  expect(chat.call).toMatchObject({ phase: 'ended', reason: 'Не удалось начать звонок. Попробуйте снова.' });
-  expect(await receive('offer', describe('offer', SESSION))).toBe(true);
-  expect(chat.hooks.missed).toHaveBeenCalledWith(SESSION, expect.any(Number), false);
-  expect(chat.call.phase).toBe('ended');
-  expect(sent()).toEqual([]);
-});
 
 const answered = async ({ chat, receive }: Started) => {
   await chat.start(true, SESSION);

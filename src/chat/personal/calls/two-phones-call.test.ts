@@ -7,6 +7,9 @@ import { connectPhones, newPhone, type Phone, restartableServer, startPhone } fr
 type Server = Awaited<ReturnType<typeof restartableServer>>;
 type CallingPhone = Awaited<ReturnType<typeof withCalls>>;
 
+/** Long enough for a busy machine: only a test that fails waits for it. */
+const DEADLINE_MS = 30_000;
+
 let folder: string;
 let server: Server;
 let anna: CallingPhone;
@@ -25,7 +28,7 @@ beforeAll(async () => {
   boris = await withCalls(await newPhone('Boris', server));
   await connectPhones(anna, boris);
   await Promise.all([anna.dialog(boris), boris.dialog(anna)]);
-}, 30_000);
+}, 120_000);
 
 afterAll(async () => {
   anna.hub.close();
@@ -38,7 +41,7 @@ const other = (phone: Phone) => (phone === anna ? boris : anna);
 const callOf = (phone: Phone) => phone.hub.dialogs.get(other(phone).key)!.call;
 
 async function phasesBecome(ofAnna: string, ofBoris: string): Promise<void> {
-  await vi.waitFor(() => expect([callOf(anna).phase, callOf(boris).phase]).toEqual([ofAnna, ofBoris]), 5000);
+  await vi.waitFor(() => expect([callOf(anna).phase, callOf(boris).phase]).toEqual([ofAnna, ofBoris]), DEADLINE_MS);
 }
 
 /** The newest line in the list of calls. */
@@ -73,7 +76,7 @@ test.each([-20, 0, 20])('two who call each other at the same moment get one call
   await vi.waitFor(() => {
     expect([callOf(anna).phase, callOf(boris).phase].sort()).toEqual(['incoming', 'ringing']);
     expect(callOf(anna).session).toBe(callOf(boris).session);
-  }, 5000);
+  }, DEADLINE_MS);
   const called = callOf(anna).phase === 'incoming' ? anna : boris;
   await called.hub.accept(other(called).key);
   await phasesBecome('connecting', 'connecting');
@@ -90,7 +93,7 @@ test.each([
   await phasesBecome('ringing', 'incoming');
   await hangUp();
   await phasesBecome('ended', 'ended');
-  await vi.waitFor(() => expect([logged(anna), logged(boris)]).toEqual([ofAnna, ofBoris]), 5000);
+  await vi.waitFor(() => expect([logged(anna), logged(boris)]).toEqual([ofAnna, ofBoris]), DEADLINE_MS);
   expect(callOf(boris)).toMatchObject({ video: true, endReason: expect.stringMatching('declined|cancelled') });
 });
 
@@ -175,7 +178,7 @@ test('whoever was called while the app was dead hears of it, once', async () => 
   await vi.waitFor(() => {
     expect(logged(boris)).toBe('Пропущенный звонок');
     expect(boris.hub.missedHomeCalls(anna.key)).toBe(1);
-  }, 5000);
+  }, DEADLINE_MS);
   boris.hub.dismissHomeAlerts(anna.key);
   expect(boris.hub.missedHomeCalls(anna.key)).toBe(0);
 });
@@ -190,4 +193,6 @@ test('a call that nobody took back does not keep the next one from ringing', asy
   await anna.hub.call(boris.key);
   await phasesBecome('ringing', 'incoming');
   expect(callOf(boris).session).not.toBe(session);
+  await anna.hub.hangup(boris.key);
+  await phasesBecome('ended', 'ended');
 });

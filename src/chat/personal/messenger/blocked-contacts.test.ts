@@ -14,7 +14,10 @@ import { addDialog, signIn, startedHub } from './messenger.fixture';
 
 const [anna, boris, stranger] = ['a', 'b', 'c'].map(letter => letter.repeat(64)) as [string, string, string];
 
-beforeEach(() => resetDevice());
+beforeEach(async () => {
+  resetDevice();
+  await nativeProfile.initialize();
+});
 
 test('the list keeps the names of blocked people, and is written only when it changes', async () => {
   const me = await openProfile();

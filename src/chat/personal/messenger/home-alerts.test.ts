@@ -138,7 +138,7 @@ test('what was seen stays seen, for one contact or for all', async () => {
 test('before its chat is loaded a contact shows what was counted last, in the same pairing only', async () => {
   const me = await openProfile();
   const hub = await startHub();
-  const { dialog, peer } = addDialog(hub, 'a', { contact: person('a', { pairEpoch: epoch }) });
+  const { dialog, peer } = addDialog(hub, 'e', { contact: person('e', { pairEpoch: epoch }) });
   await setPairState(me.publicKey, peer, { epoch, active: true, cleaned: true });
   hub.homeMessageAlerts.set(peer, { text: 2, voice: 1, epoch });
   hub.logs = [missedCall(peer, 5)];
@@ -146,7 +146,7 @@ test('before its chat is loaded a contact shows what was counted last, in the sa
   hub.blocked = new Set([peer]);
   expect(hub.homeAlerts(peer)).toEqual({ text: 0, voice: 0, missed: 1 });
   hub.blocked = new Set();
-  dialog.contact = person('a', { pairEpoch: 'f'.repeat(32) });
+  dialog.contact = person('e', { pairEpoch: 'f'.repeat(32) });
   expect(hub.homeAlerts(peer)).toMatchObject({ text: 0, voice: 0 });
 });
 

@@ -15,7 +15,7 @@ import {
   provideLocalChatMedia,
   syncMediaResources,
 } from './media-resources';
-import { temporaryCacheSnapshot } from './temporary-cache';
+import { clearTemporaryCache, temporaryCacheSnapshot } from './temporary-cache';
 
 emptyDeviceBeforeEach();
 
@@ -33,7 +33,10 @@ beforeEach(async () => {
     voiceData: async () => ({ mime: 'audio/mp4', duration: 1, bytes: 1000, base64: encodeMediaBase64(bytes) }),
   };
 });
-afterEach(() => clearMediaResources(owner));
+afterEach(async () => {
+  clearMediaResources(owner);
+  await clearTemporaryCache();
+});
 
 const scope = `personal:${peer}`;
 const context = (): PreparedMediaContext => ({ identity: device.identity, scope, assertAvailable: async () => {} });

@@ -153,7 +153,6 @@ test.each<[string, () => unknown]>([
   ],
   ['Медиа удалено.', () => removeAttachment(device.identity, peer, 'peer', id)],
   ['Профиль изменился. Откройте файл заново.', () => nativeProfile.changed()],
-  // The last one: the removal holds for the rest of the file.
   [
     'Контакт удалён.',
     () => setPairState(device.identity.publicKey, peer, { epoch: '1', active: false, cleaned: true }),
@@ -165,4 +164,6 @@ test.each<[string, () => unknown]>([
   });
   await expect(late).rejects.toThrow(text);
   expect([await stored(), files.held.size]).toEqual([[], 0]);
+  // Otherwise a removed contact would be so for the other tests too.
+  await setPairState(device.identity.publicKey, peer, { epoch: '1', active: true, cleaned: true });
 });

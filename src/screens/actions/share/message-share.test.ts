@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
+import { clearTemporaryCache, temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
 import { emptyDeviceBeforeEach, fileOf, id } from '@/core/storage/media/media-device.fixture';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { savingModule } from '@/native/saving';
@@ -9,7 +9,10 @@ import { prepareMessageShare, prepareMessagesShare } from './message-share';
 
 emptyDeviceBeforeEach();
 beforeEach(() => shareSheet.shared.splice(0));
-afterEach(() => vi.restoreAllMocks());
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await clearTemporaryCache();
+});
 
 const text: ChatMessage = { id, from: 'peer', text: 'Hello', time: 1, status: 'delivered' };
 const kept = async () => (await temporaryCacheSnapshot()).entries.filter(entry => entry.preserveUntilExpiry);
@@ -57,9 +60,8 @@ test('several files are shared together, and none when one message has no file',
     attachment: { ...attachment, name: digit },
   }));
   const source = { attachmentData: async () => ({ meta: attachment, bytes }), voiceData: () => Promise.reject() };
-  const before = (await kept()).length;
   await expect(prepareMessagesShare(source, [...files, text])).rejects.toThrow('Выберите файлы для отправки.');
-  await vi.waitFor(async () => expect(await kept()).toHaveLength(before));
+  await vi.waitFor(async () => expect(await kept()).toEqual([]));
   await expect(prepareMessagesShare(source, Array(5).fill(files[0]))).rejects.toThrow('не более 4 файлов');
 
   const shareFiles = vi.fn(async () => {});
@@ -69,5 +71,5 @@ test('several files are shared together, and none when one message has no file',
   share.dispose();
   const uris = [expect.stringMatching(/\/1$/), expect.stringMatching(/\/2$/)];
   expect(shareFiles).toHaveBeenCalledWith(uris, [attachment.mime, attachment.mime], expect.any(String));
-  expect(await kept()).toHaveLength(before + 2);
+  expect(await kept()).toHaveLength(2);
 });

@@ -45,7 +45,10 @@ async function openChat() {
   };
 }
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  onBack.mockClear();
+});
 
 test('whoever is removed while writing can write no more, and keeps nothing', async () => {
   const end = await openChat();

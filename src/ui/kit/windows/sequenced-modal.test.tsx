@@ -1,4 +1,4 @@
-import { act, render } from '@testing-library/react';
+import { act, cleanup, render } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -10,6 +10,7 @@ beforeEach(() => {
   vi.useFakeTimers();
 });
 afterEach(() => {
+  cleanup();
   vi.useRealTimers();
 });
 
@@ -128,9 +129,10 @@ test('a running call is drawn in every window but its own, and is closed before 
   expect([isOnScreen('Call'), call.mock.calls.length, close.mock.calls.length]).toEqual([true, 1, 0]);
   view.unmount();
 
+  // The last one lets the call into no window: none of another test has it.
   for (const [inside, callOverlayHost] of [
-    [true, true],
     [false, false],
+    [true, true],
   ] as const) {
     isInsideCall = inside;
     const other = render(<SequencedModal onRequestClose={close} callOverlayHost={callOverlayHost} />);
