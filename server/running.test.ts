@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { fstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer, connect as openSocket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -144,8 +144,18 @@ it('delivers the browser app, and nothing beside it', async () => {
   expect((await get('/health')).text).toBe('{"ok":true,"version":1}');
 
   // Files that stay open behind people who left would soon be all that the server may open.
-  writeFileSync(join(site, 'film.mp4'), Buffer.alloc(2 ** 24));
-  const openFiles = () => readdirSync('/dev/fd').length;
+  const film = join(site, 'film.mp4');
+  writeFileSync(film, Buffer.alloc(2 ** 24));
+  const { ino } = statSync(film);
+  // Other tests open files as well.
+  const isFilm = (descriptor: string) => {
+    try {
+      return fstatSync(Number(descriptor)).ino === ino;
+    } catch {
+      return false;
+    }
+  };
+  const openFiles = () => readdirSync('/dev/fd').filter(isFilm).length;
   const before = openFiles();
   for (let visitors = 0; visitors < 30; visitors++) {
     const socket = openSocket(server.port, '127.0.0.1').on('error', () => {});

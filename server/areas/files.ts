@@ -19,6 +19,7 @@ import {
 import {
   goneFile,
   keepParts,
+  missingFile,
   partReply,
   partsReply,
   partTable,
@@ -204,7 +205,7 @@ function findFile({ sql }: Server, sender: string, id: string): FileRow | undefi
 
 function requireOwnFile(server: Server, sender: string, id: string): FileRow {
   const file = findFile(server, sender, id);
-  if (!file) throw new Refusal(404, 'Файл не найден. Отправьте его ещё раз.');
+  if (!file) throw missingFile();
   if (file.state === 'withdrawn') throw goneFile();
   return file;
 }

@@ -1,6 +1,5 @@
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { readId, readKey } from '../ground/fields';
-import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
 import {
   BATCH_OFFERS,
@@ -13,6 +12,7 @@ import {
 import {
   goneFile,
   keepParts,
+  missingFile,
   partReply,
   partsReply,
   readPart,
@@ -132,7 +132,7 @@ function streamFile(server: Server, author: Member, body: Request['body']): obje
   const isOut = findMessage(server, groupId, person, id) !== undefined;
   if (body.stream === 'finish') {
     const { bytes, parts } = readFileSize(body);
-    if (!held) throw new Refusal(404, 'Файл не найден. Отправьте его ещё раз.');
+    if (!held) throw missingFile();
     if (bytes > held.bytes || (isOut && bytes !== held.bytes)) throw idTaken();
     sql('UPDATE group_files SET bytes = ?, parts = ? WHERE file = ?').run(bytes, parts, held.file);
     sql('DELETE FROM group_file_parts WHERE file = ? AND part >= ?').run(held.file, parts);
@@ -145,7 +145,7 @@ function streamFile(server: Server, author: Member, body: Request['body']): obje
 
 function storeParts(server: Server, { groupId, person }: Member, id: string, parts: readonly PartBytes[]): void {
   const file = findGroupFile(server, groupId, person, id);
-  if (!file) throw new Refusal(404, 'Файл не найден. Отправьте его ещё раз.');
+  if (!file) throw missingFile();
   requireFitting(file, parts);
   if (file.isComplete) return;
   keepParts(server, TABLE, file.file, parts);

@@ -1,4 +1,13 @@
-import { type BoxBytes, invalid, readBox, readId, readInteger, readKey, readQueryInteger } from '../ground/fields';
+import {
+  type BoxBytes,
+  invalid,
+  readBox,
+  readId,
+  readInteger,
+  readKey,
+  readQueryInteger,
+  readQueryIntegers,
+} from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, LongReply, OK, Reply, type Request, type Server } from '../ground/server';
@@ -182,8 +191,7 @@ export const streamedVideo: Area = {
 
         'GET /api/media-v2/segments': forPeople(({ query }, caller) => {
           const video = requireReceivedVideo(server, caller.key, query);
-          const asked = (query.get('segments') ?? '').split(',').map(text => readQueryInteger(text, MOST_SEGMENTS - 1));
-          if (asked.length > SEGMENTS_OFFER.maxSegments || new Set(asked).size < asked.length) throw invalid();
+          const asked = readQueryIntegers(query.get('segments'), MOST_SEGMENTS - 1, SEGMENTS_OFFER.maxSegments);
           const frame = writePartFrame(
             video.id,
             asked.map(segment => loadSegment(server, video, segment)),

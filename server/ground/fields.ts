@@ -1,4 +1,5 @@
 import {
+  areDistinct,
   isHex,
   isIdentifier,
   isIntegerWithin,
@@ -61,6 +62,13 @@ export function readJpeg(value: unknown, longest: number): string {
 export function readQueryInteger(text: string | null, highest: number): number {
   if (text === null || !/^\d{1,10}$/.test(text)) throw invalid();
   return readInteger(Number(text), 0, highest);
+}
+
+/** Whole numbers with commas between them, each one once. */
+export function readQueryIntegers(text: string | null, highest: number, most: number): number[] {
+  const numbers = (text ?? '').split(',').map(number => readQueryInteger(number, highest));
+  if (numbers.length > most || !areDistinct(numbers)) throw invalid();
+  return numbers;
 }
 
 /**

@@ -1,6 +1,14 @@
-import { areDistinct } from '@/basics/record-checks';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
-import { invalid, readBox, readId, readInteger, readList, readQueryInteger, readRecord } from '../ground/fields';
+import {
+  invalid,
+  readBox,
+  readId,
+  readInteger,
+  readList,
+  readQueryInteger,
+  readQueryIntegers,
+  readRecord,
+} from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { Reply, type Request, type Server } from '../ground/server';
 import { FILE_PARTS_TYPE, LONGEST_PART, type PartBytes, readPartFrame, writePartFrame } from './file-part-frames';
@@ -71,8 +79,7 @@ export function partReply(server: Server, table: PartTable, file: PartedFile, re
 
 /** Answers a device that asks for two parts at once. */
 export function partsReply(server: Server, table: PartTable, file: PartedFile, query: URLSearchParams): Reply {
-  const asked = (query.get('parts') ?? '').split(',').map(part => readQueryInteger(part, file.parts - 1));
-  if (asked.length > 2 || !areDistinct(asked)) throw invalid();
+  const asked = readQueryIntegers(query.get('parts'), file.parts - 1, 2);
   return frameReply(
     file.id,
     asked.map(part => loadPart(server, table, file, part)),
@@ -97,3 +104,6 @@ export function goneFile(status = 410): Refusal {
   // untranslated: it is never shown
   return new Refusal(status, 'Срок хранения файла истёк или отправка отменена.');
 }
+
+/** For an upload that goes on with a file which was never begun, or is no longer there. */
+export const missingFile = () => new Refusal(404, 'Файл не найден. Отправьте его ещё раз.');

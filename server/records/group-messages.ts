@@ -142,10 +142,11 @@ export function postToGroup(server: Server, author: Member, members: readonly Me
 /** What a reply shows of a row before it takes the whole of it. */
 interface RowSize {
   readonly row: number;
+  readonly seq: number;
   readonly bytes: number;
 }
 
-const SIZES = `SELECT group_rows.rowid AS row, length(group_messages.ciphertext) + length(group_rows.ciphertext) AS bytes
+const SIZES = `SELECT group_rows.rowid AS row, seq, length(group_messages.ciphertext) + length(group_rows.ciphertext) AS bytes
   FROM group_rows JOIN group_messages USING (message)`;
 const sizeOf = ({ bytes }: RowSize) => 2 * bytes + ROW_FRAME;
 
@@ -183,9 +184,9 @@ export function readHistory(
   { limit, before, after }: { limit: number; before?: number | undefined; after?: number | undefined },
 ): { items: object[]; first?: number; last?: number; hasMore: boolean } {
   const { sql, now } = server;
-  const visible = `${SIZES.replace('SELECT', 'SELECT seq,')} WHERE ${READABLE}`;
-  const below = sql<RowSize & { seq: number }>(`${visible} AND seq < @from ORDER BY seq DESC LIMIT @limit`);
-  const above = sql<RowSize & { seq: number }>(`${visible} AND seq > @from ORDER BY seq LIMIT @limit`);
+  const visible = `${SIZES} WHERE ${READABLE}`;
+  const below = sql<RowSize>(`${visible} AND seq < @from ORDER BY seq DESC LIMIT @limit`);
+  const above = sql<RowSize>(`${visible} AND seq > @from ORDER BY seq LIMIT @limit`);
   const range = { membership, now: now(), limit };
   const rows =
     after === undefined

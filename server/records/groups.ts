@@ -287,15 +287,19 @@ function presentGroup(server: Server, viewer: Member): object {
     `SELECT epoch AS id, state AS kind, name, ended_at AS time FROM group_members
      WHERE group_id = ? AND state IN ('left', 'removed') AND ended_at >= ? ORDER BY ended_at DESC LIMIT ${MOST_NOTICES}`,
   ).all(id, Math.max(viewer.joinedAt, now() - NOTICE_MS));
-  const wallpaper = findPicture(server, id, 'wallpaper');
-  const cover = findPicture(server, id, 'cover');
+  // The pictures themselves are large, and fetched one by one.
+  const picture = sql<{ revision: number; isThere: 0 | 1 }>(
+    `SELECT revision, image <> '' AS isThere FROM group_pictures WHERE group_id = ? AND kind = ?`,
+  );
+  const wallpaper = picture.get(id, 'wallpaper');
+  const cover = picture.get(id, 'cover');
   return {
     ...{ id, title, description, revision, createdAt, updatedAt, state: 'active', members, pendingMembers },
     membershipNotices,
     ...(purpose && { purpose: JSON.parse(purpose) }),
     ...(photo !== null && { photo }),
-    ...(wallpaper && { wallpaperRevision: wallpaper.revision, hasWallpaper: wallpaper.image !== '' }),
-    ...(cover && { coverRevision: cover.revision, hasCover: cover.image !== '' }),
+    ...(wallpaper && { wallpaperRevision: wallpaper.revision, hasWallpaper: wallpaper.isThere === 1 }),
+    ...(cover && { coverRevision: cover.revision, hasCover: cover.isThere === 1 }),
   };
 }
 

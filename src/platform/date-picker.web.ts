@@ -1,11 +1,7 @@
+import { localDateValue } from '@/basics/local-date';
 import type { DateChoice } from './date-picker';
 
 let open: HTMLInputElement | undefined;
-
-/** As a date field writes it. */
-function textOf(date: Date): string {
-  return new Date(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate())).toISOString().slice(0, 10);
-}
 
 /** Must run within the press that asked for it, or the browser shows nothing. */
 export function openDatePicker({ date, earliest, latest, onPick }: DateChoice): void {
@@ -13,7 +9,13 @@ export function openDatePicker({ date, earliest, latest, onPick }: DateChoice): 
   open?.remove();
   const input = document.createElement('input');
   open = input;
-  Object.assign(input, { type: 'date', min: textOf(earliest), max: textOf(latest), value: textOf(date), tabIndex: -1 });
+  Object.assign(input, {
+    type: 'date',
+    min: localDateValue(earliest),
+    max: localDateValue(latest),
+    value: localDateValue(date),
+    tabIndex: -1,
+  });
   input.ariaHidden = 'true';
   // The calendar opens where the field is; a window lets nothing outside of it be used.
   input.style.cssText = 'position: absolute; inset: auto 0 0 auto; width: 1px; height: 1px; opacity: 0; border: 0';

@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/ciphers/utils.js';
 import { clearSharedPayloads, getSharedPayloads } from 'expo-sharing';
 import { Linking } from 'react-native';
 import { copyShared, isForeignFile, sharedName } from './copy-shared';
@@ -63,7 +64,7 @@ async function readContent(payloads: ReturnType<typeof getSharedPayloads>): Prom
       mime: mimeType,
     }));
   return {
-    id: Array.from(randomBytes(16), byte => byte.toString(16).padStart(2, '0')).join(''),
+    id: bytesToHex(randomBytes(16)),
     texts: payloads.filter(isText).map(({ value }) => value),
     files: await copyShared(files),
   };

@@ -3,10 +3,6 @@ import type { Identity } from '@/core/crypto/identity';
 import { openBox, type PeerPacket } from '@/core/crypto/sealed-packets';
 import { VOICE_MAX_CIPHER_HEX } from '@/core/formats/voice-message';
 
-/** Where a message that waits to be sent is stored: gives the contact, and the message's id. */
-export const OUTGOING_KEY =
-  /^roda\.history\.v1:[0-9a-f]{64}:([0-9a-f]{64}):(?:vps-relay|p2p-vps|p2p-offline):outbox:([0-9a-f]{32})$/;
-
 /** Opens what waits to be sent to `peer` as the message `id`. Its `type` and `data` are the caller's to check. */
 export function inspectOutgoingEnvelope(text: string, identity: Identity, peer: string, id: string): PeerPacket {
   const box: unknown = JSON.parse(text);

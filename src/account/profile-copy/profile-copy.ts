@@ -6,9 +6,10 @@ import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import { parseSettings } from '@/core/formats/account-settings';
 import { isLocalHistoryKey, readLocalHistory } from '@/core/storage/history/history-envelope';
 import { personalHistoryPageKey } from '@/core/storage/history/page-format';
+import { OUTGOING_KEY } from '@/core/storage/media/media-records';
 import { isTogetherCardReceiptKey, parseTogetherCardReceipt } from '@/model/activities/shared-cards/receipts';
 import { parseContactProfile } from '@/model/contacts/published-profile';
-import { inspectOutgoingEnvelope, OUTGOING_KEY } from './outgoing-envelope';
+import { inspectOutgoingEnvelope } from './outgoing-envelope';
 
 /**
  * A whole profile as one text: its keys, and the records of its key-value store as they lie there. Whoever has it has the
@@ -101,7 +102,7 @@ function inspectRecord(key: string, value: string, identity: Identity, inspectLe
     parseTogetherCardReceipt(key, value, owner);
     return 0;
   }
-  const [, peer, id] = OUTGOING_KEY.exec(key) ?? [];
+  const [, , peer, id] = OUTGOING_KEY.exec(key) ?? [];
   if (peer && id) {
     inspectOutgoingEnvelope(value, identity, peer, id);
     return 0;

@@ -90,6 +90,13 @@ async function isInFront(): Promise<boolean> {
   return status?.appForeground ?? appState.current === 'active';
 }
 
+/** Withdraws the notices of a group. */
+export function clearNativeGroupNotifications(groupId: string): void {
+  androidRuntime()
+    .clearMessage(`group:${groupId}`)
+    .catch(() => {});
+}
+
 /** Withdraws the notices of a person whose chat is being looked at. */
 export function clearNativePeerNotifications(peer: string): void {
   for (const [id, sender] of shownPeers) {

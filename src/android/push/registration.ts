@@ -1,6 +1,7 @@
 import { followWithin } from '@/basics/abort';
 import { isHex, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { resultWithin } from '@/basics/settles-within';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { androidRuntime } from '@/native/android-runtime';
 import { serverFetch } from '@/net/route/server-route';
@@ -37,6 +38,7 @@ type Registration = {
 
 type Run = { readonly generation: number; readonly end: Promise<void> };
 
+/** The platform can take for ever to give its token. */
 const LONGEST_TOKEN_MS = 8000;
 const LONGEST_REQUEST_MS = 12_000;
 const RETRY_MS = [60_000, 120_000, 300_000, 900_000];
@@ -91,7 +93,7 @@ export function createPushRegistration(readPolicy: () => Promise<AndroidPushPoli
     const runtime = androidRuntime();
     // Where nothing can be pushed there is nothing to wait for.
     if (!runtime.pushRegistration || !(await isCurrent(wanted))) return;
-    const credentials = await inTime(runtime.pushRegistration());
+    const credentials = await resultWithin(runtime.pushRegistration(), LONGEST_TOKEN_MS);
     if (!(await isCurrent(wanted))) return;
     if (!credentials) return tryLater(wanted);
     if (!isPushToken(credentials)) throw new Error('Invalid push registration');
@@ -233,19 +235,6 @@ function isSameAccess(one: NativeBackgroundAccess | undefined, other: NativeBack
 
 function isPushToken({ installation, token }: { installation: unknown; token: unknown }): boolean {
   return isHex(installation, 32) && typeof token === 'string' && /^[\w:-]{20,4096}$/.test(token);
-}
-
-/** The platform can take for ever to give its token. */
-async function inTime<Result>(work: Promise<Result>): Promise<Result | undefined> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLate = new Promise<undefined>(resolve => {
-    timer = setTimeout(resolve, LONGEST_TOKEN_MS, undefined);
-  });
-  try {
-    return await Promise.race([work, tooLate]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
 
 function ignoreFailure(work: Promise<unknown> | undefined): void {

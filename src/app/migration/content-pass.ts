@@ -8,6 +8,7 @@ import {
   readLocalHistoryAsync,
   writeLocalHistoryAsync,
 } from '@/core/storage/history/history-envelope';
+import { ENVELOPE_START } from '@/core/storage/history/history-pages';
 import { decryptLocalAsync, encryptLocalAsync } from '@/core/storage/history/large-history-crypto';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
@@ -17,7 +18,6 @@ import { createMediaMigration } from './media-migration';
 import { type LocalContentProgress, type LocalContentWork, stopTest } from './progress';
 
 const NOTHING = { movedRecords: 0, movedBytes: 0, convertedRecords: 0 };
-const PLAIN = '{"v":1,"kind":"rivu-local-history-plain"';
 
 /** The stored text says that the profile's content has the present layout. */
 const markerOf = (owner: string) => JSON.stringify({ v: LOCAL_CONTENT_LAYOUT, owner, complete: true });
@@ -63,7 +63,7 @@ export function createLocalContentWork(identity: Identity, check: () => void): L
     if (text === null) return true;
     // One in the present form is opened all the same: that proves it whole.
     const value = await wait(readLocalHistoryAsync(key, text, identity, decryptLocalAsync, signal));
-    if (text.startsWith(PLAIN)) return true;
+    if (text.startsWith(ENVELOPE_START)) return true;
     // Each half takes a while for a long history: the page gets a turn in between.
     await wait(new Promise(resolve => setTimeout(resolve)));
     const next = await wait(writeLocalHistoryAsync(key, value, identity, randomBytes, encryptLocalAsync, signal));

@@ -1,4 +1,4 @@
-import { inspectOutgoingEnvelope, OUTGOING_KEY } from '@/account/profile-copy/outgoing-envelope';
+import { inspectOutgoingEnvelope } from '@/account/profile-copy/outgoing-envelope';
 import { isRecord } from '@/basics/record-checks';
 import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { nativeBlobAdapter } from '@/core/storage/media/blob-store';
@@ -7,6 +7,7 @@ import {
   isPlainMediaContentKey,
   mediaBlobNamespaceForKey,
   mediaRecordOf,
+  OUTGOING_KEY,
   readPlainMedia,
 } from '@/core/storage/media/media-records';
 import { decryptLocalAsync } from '@/core/storage/media/native-sealing';
@@ -26,7 +27,7 @@ export async function createMediaMigration(identity: Identity, check: () => void
 
   /** Only a recording is large enough to move; a waiting text stays where it is. */
   async function outgoingNamespace(key: string): Promise<MediaNamespace | undefined> {
-    const [, peer, id] = OUTGOING_KEY.exec(key) ?? [];
+    const [, , peer, id] = OUTGOING_KEY.exec(key) ?? [];
     if (!peer || !id) return undefined;
     const text = await keyValueStore.getItem(key);
     isCurrent();

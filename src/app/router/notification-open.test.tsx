@@ -1,6 +1,7 @@
 import { act, cleanup, render, waitFor } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearAndroidActions, pendingAndroidActions } from '@/android/reception/notification-actions';
+import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { AndroidAction } from '@/native/android-runtime';
 import { provideNativeModule } from '@/native/find-module.memory';
@@ -8,6 +9,15 @@ import { secrets } from '@/platform/secrets.memory';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
 import { useNativeNotificationOpen } from './notification-open';
+
+const groups = vi.hoisted(() => ({ hub: { groups: [] as object[] }, tell: () => {} }));
+vi.mock('@/chat/groups/runtime/group-runtime', () => ({
+  attachGroupRuntime(listener: (news: object) => void) {
+    groups.tell = () => listener({ hub: groups.hub, error: '' });
+    groups.tell();
+    return () => {};
+  },
+}));
 
 /** What the phone holds, and what was done about it, in order. */
 let taps: AndroidAction[];
@@ -72,6 +82,18 @@ test('a tapped chat opens once its history is there, which is loaded first', asy
   expect(pendingAndroidActions('open')).toMatchObject([{ groupId: 'group' }]);
   unmount();
   expect(log).toEqual(['left']);
+});
+
+test('a tapped group opens once it is known', async () => {
+  const endGroups = provideGroups();
+  openRouter();
+  await tap({ groupId: 'group' });
+  await waitFor(() => expect(pendingAndroidActions('open')).toHaveLength(1));
+  expect(log).toEqual([]);
+  groups.hub.groups = [{ id: 'group', state: 'active' }];
+  act(groups.tell);
+  expect([log, pendingAndroidActions('open')]).toEqual([['open group group'], []]);
+  endGroups();
 });
 
 test('behind the lock nothing opens', async () => {

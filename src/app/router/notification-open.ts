@@ -1,21 +1,21 @@
 import { useEffect } from 'react';
-import { clearNativePeerNotifications } from '@/android/push/message-notices';
+import { clearNativeGroupNotifications, clearNativePeerNotifications } from '@/android/push/message-notices';
 import {
   acknowledgeAndroidAction,
   drainAndroidActions,
   pendingAndroidActions,
 } from '@/android/reception/notification-actions';
 import { createSerialQueue } from '@/basics/serial-queue';
-import { useGroups } from '@/chat/groups/runtime/use-groups';
+import type { GroupHub } from '@/chat/groups/hub/group-hub';
+import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import type { Group } from '@/model/messages/groups/group-record';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { type MessengerSource, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 
-/** The groups that are known by now, and how one is opened. */
-type GroupPlaces = { known: readonly Group[] | undefined; open: (id: string) => void };
+/** The group chats, once the app has them, and how one is opened. */
+type GroupPlaces = { hub: GroupHub | undefined; open: (id: string) => void };
 
 /**
  * Opens the chats whose notices were tapped, and withdraws those of the chat that is on screen when the app comes back.
@@ -28,21 +28,20 @@ export function useNativeNotificationOpen(
 ): void {
   const messenger = useMessengerSource();
   const hub = useHub(hub => hub);
-  const known = useGroups(({ hub }) => hub?.groups);
+  // Not its list: a message may put that into another order, and the whole router would be drawn again.
+  const groupHub = useGroups(({ hub }) => hub);
   // What opens behind the lock would count as seen.
   const isLocked = isEntryHidden(useEntryLock());
   useEffect(
-    () => (isReady && hub && !isLocked ? openTappedChats(hub, messenger, { known, open: openGroup }) : undefined),
-    [isReady, hub, isLocked, messenger, known, openGroup],
+    () =>
+      isReady && hub && !isLocked ? openTappedChats(hub, messenger, { hub: groupHub, open: openGroup }) : undefined,
+    [isReady, hub, isLocked, messenger, groupHub, openGroup],
   );
   useEffect(() => {
     if (!group || isLocked) return;
-    const clear = () =>
-      void androidRuntime()
-        .clearMessage(`group:${group}`)
-        .catch(() => {});
-    if (appState.current === 'active') clear();
-    return appState.watch(state => state === 'active' && clear());
+    const clear = (state: string) => state === 'active' && clearNativeGroupNotifications(group);
+    clear(appState.current);
+    return appState.watch(clear);
   }, [group, isLocked]);
 }
 
@@ -69,7 +68,7 @@ function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: Gro
       // Envelopes wait for those who can open them.
       if (envelopeId) continue;
       if (groupId) {
-        const group = groups.known?.find(each => each.id === groupId);
+        const group = groups.hub?.groups.find(each => each.id === groupId);
         if (!group) continue;
         acknowledgeAndroidAction(id);
         if (group.state === 'active' && !group.purpose) groups.open(groupId);
@@ -85,6 +84,9 @@ function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: Gro
       messenger.current().open(peer);
     }
     prioritize(next);
+  };
+  const goOn = () => {
+    if (pendingAndroidActions('open').length > 0) openPending();
   };
   const takeTaps = () => {
     const work = taps.run('', async () => {
@@ -103,9 +105,8 @@ function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: Gro
       takeTaps();
       if (hub.visiblePeer) clearNativePeerNotifications(hub.visiblePeer);
     }),
-    messenger.watch(() => {
-      if (pendingAndroidActions('open').length > 0) openPending();
-    }),
+    messenger.watch(goOn),
+    watchGroups(goOn),
   ];
   takeTaps();
   return () => {

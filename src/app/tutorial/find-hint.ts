@@ -39,7 +39,7 @@ export function rememberHeight({ id, placement: { card } }: Hint, language: Lang
 }
 
 /** The hints that are due, the one on the screen first, and those of its context that have something to point at. */
-export function dueHints(
+function dueHints(
   shown: Pick<Hint, 'id' | 'node'> | undefined,
   only?: TutorialContext | 'none',
 ): { queue: Pick<Hint, 'id' | 'node'>[]; present: TutorialHintId[] } {

@@ -1,3 +1,4 @@
+import { localDateValue } from '@/basics/local-date';
 import { isHex, isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { validatePublicKey } from '@/core/crypto/identity';
 import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
@@ -118,10 +119,4 @@ function isDate(value: unknown): value is string {
   const time = Date.parse(`${value}T00:00:00Z`);
   // Engines differ in what they make of 30 February: a day that exists comes back as it was written.
   return !Number.isNaN(time) && new Date(time).toISOString().startsWith(value);
-}
-
-/** The day by the device's calendar, as 1990-03-12. */
-export function localDateValue(date: Date): string {
-  const twoDigits = (part: number) => String(part).padStart(2, '0');
-  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }

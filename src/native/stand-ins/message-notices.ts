@@ -51,7 +51,19 @@ export function createMessageNotices(opened: () => void, language: () => string)
     });
   }
 
-  const callTexts = () => CALL_NOTICES[language()] ?? CALL_NOTICES.en!;
+  /** Without a sound: while a call rings, the app itself does. */
+  function callNotice(kind: 'calls' | 'ringing', { name, video }: Pick<RingingCall, 'name' | 'video'>) {
+    const { missed, incoming } = CALL_NOTICES[language()] ?? CALL_NOTICES.en!;
+    const texts = kind === 'calls' ? missed : incoming;
+    return {
+      title: name,
+      body: video ? texts.video : texts.voice,
+      kind: { id: kind, name: texts.voice },
+      sound: false,
+      soundUri: '',
+      vibration: false,
+    };
+  }
 
   async function clearWhere(isGone: (data: NoticeData, id: string) => boolean): Promise<void> {
     const gone = (await notices.shown()).filter(({ id, data }) => isGone(data, id));
@@ -81,37 +93,16 @@ export function createMessageNotices(opened: () => void, language: () => string)
       announced = { owner, events: [...before, event].slice(-MOST_ANNOUNCED) };
     },
 
-    async notifyMissedCall({ owner, session, peer, name, video }) {
+    async notifyMissedCall({ owner, session, peer, ...call }) {
       watch();
       if (appState.current === 'active') return;
-      const texts = callTexts().missed;
-      await show({
-        id: `call:${session}`,
-        title: name,
-        body: video ? texts.video : texts.voice,
-        kind: { id: 'calls', name: texts.voice },
-        sound: false,
-        soundUri: '',
-        vibration: false,
-        data: { owner, peer, call: session },
-      });
+      await show({ ...callNotice('calls', call), id: `call:${session}`, data: { owner, peer, call: session } });
     },
 
-    async showRinging({ session, peer, name, video }) {
+    async showRinging({ session, peer, ...call }) {
       watch();
-      const texts = callTexts().incoming;
-      await show({
-        id: `ringing:${session}`,
-        title: name,
-        body: video ? texts.video : texts.voice,
-        kind: { id: 'ringing', name: texts.voice },
-        // The app itself rings.
-        sound: false,
-        soundUri: '',
-        vibration: false,
-        stays: true,
-        data: { peer, call: session },
-      });
+      const notice = callNotice('ringing', call);
+      await show({ ...notice, id: `ringing:${session}`, stays: true, data: { peer, call: session } });
     },
     endRinging: session => notices.withdraw([`ringing:${session}`]),
 

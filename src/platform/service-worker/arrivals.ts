@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/ciphers/utils.js';
 import { createStore, promisifyRequest } from 'idb-keyval';
 
 /** What a browser has for the app while no page of it may be open: it waits in the browser's storage until one takes it. */
@@ -33,7 +34,7 @@ export function firstArrival<Kind extends ArrivalKind>(kind: Kind): Promise<Wait
     const cursor = await promisifyRequest(store.openCursor(keysOf(kind)));
     if (!cursor) return null;
     const [, , random] = cursor.key as [string, number, ArrayBuffer];
-    const id = Array.from(new Uint8Array(random), byte => byte.toString(16).padStart(2, '0')).join('');
+    const id = bytesToHex(new Uint8Array(random));
     return { id, key: cursor.key, arrival: cursor.value };
   });
 }

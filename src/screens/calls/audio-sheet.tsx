@@ -2,7 +2,7 @@ import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
-import { IconButton } from '@/ui/kit/icons/icon-button';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -31,13 +31,7 @@ export function AudioSheet({ call, isOpen, onClose }: AudioSheetProps) {
           <SectionText accessibilityRole="header" style={styles.title}>
             {t('Звук видеозвонка')}
           </SectionText>
-          <IconButton
-            icon="close"
-            size={22}
-            color={callColors.ink}
-            label={t('Закрыть настройки звука')}
-            onPress={onClose}
-          />
+          <CloseButton size={22} color={callColors.ink} label={t('Закрыть настройки звука')} onPress={onClose} />
         </View>
         <ScrollView contentContainerStyle={styles.content}>
           <OutputList key={session} conversation={conversation} />
@@ -65,6 +59,5 @@ const styles = StyleSheet.create({
   },
   head: { flexDirection: 'row', alignItems: 'center' },
   title: { flex: 1, fontSize: uiSize(20), lineHeight: uiSize(27), fontWeight: '600', color: callColors.ink },
-
   content: { gap: uiSize(12), paddingTop: uiSize(8) },
 });

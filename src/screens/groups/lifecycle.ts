@@ -1,10 +1,15 @@
 import { NOT_A_MEMBER } from '@/chat/groups/conversation/history-record';
-import type { Group } from '@/model/messages/groups/group-record';
+import { type Group, isGroupActive } from '@/model/messages/groups/group-record';
 
-/** Whether the user may write in a group, and change it. */
+/** Whether the user may write in a group. */
 export function canWriteGroup(group: Group | undefined): boolean {
-  const { state, secureLifecycle } = group ?? {};
-  return state === 'active' && (!secureLifecycle || secureLifecycle.state === 'active');
+  return group !== undefined && isGroupActive(group);
+}
+
+/** Whether somebody may change what a group looks like, and who is in it. */
+export function canManageGroup(group: Group | undefined, publicKey: string): boolean {
+  const isAdmin = group?.members.some(member => member.publicKey === publicKey && member.role === 'admin');
+  return canWriteGroup(group) && !!isAdmin;
 }
 
 /** Whether there is something to read in a group: of a secure one everything stays after its end. */

@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
-import { IconButton } from '@/ui/kit/icons/icon-button';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -33,15 +33,7 @@ export function SearchField({ label, placeholder, query, onChange }: SearchField
         onChangeText={onChange}
         style={[styles.input, { color: colors.ink }]}
       />
-      {query !== '' && (
-        <IconButton
-          icon="close"
-          size={18}
-          color={colors.muted}
-          label={t('Очистить поиск')}
-          onPress={() => onChange('')}
-        />
-      )}
+      {query !== '' && <CloseButton size={18} label={t('Очистить поиск')} onPress={() => onChange('')} />}
     </View>
   );
 }

@@ -1,5 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
-import { type Group, groupId, memberEpoch } from '@/model/messages/groups/group-record';
+import { type Group, groupId, isGroupActive, memberEpoch } from '@/model/messages/groups/group-record';
 
 /** Groups by their last message, the latest first, each with the membership that it came in. */
 export type GroupActivityOrder = readonly { readonly id: string; readonly epoch: string }[];
@@ -21,10 +21,10 @@ export function parseGroupActivityOrder(value: unknown): GroupActivityOrder {
 
 /** Puts the group first. The same list when it is, or when nothing new can come in it. */
 export function promoteGroupActivity(order: GroupActivityOrder, group: Group, ownKey: string): GroupActivityOrder {
-  const { id, state, secureLifecycle } = group;
+  const { id } = group;
   const epoch = memberEpoch(group, ownKey);
-  const isOver = state !== 'active' || (secureLifecycle && secureLifecycle.state !== 'active');
-  if (isOver || epoch === undefined || (order[0]?.id === id && order[0].epoch === epoch)) return order;
+  const isFirst = order[0]?.id === id && order[0].epoch === epoch;
+  if (!isGroupActive(group) || epoch === undefined || isFirst) return order;
   return [{ id, epoch }, ...order.filter(entry => entry.id !== id)];
 }
 

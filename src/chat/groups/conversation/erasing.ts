@@ -1,7 +1,7 @@
+import { clearNativeGroupNotifications } from '@/android/push/message-notices';
 import { endGroupHistory } from '@/core/storage/history/group-history';
 import { removeComposerDraft } from '@/model/contacts/composer/drafts';
 import { removeComposerText } from '@/model/contacts/composer/pending-text';
-import { androidRuntime } from '@/native/android-runtime';
 import type { GroupHub } from '../hub/group-hub';
 import { empty, type GroupHistoryRecord } from './history-record';
 import { membershipKeys } from './membership-keys';
@@ -14,9 +14,7 @@ export async function eraseMembership(hub: GroupHub, groupId: string, epoch: str
   const { storage, identity, publicKey } = hub;
   const keys = membershipKeys(publicKey, groupId, epoch);
   // What was announced outside of the app shows texts as well.
-  androidRuntime()
-    .clearMessage(`group:${groupId}`)
-    .catch(() => {});
+  clearNativeGroupNotifications(groupId);
   const isOut = () => !hub.conversations.has(groupId);
   // With the draft all texts go that were not stored yet.
   if (isOut()) await removeComposerDraft(publicKey, `group:${groupId}`, isOut);

@@ -4,7 +4,7 @@ import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
 import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
 import type { PendingComposerText } from '@/model/contacts/composer/pending-messages';
-import type { Group, GroupSecureLifecycle } from '@/model/messages/groups/group-record';
+import { type Group, type GroupSecureLifecycle, isGroupActive } from '@/model/messages/groups/group-record';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { PendingReactions } from '@/model/messages/reactions';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
@@ -201,8 +201,6 @@ export class GroupConversation {
   /** Where the next round of read states begins. */
   readStatusCursor = 0;
   deletionSync?: Promise<void> | undefined;
-  readSync?: Promise<void> | undefined;
-  flushing?: Promise<void> | undefined;
   secureFlushWake?: ReturnType<typeof setTimeout> | undefined;
 
   /** The server's names of deletions that it has not confirmed yet. */
@@ -220,7 +218,6 @@ export class GroupConversation {
   readonly goneFiles = new Set<string>();
   readonly progressiveBackoff = new Map<string, { parts: number; delay: number }>();
   readonly restoredLocalReady = new Set<string>();
-  localReadyRestore?: Promise<void> | undefined;
   readonly preparedInvalidations = new Map<string, MediaMessageRef>();
 
   /** The last answers, as long as they hold. */
@@ -251,8 +248,7 @@ export class GroupConversation {
 
   /** Nothing can be sent: the group or the own part in it has ended, or is about to. */
   get readOnly(): boolean {
-    const { state, secureLifecycle } = this.summary;
-    return state !== 'active' || (secureLifecycle !== undefined && secureLifecycle.state !== 'active');
+    return !isGroupActive(this.summary);
   }
 
   get isVisible(): boolean {

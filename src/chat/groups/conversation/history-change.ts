@@ -1,10 +1,10 @@
 import { sameKeys } from '@/core/crypto/identity';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
-import { memberEpoch } from '@/model/messages/groups/group-record';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { clearGroupMediaPrefetch } from '../files/part-prefetch';
+import { continues } from '../hub/directory-merge';
 import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview';
 import type { GroupConversation } from './group-conversation';
 import { type GroupControl, type GroupHistoryRecord, NOT_A_MEMBER } from './history-record';
@@ -15,8 +15,7 @@ export const historyChangeOperations = {
   assertOpen(this: GroupConversation): void {
     this.hub.assertOpen();
     const { closed, summary, epoch, publicKey } = this;
-    const isOver = summary.state !== 'active' && !summary.secureLifecycle;
-    if (closed || isOver || memberEpoch(summary, publicKey) !== epoch) throw new Error(NOT_A_MEMBER);
+    if (closed || !continues(summary, epoch, publicKey)) throw new Error(NOT_A_MEMBER);
   },
 
   /** `assertOpen`, for whoever sends: the group may be left to read only, and a send may have been given up. */

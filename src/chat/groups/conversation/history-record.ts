@@ -1,4 +1,4 @@
-import { isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { areDistinct, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { compareGroupMessages, parseGroupMessages } from '@/model/messages/groups/group-messages';
 import {
   GROUP_DELETION_MARKER_LIMIT,
@@ -155,7 +155,7 @@ function checkLists(record: GroupHistoryRecord, known?: GroupHistoryRecord): voi
 function isReferenceList(list: unknown, person: 'author' | 'sender'): list is unknown[] {
   if (!Array.isArray(list)) return false;
   const isSound = list.every(entry => isRecord(entry) && groupKey(entry[person]) && groupId(entry.id));
-  return isSound && new Set(list.map(entry => `${entry[person]}:${entry.id}`)).size === list.length;
+  return isSound && areDistinct(list.map(entry => `${entry[person]}:${entry.id}`));
 }
 
 export function isDeletionMarker(value: unknown): value is GroupDeletionMarker {

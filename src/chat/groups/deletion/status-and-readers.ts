@@ -1,4 +1,4 @@
-import { isIntegerWithin, isRecord, isTime, type UnknownRecord } from '@/basics/record-checks';
+import { areDistinct, isIntegerWithin, isRecord, isTime, type UnknownRecord } from '@/basics/record-checks';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -179,7 +179,7 @@ function parseReaders(value: unknown, epoch: string, author: string): GroupReade
     isTime(reader.readAt) &&
     reader.readAt > 0 &&
     (reader.name === null || typeof reader.name === 'string');
-  if (!readers.every(isReader) || new Set(readers.map(({ publicKey }) => publicKey)).size !== readers.length) {
+  if (!readers.every(isReader) || !areDistinct(readers.map(({ publicKey }) => publicKey))) {
     throw failure();
   }
   return { readStateKnown, recipientCount, readers };

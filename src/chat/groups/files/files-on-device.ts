@@ -9,11 +9,7 @@ import { readStoredPart } from './stored-parts';
 export const filesOnDeviceOperations = {
   /** Files that are complete on the device need no fetching. Looks for them in the background. */
   async restoreLocalReadyMedia(this: GroupConversation): Promise<void> {
-    if (this.localReadyRestore || this.closed) return;
-    const scan = findComplete(this).finally(() => {
-      this.localReadyRestore = undefined;
-    });
-    this.localReadyRestore = scan;
+    if (!this.closed) this.runs('files on the device', () => findComplete(this));
   },
 
   /** Nothing unless it is here whole. */

@@ -2,6 +2,7 @@ import { setIdleTimeout } from '@/basics/idle-timeout';
 import { isHex, isTextWithin } from '@/basics/record-checks';
 import { hex, unhex } from '@/core/crypto/codecs';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
+import { LONGEST_PART } from '../../media/outgoing/sealed-parts';
 import type { PendingGroupVideo } from '../video/pending-video';
 import type { GroupPrefetchDisk } from './prefetch-disk';
 
@@ -10,8 +11,8 @@ type MakeDisk = (bytes: number) => Promise<GroupPrefetchDisk | undefined>;
 
 const MOST_PARTS = 400;
 const PARTS_IN_MEMORY = 47;
-const SEALED_PART_BYTES = 355_000;
-const LONGEST_PART = 2 * SEALED_PART_BYTES;
+/** The text of a sealed part has two digits for each byte. */
+const SEALED_PART_BYTES = LONGEST_PART / 2;
 const IDLE_MS = 60_000;
 
 /** Of the whole app: it takes much memory. */

@@ -4,7 +4,7 @@ import { type GroupMessage, groupMessageKey } from '@/model/messages/message-rec
 import { statusOf } from '@/net/api/client/request-errors';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { GroupConversation } from '../conversation/group-conversation';
-import type { GroupControl } from '../conversation/history-record';
+import { receiptFor } from '../receiving/live-batch';
 import { invalidateGroupPreviews } from '../video/video-preview';
 import { fetchAhead } from './fetch-ahead';
 import { MediaGoneError } from './media-fetch';
@@ -174,7 +174,8 @@ async function keepComplete(chat: GroupConversation, message: GroupMessage, sign
   await chat.serial(async () => {
     const held = findGroupMessage(chat.messages, message);
     if (!held || !chat.pendingFile(held)) throw new MediaGoneError();
-    const receipt = held.from === 'peer' && !held.deliveryReceiptSent ? await receiptFor(chat, held) : undefined;
+    const isDue = held.from === 'peer' && !held.deliveryReceiptSent;
+    const receipt = isDue ? await receiptFor(chat, held, held.readAt ? 'read' : 'delivered') : undefined;
     const keep = (stored: GroupMessage): GroupMessage => {
       chat.assertPendingAccess(message, signal);
       return {
@@ -186,11 +187,6 @@ async function keepComplete(chat: GroupConversation, message: GroupMessage, sign
     await changeComing(chat, message, keep, receipt);
     if (findGroupMessage(chat.messages, message)?.mediaDownload !== undefined) throw new MediaGoneError();
   });
-}
-
-async function receiptFor(chat: GroupConversation, { id, author, readAt }: GroupMessage): Promise<GroupControl> {
-  const said = { targetAuthor: author, ids: [id], stage: readAt ? 'read' : 'delivered' };
-  return (await chat.packetWire('receipt', id, Date.now(), said)) as GroupControl;
 }
 
 /** Soon while the upload goes on, later and later while it stands still. */

@@ -6,6 +6,7 @@ import type { StoredFilePart } from '@/core/storage/media/media-records';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { isArchivePartOf } from '../upload/sealed-archive-parts';
 
 export const serverPartsOperations = {
   async fetchArchivePart(
@@ -45,15 +46,15 @@ export const serverPartsOperations = {
     sealed: SealedBox,
     signal?: AbortSignal,
   ): Promise<StoredFilePart> {
-    const { hub, summary, mediaIdentity } = this;
+    const { hub, mediaIdentity } = this;
     const { payloadKey = '', wireId } = message.remote ?? {};
     const part = await hub.storage.payloadOpen(sealed, payloadKey, signal);
     this.checkMediaCancelled(signal);
     this.assertMessageAvailable(message);
     if (!sameKeys(hub.identity, mediaIdentity)) throw new Error('Профиль изменился. Откройте файл заново.');
-    const isOfFile =
-      isRecord(part) && part.v === 2 && part.groupId === summary.id && part.wireId === wireId && part.index === index;
-    if (!isOfFile) throw new Error('Фрагмент относится к другому файлу.');
+    if (!isArchivePartOf(this, wireId, part) || part.index !== index) {
+      throw new Error('Фрагмент относится к другому файлу.');
+    }
     return { index, base64: part.base64 as string };
   },
 };

@@ -13,6 +13,7 @@ import { outboxKey } from '../sending/outbox-record';
 import { audienceOf } from '../sending/reservations';
 import { newMessage } from '../sending/send-message';
 import { findOwnMessage, isWaiting } from '../sending/waiting-messages';
+import { isArchivePartOf } from '../upload/sealed-archive-parts';
 
 /** What another app has shared into the group: the system's share sheet has sealed it already. */
 export type GroupShareJob = {
@@ -165,9 +166,7 @@ async function storeFile(
     const sealed = await readSharedPart(index);
     if (!sealed) continue;
     const content = await storage.payloadOpen(sealed, wire.payloadKey);
-    const isOfFile =
-      isRecord(content) && content.v === 2 && content.groupId === chat.summary.id && content.wireId === wire.id;
-    if (!isOfFile) throw new Error('Повреждённый фрагмент файла.');
+    if (!isArchivePartOf(chat, wire.id, content)) throw new Error('Повреждённый фрагмент файла.');
     parseFilePart(content, attachment, index);
     const { nonce, ciphertext } = sealed;
     await chat.writeBlob(`${chat.blobPrefix}wire:${wire.id}:shared:${index}`, { nonce, ciphertext });

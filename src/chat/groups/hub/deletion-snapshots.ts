@@ -1,4 +1,4 @@
-import { isRecord } from '@/basics/record-checks';
+import { areDistinct, isRecord } from '@/basics/record-checks';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupDeliveryCursor, GroupInboxRow } from './hub-records';
 import { MOST_AT_ONCE, noteFailure, parseInbox, type RunningPass } from './running-pass';
@@ -23,7 +23,7 @@ export function deletionSnapshots(pass: RunningPass) {
       Array.isArray(deletions) &&
       deletions.length <= rooms.length &&
       deletions.every(entry => isRecord(entry) && asked.has(entry.groupId as string)) &&
-      new Set(deletions.map(({ groupId }) => groupId)).size === deletions.length;
+      areDistinct(deletions.map(({ groupId }) => groupId));
     if (!isSound) throw new Error('Неверный снимок удалений.');
     for (const entry of deletions) {
       const { after, chat } = asked.get(entry.groupId)!;

@@ -1,12 +1,10 @@
-import { isRecord, isTextWithin } from '@/basics/record-checks';
+import { isRecord } from '@/basics/record-checks';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { isJpegPhoto } from '@/core/formats/jpeg-photo';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import { membershipKeys } from '../conversation/membership-keys';
 import { listedGroup } from '../members/server-change';
 import type { GroupHub } from './group-hub';
-
-const JPEG = /^data:image\/jpeg;base64,\/9j\/[A-Za-z0-9+/]*={0,2}$/;
-const LONGEST_PICTURE = 400_000;
 
 export const picturesOperations = {
   /** The group's wallpaper as a data URL; the empty text without one. It is fetched once for each revision. */
@@ -103,7 +101,5 @@ function openPicture(text: string, identity: GroupHub['identity']): unknown {
 
 /** The picture of a record; nothing for one of another revision, or that is no picture. */
 function pictureOf(value: unknown, revision: number): string | undefined {
-  if (!isRecord(value) || value.revision !== revision || !isTextWithin(value.photo, 0, LONGEST_PICTURE))
-    return undefined;
-  return value.photo === '' || JPEG.test(value.photo) ? value.photo : undefined;
+  return isRecord(value) && value.revision === revision && isJpegPhoto(value.photo) ? value.photo : undefined;
 }

@@ -1,4 +1,4 @@
-import { isHex, isIdentifier, isOneOf, isRecord, isTextWithin } from '@/basics/record-checks';
+import { areDistinct, isHex, isIdentifier, isOneOf, isRecord, isTextWithin } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import { type Group, groupKey } from '@/model/messages/groups/group-record';
 import { parseListedGroup } from '../hub/directory-merge';
@@ -49,7 +49,7 @@ function checkChoice({ publicKey }: GroupHub, { tool, cardId, title, description
   const isSound =
     members.length >= 1 &&
     members.length <= MOST_MEMBERS[tool] &&
-    new Set(members).size === members.length &&
+    areDistinct(members) &&
     members.every(key => groupKey(key) && key !== publicKey);
   if (!isSound) throw new Error('Неверный состав обсуждения.');
 }

@@ -8,13 +8,12 @@ import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { decodeGroupArchive } from '@/model/messages/groups/group-wire';
 import { parseTextMessage } from '@/model/messages/message-options';
 import { type GroupMessage, type GroupRemoteRef, groupMessageKey } from '@/model/messages/message-records';
-import { isReaction } from '@/model/messages/reactions';
 import { errorText, GroupProtocolError, protocol } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupArchiveControl } from '../conversation/history-record';
 import type { GroupInboxRow } from '../hub/hub-records';
+import { isReactionData, isReceiptData } from './control-data';
 
-export const MOST_IN_CONTROL = 100;
 export const VOICE_LABEL = 'Голосовое сообщение';
 
 /** What a row of the archive says. */
@@ -53,14 +52,7 @@ export async function openArchiveRow(
 
 function controlOf({ id, from, time, type, data }: Packet, { seq, expiresAt }: GroupRemoteRef): GroupArchiveControl {
   const { targetAuthor, targetId, ids, stage, emoji, previewIds } = data;
-  const isSound =
-    groupKey(targetAuthor) &&
-    (type === 'reaction'
-      ? groupId(targetId) && isReaction(emoji)
-      : Array.isArray(ids) &&
-        ids.length <= MOST_IN_CONTROL &&
-        ids.every(groupId) &&
-        (stage === 'read' || stage === 'delivered'));
+  const isSound = type === 'reaction' ? isReactionData(data) : isReceiptData(data);
   if (!isSound) throw new GroupProtocolError('Повреждённое действие в общем чате.');
   const previews = Array.isArray(previewIds) ? { previewIds: previewIds.filter(groupId) } : {};
   const said = type === 'reaction' ? { targetAuthor, targetId, emoji } : { targetAuthor, ids, stage, ...previews };

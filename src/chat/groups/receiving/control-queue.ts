@@ -16,12 +16,7 @@ export const controlQueueOperations = {
 
   async flushControls(this: GroupConversation): Promise<void> {
     if (this.readOnly) return;
-    this.flushing ??= Promise.resolve()
-      .then(() => this.runControls())
-      .finally(() => {
-        this.flushing = undefined;
-      });
-    await this.flushing;
+    await this.runs('controls', () => this.runControls());
   },
 
   /** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
@@ -89,12 +84,18 @@ function replaceControl(chat: GroupConversation, old: GroupControl, next: GroupC
 }
 
 function removeControl(chat: GroupConversation, { id }: Pick<GroupControl, 'id'>): Promise<void> {
-  const isOther = (control: GroupControl) => control.id !== id;
   return chat.serial(() =>
     chat.change(record => {
-      return record.controls.every(isOther) ? record : { ...record, controls: record.controls.filter(isOther) };
+      const controls = withoutControl(record.controls, id);
+      return controls === record.controls ? record : { ...record, controls };
     }),
   );
+}
+
+/** The list itself when the control isn't in it. */
+export function withoutControl(controls: readonly GroupControl[], id: string): readonly GroupControl[] {
+  const left = controls.filter(control => control.id !== id);
+  return left.length === controls.length ? controls : left;
 }
 
 /** The server has looked at the control and doesn't want it. Too many requests, or a lost sign-in, say nothing of it. */

@@ -4,14 +4,14 @@ import type { SecureDeliveryFailure } from '@/secure/protocol/chat/received-mess
 import { GroupProtocolError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHistoryRecord } from '../conversation/history-record';
+import { withoutControl } from './control-queue';
 
 export const deliveryOutcomeOperations = {
   /** The relay has taken an own message or control. `guard` fails once that is no concern of this chat any more. */
   async publishedSecure(this: GroupConversation, id: string, guard: () => void): Promise<void> {
     const publish = (record: GroupHistoryRecord) => {
       guard();
-      const isOther = (control: { id: string }) => control.id !== id;
-      const controls = record.controls.every(isOther) ? record.controls : record.controls.filter(isOther);
+      const controls = withoutControl(record.controls, id);
       const message = ownMessage(record, this.publicKey, id);
       if (message?.secureFailure) {
         throw new GroupProtocolError('Противоречивое подтверждение доставки. Сообщение сохранено.');

@@ -93,16 +93,24 @@ function messageOf(chat: GroupConversation, { sender, id }: GroupInboxRow): Grou
   return chat.messages.findLast(({ author, remote }) => remote?.wireId === id && author === sender);
 }
 
+/** What tells the author of a message how far it has come. */
+export async function receiptFor(
+  chat: GroupConversation,
+  { id, author }: GroupMessage,
+  stage: 'delivered' | 'read',
+): Promise<GroupControl> {
+  const said = { targetAuthor: author, ids: [id], stage };
+  return (await chat.packetWire('receipt', id, Date.now(), said)) as GroupControl;
+}
+
 /** Tells the authors that their messages are here; of a file only once it is. */
 async function confirmDelivery(chat: GroupConversation, messages: readonly GroupMessage[]): Promise<void> {
   const isDue = ({ from, deleted, mediaDownload, deliveryReceiptSent }: GroupMessage) =>
     from === 'peer' && !deleted && !mediaDownload && !deliveryReceiptSent;
   const receipts = new Map<string, { wireId: string | undefined; receipt: GroupControl }>();
   for (const message of messages.filter(isDue)) {
-    const { id, author, remote } = message;
-    const said = { targetAuthor: author, ids: [id], stage: 'delivered' };
-    const receipt = (await chat.packetWire('receipt', id, Date.now(), said)) as GroupControl;
-    receipts.set(groupMessageKey(message), { wireId: remote?.wireId, receipt });
+    const receipt = await receiptFor(chat, message, 'delivered');
+    receipts.set(groupMessageKey(message), { wireId: message.remote?.wireId, receipt });
   }
   if (!receipts.size) return;
   await chat.serial(() =>

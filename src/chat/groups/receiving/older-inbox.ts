@@ -11,11 +11,10 @@ import { LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
 import { GroupProtocolError, protocol } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
-import type { GroupControl } from '../conversation/history-record';
 import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import { VOICE_LABEL } from './archive-rows';
 import { assertOwnRow, KEPT_FOR_REVIEW } from './kept-for-review';
-import { noteRejected } from './live-batch';
+import { noteRejected, receiptFor } from './live-batch';
 
 /** For servers without an archive: they forget a message as soon as it was taken. */
 export const olderInboxOperations = {
@@ -103,8 +102,7 @@ async function receiveContent(chat: GroupConversation, item: GroupInboxRow, pack
   }
   if (message.attachment) await fetchFile(chat, item, message);
 
-  const said = { targetAuthor: author, ids: [id], stage: 'delivered' };
-  const receipt = (await chat.packetWire('receipt', id, Date.now(), said)) as GroupControl;
+  const receipt = await receiptFor(chat, message, 'delivered');
   // A row that can't be stored must not come again for ever.
   protocol(() => parseGroupMessages([message], publicKey));
   await chat.commit([message], [receipt], undefined, true);

@@ -3,7 +3,7 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
-import { MOST_IN_CONTROL } from './archive-rows';
+import { MOST_IN_CONTROL } from './control-data';
 
 export const readMarksOperations = {
   /** By author and id. It stays on this device. */
@@ -47,12 +47,7 @@ export const readMarksOperations = {
 
   async flushReadMarkers(this: GroupConversation): Promise<void> {
     if (this.hub.messageDeletion !== 2) return;
-    this.readSync ??= Promise.resolve()
-      .then(() => this.sendReadMarkers())
-      .finally(() => {
-        this.readSync = undefined;
-      });
-    await this.readSync;
+    await this.runs('read markers', () => this.sendReadMarkers());
   },
 
   /** Tells the server what was read, from which the authors learn it for sure. */

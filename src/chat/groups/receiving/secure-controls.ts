@@ -1,5 +1,3 @@
-import { groupId, groupKey } from '@/model/messages/groups/group-record';
-import { isReaction } from '@/model/messages/reactions';
 import type { SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import { applyArchiveControls, unfinishedControls } from '../activity/archive-controls';
 import { GroupProtocolError } from '../conversation/errors';
@@ -7,7 +5,8 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupArchiveControl } from '../conversation/history-record';
 import { eraseLeftovers } from '../deletion/leftovers';
 import type { GroupControlKind } from '../sending/wire-records';
-import { MOST_IN_CONTROL } from './archive-rows';
+import { isReactionData, isReceiptData, namesMessages } from './control-data';
+import { withoutControl } from './control-queue';
 
 /** Takes a receipt, reaction or deletion of the secure protocol. It waits for messages that aren't here yet. */
 export async function receiveSecureControl(
@@ -27,22 +26,18 @@ export async function receiveSecureControl(
     const isKnown = stored.some(held => held.id === id && held.from === from);
     const controls = isKnown ? stored : [...stored, control];
     const messages = applyArchiveControls(record.messages, controls, publicKey);
-    const isSent = own && published && record.controls.some(queued => queued.id === id);
     return {
       ...record,
       messages,
       archiveControls: unfinishedControls(controls, messages, publicKey),
-      controls: isSent ? record.controls.filter(queued => queued.id !== id) : record.controls,
+      controls: own && published ? withoutControl(record.controls, id) : record.controls,
     };
   });
   if (type === 'delete') await eraseLeftovers(chat);
 }
 
 function isSound(type: GroupControlKind, sender: string, data: SecureReceivedMessage['payload']['data']): boolean {
-  const { targetAuthor, targetId, emoji, ids, stage } = data;
-  if (!groupKey(targetAuthor)) return false;
-  if (type === 'reaction') return groupId(targetId) && isReaction(emoji);
-  const isList = Array.isArray(ids) && ids.length > 0 && ids.length <= MOST_IN_CONTROL && ids.every(groupId);
-  if (!isList) return false;
-  return type === 'delete' ? targetAuthor === sender : stage === 'delivered' || stage === 'read';
+  if (type === 'reaction') return isReactionData(data);
+  if (!namesMessages(data) || !data.ids.length) return false;
+  return type === 'delete' ? data.targetAuthor === sender : isReceiptData(data);
 }

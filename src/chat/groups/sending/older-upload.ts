@@ -1,7 +1,7 @@
 import { isRecord } from '@/basics/record-checks';
 import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
 import { parseAttachment } from '@/core/formats/attachment';
-import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { FILE_PART_BYTES, videoUploadMetadata } from '@/core/formats/attachment-limits';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -62,9 +62,8 @@ async function uploadFor(
     chat.assertSending(signal);
     return reply;
   };
-  const isVideo = kind === 'video' && !roundVideo;
   const head = { revision: wire.revision, bytes, parts, nonce, ciphertext };
-  const reply = await post('start', { ...head, ...(isVideo && { mediaKind: 'video' }) });
+  const reply = await post('start', { ...head, ...videoUploadMetadata(kind, bytes, roundVideo) });
   const { delivered, canceled, rejected, uploaded }: LegacyFileStartReply = isRecord(reply) ? reply : {};
   if (delivered) return 'delivered';
   if (canceled || rejected) return 'refused';

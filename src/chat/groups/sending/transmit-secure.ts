@@ -1,3 +1,4 @@
+import { videoUploadMetadata } from '@/core/formats/attachment-limits';
 import { VOICE_INLINE_MAX_BYTES } from '@/core/formats/voice-message';
 import { groupMessageOptions } from '@/model/messages/groups/group-messages';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -89,9 +90,8 @@ async function uploadFile(
   chat.assertSending(signal);
   const { api, identity } = chat.hub;
   const { pinned, present } = await audienceOf(chat, message);
-  const isVideo = meta.kind === 'video' && !meta.roundVideo;
   const media = await uploadSecureFile(api, identity, message.id, bytes, pinned, present, {
-    ...(isVideo && { mediaKind: 'video' }),
+    ...videoUploadMetadata(meta.kind, meta.bytes, meta.roundVideo),
     acknowledged: count => progress?.update(count),
     signal,
   });

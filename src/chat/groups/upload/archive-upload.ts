@@ -1,6 +1,6 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { parseAttachment } from '@/core/formats/attachment';
-import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { FILE_PART_BYTES, videoUploadMetadata } from '@/core/formats/attachment-limits';
 import type { SealedFilePart } from '@/core/formats/file-part-batch';
 import { writeMediaPartBatches } from '@/core/formats/part-pipelines';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
@@ -87,9 +87,9 @@ async function run(
 async function start({ chat, wire, file, message }: ArchiveUpload, signal?: AbortSignal): Promise<UnknownRecord> {
   const attachment = message.attachment && parseAttachment(message.attachment);
   // A larger file than usual needs the server's leave.
-  const isVideo = attachment?.kind === 'video' && !attachment.roundVideo;
+  const media = attachment && videoUploadMetadata(attachment.kind, attachment.bytes, attachment.roundVideo);
   const { id, revision } = wire;
-  const body = { groupId: chat.summary.id, revision, id, ...file, ...(isVideo && { mediaKind: 'video' }) };
+  const body = { groupId: chat.summary.id, revision, id, ...file, ...media };
   const reply = await chat.hub.api.groupRequest('/api/groups/history/files/start', body, signal);
   return isRecord(reply) ? reply : {};
 }

@@ -8,7 +8,7 @@ import { LONGEST_PART } from '../../media/outgoing/sealed-parts';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { isInOutbox } from '../sending/outbox-record';
 import { findOwnMessage } from '../sending/waiting-messages';
-import { archivePartOf } from './sealed-archive-parts';
+import { archivePartOf, isArchivePartOf } from './sealed-archive-parts';
 
 const DAMAGED = 'Повреждённый фрагмент файла.';
 
@@ -128,10 +128,7 @@ async function openPart({ chat, wire, attachment, index, signal }: Repair, seale
   if (!isExactRecord(sealed, ['nonce', 'ciphertext'])) throw new Error(DAMAGED);
   const content = await chat.hub.storage.payloadOpen(sealed, wire.payloadKey, signal);
   const isOfFile =
-    isExactRecord(content, ['v', 'groupId', 'wireId', 'index', 'base64']) &&
-    content.v === 2 &&
-    content.groupId === chat.summary.id &&
-    content.wireId === wire.id;
+    isExactRecord(content, ['v', 'groupId', 'wireId', 'index', 'base64']) && isArchivePartOf(chat, wire.id, content);
   if (!isOfFile) throw new Error('Фрагмент относится к другому файлу.');
   return parseFilePart(content, attachment, index);
 }

@@ -1,3 +1,4 @@
+import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { decodeBase64, encodeMediaBase64 } from '@/core/crypto/codecs';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { parseAttachment } from '@/core/formats/attachment';
@@ -39,6 +40,15 @@ export function archivePartOf(
   base64: string,
 ) {
   return { v: 2, groupId: summary.id, wireId, index, base64 };
+}
+
+/** Whether an opened part was sealed for this file. */
+export function isArchivePartOf(
+  { summary }: GroupConversation,
+  wireId: string | undefined,
+  content: unknown,
+): content is UnknownRecord {
+  return isRecord(content) && content.v === 2 && content.groupId === summary.id && content.wireId === wireId;
 }
 
 export async function sourceOfParts(

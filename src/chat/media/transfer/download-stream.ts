@@ -1,5 +1,6 @@
 import { followSignals, throwIfAborted } from '@/basics/abort';
 import { isIntegerWithin } from '@/basics/record-checks';
+import { settlesWithin } from '@/basics/settles-within';
 import {
   MEDIA_V2_BATCH_MAX_BYTES,
   MEDIA_V2_BATCH_MAX_SEGMENTS,
@@ -9,7 +10,6 @@ import { MediaV2ReceiveRequestTimeout, TRANSFER_CANCELLED } from './failures';
 import type { MediaV2WireBatch } from './native-side';
 import { receiveRequest } from './receive-request';
 import { BATCH_REQUEST_MS, batchLimitAt, type Reception, SLOW_RATE, SLOW_REQUEST_MS } from './reception';
-import { settlesWithin } from './settles-within';
 
 /** With less to come, other reads would bring little. */
 const LEAST_FOR_SWITCH_BYTES = 2_097_152;

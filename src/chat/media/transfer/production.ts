@@ -1,4 +1,5 @@
 import { raceAbort } from '@/basics/abort';
+import { resultWithin } from '@/basics/settles-within';
 import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { MEDIA_V2_BATCH_MAX_SEGMENTS } from '@/net/api/frames/media-v2-records';
 import { TRANSFER_CANCELLED } from './failures';
@@ -10,7 +11,6 @@ import {
   produced,
   productionFinal,
 } from './records';
-import { resultWithin } from './settles-within';
 import type { UploadBatches } from './upload-batches';
 
 const LONGEST_WINDOW_MS = 2000;

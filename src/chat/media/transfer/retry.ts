@@ -1,6 +1,7 @@
 import { isAbortError, raceAbort, throwIfAborted } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
 import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
+import { statusOf } from '@/net/api/client/request-errors';
 import { parseMediaV2ReadyResponse } from '@/net/api/frames/media-v2-records';
 import { TRANSFER_CANCELLED } from './failures';
 import { MEDIA_V2_START_MAX_ATTEMPTS, MEDIA_V2_UPLOAD_MAX_ATTEMPTS, MEDIA_V2_UPLOAD_RETRY_DELAYS_MS } from './limits';
@@ -106,8 +107,4 @@ const reasonOf = (error: unknown) => UPLOAD_TOKEN.exec(messageOf(error))?.[1];
 
 function messageOf(error: unknown): string {
   return isRecord(error) && typeof error.message === 'string' ? error.message : '';
-}
-
-function statusOf(error: unknown): number | undefined {
-  return isRecord(error) && typeof error.status === 'number' ? error.status : undefined;
 }

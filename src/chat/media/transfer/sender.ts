@@ -1,5 +1,6 @@
 import { followSignals, followWithin, raceAbort, throwIfAborted } from '@/basics/abort';
 import { isIdentifier } from '@/basics/record-checks';
+import { settlesWithin } from '@/basics/settles-within';
 import { parseMediaV2CancelResponse, parseMediaV2StartResponse } from '@/net/api/frames/media-v2-records';
 import { MediaV2TerminalProducerError, quietly, TRANSFER_CANCELLED, transferCancelled } from './failures';
 import { MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS } from './limits';
@@ -15,7 +16,6 @@ import {
 } from './records';
 import { retryMediaV2Finalize } from './retry';
 import type { AssertCheckpoint, MediaV2SendOptions, MediaV2SendProgress, MediaV2SendResult } from './send-options';
-import { settlesWithin } from './settles-within';
 import type { MediaV2StartRequest } from './transport';
 import { areWithin, createUploadBatches, type UploadBatches } from './upload-batches';
 

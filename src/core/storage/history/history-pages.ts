@@ -13,7 +13,7 @@ import {
 
 type Page = { id: string; text: string };
 
-const ENVELOPE_START = '{"v":1,"kind":"rivu-local-history-plain",';
+export const ENVELOPE_START = '{"v":1,"kind":"rivu-local-history-plain",';
 const MOST_ATTEMPTS = 4;
 
 /**

@@ -18,15 +18,16 @@ const DAMAGED = 'Повреждены локальные данные медиа
 
 // In each form the first group is the owner.
 const VOICE = /^([0-9a-f]{64}):([0-9a-f]{64}):(?:me|peer):[0-9a-f]{32}$/;
-const VOICE_OUTBOX =
-  /^roda\.history\.v1:([0-9a-f]{64}):[0-9a-f]{64}:(?:vps-relay|p2p-vps|p2p-offline):outbox:[0-9a-f]{32}$/;
+/** Where a message that waits to be sent is stored: gives the owner, the contact, and the message's id. */
+export const OUTGOING_KEY =
+  /^roda\.history\.v1:([0-9a-f]{64}):([0-9a-f]{64}):(?:vps-relay|p2p-vps|p2p-offline):outbox:([0-9a-f]{32})$/;
 const FILE_PART = /^file:([0-9a-f]{64}):([0-9a-f]{64}):(?:me|peer):[0-9a-f]{32}:part:(?:0|[1-9]\d{0,3})$/;
 const GROUP_MEDIA =
   /^group-file:([0-9a-f]{64}):[0-9a-f]{32}:[0-9a-f]{32}:[0-9a-f]{64}:[0-9a-f]{32}:(?:part:(?:0|[1-9]\d{0,3})|voice)$/;
 
 /** The owner named in the key of a voice message, or of the outbox copy of a packet that carries one; null for any other key. */
 export function voiceBlobOwner(key: string): string | null {
-  return (VOICE.exec(key) ?? VOICE_OUTBOX.exec(key))?.[1] ?? null;
+  return (VOICE.exec(key) ?? OUTGOING_KEY.exec(key))?.[1] ?? null;
 }
 
 /** True for the keys whose values are media records. Outbox copies are packets, and archive records are sealed: they are not. */

@@ -12,7 +12,7 @@ import {
 import { files } from '@/platform/files';
 import { mediaPicker, type PickedMedia } from '@/platform/media-picker';
 import { prepareNativeAttachment } from '@/screens/media/prepare/attachment';
-import { type GalleryChoice, pickNativeGallery } from '@/screens/media/prepare/gallery';
+import { BATCH_TOO_LARGE, type GalleryChoice, pickNativeGallery } from '@/screens/media/prepare/gallery';
 import { inspectNativeChatVideo } from '@/screens/media/prepare/native-video';
 import { classifyPicked, discardPicked, type PickedFile } from '@/screens/media/prepare/picked-file';
 import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
@@ -31,7 +31,6 @@ export type MailboxMediaItem = {
 };
 
 const TOO_MUCH = 'До 10 вложений, не более 100 МБ вместе.';
-const BATCH_TOO_LARGE = 'Общий размер выбранных исходников — не больше 2 ГБ.';
 
 type Source = Pick<PickedFile, 'size' | 'kind' | 'roundVideo'>;
 

@@ -1,4 +1,4 @@
-import type { Group } from '../../messages/groups/group-record';
+import { type Group, isGroupActive } from '../../messages/groups/group-record';
 import { type SurprisePresentation, surprisePresentation } from '../experiment/surprise';
 import type { ExperimentThread } from '../experiment/threads';
 import { refKey, type ToolEntry } from '../packet-text';
@@ -21,8 +21,7 @@ export function matchesTogetherSharedRoom(
   const purpose = group?.purpose;
   return (
     group?.id === card.roomId &&
-    group.state === 'active' &&
-    (!group.secureLifecycle || group.secureLifecycle.state === 'active') &&
+    isGroupActive(group) &&
     purpose?.kind === 'together' &&
     purpose.tool === card.tool &&
     purpose.cardId === card.cardId &&

@@ -90,6 +90,11 @@ export function memberEpoch({ members }: Pick<Group, 'members'>, publicKey: stri
   return members.find(member => member.publicKey === publicKey)?.epoch;
 }
 
+/** The own part in the group goes on, and isn't about to end either. */
+export function isGroupActive({ state, secureLifecycle }: Pick<Group, 'state' | 'secureLifecycle'>): boolean {
+  return state === 'active' && (!secureLifecycle || secureLifecycle.state === 'active');
+}
+
 /** Members that are unknown here stay, such as marks of this device. Pictures that `known` has as well aren't checked again. */
 export function parseGroup(value: unknown, known?: Group): Group {
   const damaged = () => new Error('Неверные данные общего чата.');

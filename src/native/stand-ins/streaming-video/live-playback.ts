@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/ciphers/utils.js';
 import { growingContent, incomingVideo } from './receivers';
 import { randomReference } from './transfer-keys';
 
@@ -101,6 +102,6 @@ async function append(buffer: SourceBuffer, piece: Uint8Array<ArrayBuffer>, sign
 function typeOf(head: Uint8Array): string {
   const text = new TextDecoder('latin1').decode(head);
   const avc = text.indexOf('avcC') + 5;
-  const profile = [...head.subarray(avc, avc + 3)].map(byte => byte.toString(16).padStart(2, '0')).join('');
+  const profile = bytesToHex(head.subarray(avc, avc + 3));
   return `video/mp4; codecs="avc1.${profile}${text.includes('mp4a') ? ',mp4a.40.2' : ''}"`;
 }

@@ -5,7 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
-import { IconButton } from '@/ui/kit/icons/icon-button';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -63,14 +63,7 @@ function AttachmentMenu({ attachments, hasContacts }: { attachments: Attachments
           <SectionText accessibilityRole="header" style={[styles.title, { color: colors.muted }]}>
             {t('Прикрепить')}
           </SectionText>
-          <IconButton
-            icon="close"
-            size={18}
-            color={colors.muted}
-            label={t('Закрыть')}
-            onPress={close}
-            style={styles.close}
-          />
+          <CloseButton size={18} label={t('Закрыть')} onPress={close} style={styles.close} />
         </View>
         <MenuRow title={t('Галерея')} icon="photo" disabled={isBusy} onPress={() => void pick()} />
         {hasContacts && (

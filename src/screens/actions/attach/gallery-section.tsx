@@ -7,7 +7,7 @@ import { canMakeCleanCopies } from '@/native/clean-copy';
 import type { PickedFile } from '@/screens/media/prepare/picked-file';
 import { LocalPicture } from '@/screens/message/media/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
-import { IconButton } from '@/ui/kit/icons/icon-button';
+import { CloseButton, IconButton } from '@/ui/kit/icons/icon-button';
 import { Button } from '@/ui/kit/pages/button';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -116,14 +116,7 @@ const PickedItem = memo(function PickedItem({ file, isBusy, canCover, edit, cove
             </SectionText>
           </Pressable>
         )}
-        <IconButton
-          icon="close"
-          size={20}
-          color={colors.muted}
-          label={t('Убрать файл')}
-          onPress={() => remove(file)}
-          style={styles.button}
-        />
+        <CloseButton label={t('Убрать файл')} onPress={() => remove(file)} style={styles.button} />
       </View>
       <SectionTextInput
         accessibilityLabel={t('Подпись к фото или видео')}

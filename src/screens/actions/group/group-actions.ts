@@ -25,10 +25,8 @@ export type GroupMessageActions = ReturnType<typeof useGroupMessageActions>;
 /** What the user does with the messages of one group, one thing at a time. */
 export function useGroupMessageActions({ chat, messages, isReadOnly, focusComposer, onReport }: GroupActionsOptions) {
   const own = chat?.publicKey ?? '';
-  const current = (message: GroupMessage | undefined) => {
-    const key = message && groupMessageKey(message);
-    return key === undefined ? undefined : messages.find(each => groupMessageKey(each) === key);
-  };
+  const current = (message: GroupMessage | undefined): GroupMessage | undefined =>
+    message && actions.currentOf(message);
   const ownReactionTo = (message: GroupMessage | undefined) => current(message)?.groupReactions?.[own]?.emoji;
   const there = () => {
     if (!chat) throw new Error('Диалог не готов.');

@@ -32,7 +32,7 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
   const { menu, deleting } = actions;
   return {
     ...actions,
-    ownReaction: menu && messages.find(each => historyKey(each) === historyKey(menu))?.reactions?.me?.emoji,
+    ownReaction: menu && actions.currentOf(menu)?.reactions?.me?.emoji,
     canDeleteForAll: !!deleting?.length && deleting.every(isWithdrawable),
   };
 }

@@ -141,7 +141,8 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
       menu !== undefined || deleting !== undefined || forwarding !== undefined || cleanCopy.request !== undefined,
     systemShare,
     canForward,
-    setError,
+    /** A message as it is now; nothing once it has left the history. */
+    currentOf,
 
     answerMessage: useSteadyHandler((message: Message) => {
       const author = authorOf(message);

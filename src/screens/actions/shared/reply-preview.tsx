@@ -5,7 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { ReplyReference } from '@/model/messages/message-records';
 import { ReplyThumbnail } from '@/screens/message/bubble/reply-quote';
 import { Icon } from '@/ui/kit/icons/icon';
-import { IconButton } from '@/ui/kit/icons/icon-button';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -27,14 +27,7 @@ export function MessageReplyPreview({ reply, peerKey, peerName, onCancel }: Mess
           {parsePhotoPointQuote(reply.text) ? `📍 ${t('Покажи где')}` : reply.text}
         </SectionText>
       </View>
-      <IconButton
-        icon="close"
-        size={18}
-        color={colors.muted}
-        label={t('Отменить ответ')}
-        onPress={onCancel}
-        style={styles.close}
-      />
+      <CloseButton size={18} label={t('Отменить ответ')} onPress={onCancel} style={styles.close} />
     </View>
   );
 }

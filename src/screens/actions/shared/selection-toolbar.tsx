@@ -4,7 +4,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { canRelayFiles } from '@/screens/actions/share/relay-limit';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
-import { IconButton } from '@/ui/kit/icons/icon-button';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -26,14 +26,7 @@ export function MessageSelectionToolbar<Message extends ChatMessage | GroupMessa
         <SectionText accessibilityLiveRegion="polite" style={[styles.count, { color: colors.ink }]}>
           {`${t('Выбрано:')} ${selected.length}`}
         </SectionText>
-        <IconButton
-          icon="close"
-          size={20}
-          color={colors.muted}
-          label={t('Отменить выбор')}
-          onPress={cancelSelection}
-          style={styles.close}
-        />
+        <CloseButton label={t('Отменить выбор')} onPress={cancelSelection} style={styles.close} />
       </View>
       <View style={styles.actions}>
         <ToolbarButton

@@ -5,7 +5,7 @@ import type { CallState } from '@/calls/state/call-state';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
-import { IconButton } from '@/ui/kit/icons/icon-button';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
@@ -42,9 +42,7 @@ export function CallVoiceQuality({ state }: { state: CallState['quality'] }) {
         isOpen={isOpen}
         onClose={close}
         title={t('Качество связи')}
-        corner={
-          <IconButton icon="close" size={22} color={colors.ink} label={t('Закрыть качество связи')} onPress={close} />
-        }
+        corner={<CloseButton size={22} color={colors.ink} label={t('Закрыть качество связи')} onPress={close} />}
       >
         <VoiceQualityChoices state={state} />
       </QualityWindow>

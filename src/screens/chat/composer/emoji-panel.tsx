@@ -1,7 +1,7 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { IconButton } from '@/ui/kit/icons/icon-button';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -22,14 +22,7 @@ export function ComposerEmojis({ onPick, onClose, error }: ComposerEmojisProps) 
         <SectionText accessibilityRole="header" style={[styles.title, { color: colors.ink }]}>
           {t('Смайлики')}
         </SectionText>
-        <IconButton
-          icon="close"
-          size={20}
-          color={colors.muted}
-          label={t('Закрыть смайлики')}
-          onPress={onClose}
-          style={styles.close}
-        />
+        <CloseButton label={t('Закрыть смайлики')} onPress={onClose} style={styles.close} />
       </View>
       <ScrollView keyboardShouldPersistTaps="always" contentContainerStyle={styles.grid}>
         {COMPOSER_EMOJI_LIST.map(emoji => (

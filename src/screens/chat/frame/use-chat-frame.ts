@@ -2,7 +2,6 @@ import { useRef, useState } from 'react';
 import type { View } from 'react-native';
 import { useBarHeight } from '../glass/glass-layout';
 import { useChatScrollGlass } from '../glass/use-scroll-glass';
-import type { VisibilityCandidate } from '../timeline/row-visibility';
 import { useScrollDay } from '../timeline/scroll-day';
 import type { TimelineListHandle } from '../timeline/timeline-list';
 import { useRowVisibility } from '../timeline/use-row-visibility';
@@ -14,19 +13,20 @@ type ChatFrameOptions = {
   isSearching: boolean;
   /** What is on screen counts as seen. */
   canSee: boolean;
-  /** The rows that the user really sees. */
-  onSeen: (rows: readonly VisibilityCandidate[]) => void;
 };
+
+const nobodySeen: ReadonlySet<string> = new Set();
 
 export type ChatFrameState = ReturnType<typeof useChatFrame>;
 
 /** What the bars of an open chat and its timeline know of each other. */
-export function useChatFrame({ isVisible, isSearching, canSee, onSeen }: ChatFrameOptions) {
+export function useChatFrame({ isVisible, isSearching, canSee }: ChatFrameOptions) {
   const list = useRef<TimelineListHandle>(null);
   const viewport = useRef<View>(null);
   const [top, onTopLayout] = useBarHeight('top');
   const [bottom, onBottomLayout] = useBarHeight('bottom');
   const [isTailSeen, setTailSeen] = useState(true);
+  const [seen, setSeen] = useState(nobodySeen);
   return {
     list,
     viewport,
@@ -34,7 +34,15 @@ export function useChatFrame({ isVisible, isSearching, canSee, onSeen }: ChatFra
     bottom,
     onTopLayout,
     onBottomLayout,
-    visibility: useRowVisibility({ isEnabled: canSee, viewport, onVisible: onSeen, top, bottom }),
+    visibility: useRowVisibility({
+      isEnabled: canSee,
+      viewport,
+      onVisible: shown => setSeen(shown.length ? new Set(shown.map(({ key }) => key)) : nobodySeen),
+      top,
+      bottom,
+    }),
+    /** The messages that the user really sees, by their keys. */
+    seen,
     glass: useChatScrollGlass(isVisible && !isSearching),
     scrollDay: useScrollDay(isVisible),
     isTailSeen,

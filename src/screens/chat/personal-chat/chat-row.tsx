@@ -2,7 +2,6 @@ import { memo, useContext } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
-import type { AlbumTileBindings } from '@/screens/message/bubble/bubble-props';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -10,10 +9,11 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { CacheWarningAction } from '../notices/cache-warning-action';
 import { MessageSendRetry } from '../notices/send-retry';
+import { tileBindings } from '../timeline/album-tile';
 import { FoundFrame } from '../timeline/found-frame';
 import { styles as dayStyles } from '../timeline/scroll-day';
 import { CallNotice } from './call-row';
-import { ChatRowContext, type RowActions } from './row-context';
+import { ChatRowContext } from './row-context';
 import type { MessageRow, TimelineRow } from './timeline-rows';
 
 /** One row of a personal chat. */
@@ -91,7 +91,11 @@ function Album({ row, photos }: { row: MessageRow; photos: readonly ChatMessage[
         peerName={contact.name}
         showDeliveryStatus={contact.service !== 'support'}
         onQuotePress={replyTo && (() => actions.openQuote(replyTo))}
-        albumTileProps={photo => tileBindings(photo as ChatMessage, actions, canMessage)}
+        albumTileProps={tile => {
+          const photo = tile as ChatMessage;
+          const retry = <PhotoRetry photo={photo} />;
+          return tileBindings(photo, { key: historyKey(photo), actions, canWrite: canMessage, retry });
+        }}
       />
       {isFound && <FoundFrame />}
     </View>
@@ -112,18 +116,6 @@ function PhotoRetry({ photo }: { photo: ChatMessage }) {
       filename={photo.attachment?.name}
     />
   );
-}
-
-function tileBindings(photo: ChatMessage, actions: RowActions, canMessage: boolean): AlbumTileBindings {
-  const isWaiting = photo.from === 'me' && photo.status === 'pending';
-  return {
-    measureRef: actions.measure(historyKey(photo)),
-    onOpen: preview => actions.open(photo, preview),
-    onExit: actions.exit,
-    ...(canMessage && { onReply: () => actions.answer(photo) }),
-    ...(canMessage && canMakeCleanCopies() && { onCleanCopy: () => actions.cleanCopy(photo) }),
-    ...(canMessage && isWaiting && { retryContent: <PhotoRetry photo={photo} /> }),
-  };
 }
 
 const styles = StyleSheet.create({

@@ -47,7 +47,6 @@ import { failuresForgottenAt, shownCalls } from './shown-calls';
 import { createTimelineRows, rowKeyOf, type TimelineRow } from './timeline-rows';
 
 const GONE = 'Исходное сообщение удалено или недоступно.';
-const nobodySeen: ReadonlySet<string> = new Set();
 const noCalls = [] as const;
 
 /** The chat with one contact. */
@@ -84,9 +83,8 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
 
   const input = useRef<GrowingMessageInputHandle>(null);
   const actions = useMessageActions(dialog, contact, () => setTimeout(() => input.current?.focus()));
-  const isAppVisible = useAppVisible();
-  const isViewerOpen = useMediaViewerVisible();
-  const isVisible = isAppVisible && !chat.chatCovered && !isViewerOpen && !actions.covered;
+  const isInFront = [useAppVisible(), !chat.chatCovered, !useMediaViewerVisible()].every(Boolean);
+  const isVisible = isInFront && !actions.covered;
   const isSelecting = actions.selecting;
 
   const source = useChatMessages(peer, live);
@@ -112,14 +110,12 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   );
   const rows = useRows({ messages, conversation, search, actions, calls });
 
-  const [seen, setSeen] = useState(nobodySeen);
   const frame = useChatFrame({
     isVisible,
     isSearching: search.open,
     canSee: isVisible && canMessage,
-    onSeen: shown => setSeen(shown.length ? new Set(shown.map(row => row.key)) : nobodySeen),
   });
-  const { list } = frame;
+  const { list, seen } = frame;
   useReadMarking({
     hub,
     dialog: canMessage ? dialog : undefined,
@@ -149,7 +145,6 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   });
   const { isVoiceBusy, attaching } = composer;
   const isCalling = useCallBusy();
-  const canHear = isAppVisible && !chat.chatCovered && !isViewerOpen && !isVoiceBusy && !isCalling;
 
   const openQuote = useSteadyHandler(({ author, id }: ReplyReference) =>
     jump(`${author === hub?.publicKey ? 'me' : 'peer'}:${id}`),
@@ -193,7 +188,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
 
   const timeline = (
     <ChatRowContext.Provider value={rowContext}>
-      <ConversationVoicePlaybackProvider messages={messages} enabled={canHear}>
+      <ConversationVoicePlaybackProvider messages={messages} enabled={isInFront && !isVoiceBusy && !isCalling}>
         <ChatMediaGallery
           messages={messages}
           author={({ from }) => (from === 'me' ? t('Вы') : contact.name)}

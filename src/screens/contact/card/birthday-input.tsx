@@ -1,7 +1,8 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { localDateValue } from '@/basics/local-date';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { localDateValue, validBirthday } from '@/model/contacts/contact-record';
+import { validBirthday } from '@/model/contacts/contact-record';
 import { openDatePicker } from '@/platform/date-picker';
 import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';

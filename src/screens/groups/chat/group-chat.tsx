@@ -31,7 +31,7 @@ import { useShown } from '@/ui/kit/pages/use-shown';
 import { SectionTypography } from '@/ui/kit/text/section-text';
 import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { groupLifecycleLabel } from '../lifecycle';
+import { canManageGroup, groupLifecycleLabel } from '../lifecycle';
 import { GroupContactDetails } from '../members/member-details';
 import { GroupReportUser } from '../members/report-window';
 import { GroupSettings } from '../settings/group-settings';
@@ -46,8 +46,6 @@ import { type GroupRowActions, GroupRowContext, type GroupRows } from './row-con
 import { useGroupRows } from './use-group-rows';
 import { useGroupWallpaper } from './use-group-wallpaper';
 import { type OpenGroup, useOpenGroup } from './use-open-group';
-
-const nobodySeen: ReadonlySet<string> = new Set();
 
 /** The chat of a group. */
 export function GroupChat(props: GroupChatProps) {
@@ -87,7 +85,6 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
   const isSelecting = actions.selecting;
   const isVisible = isInFront && !isWindowOpen && !actions.covered;
 
-  const [seen, setSeen] = useState(nobodySeen);
   const search = useChatSearch({
     messages,
     keyOf: groupMessageKey,
@@ -102,9 +99,8 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
     isVisible,
     isSearching: search.open,
     canSee: isVisible && !isSelecting && open.canRead,
-    onSeen: shown => setSeen(shown.length ? new Set(shown.map(({ key }) => key)) : nobodySeen),
   });
-  const { list } = frame;
+  const { list, seen } = frame;
   const rows = useGroupRows({ open, found: search.key, selected: actions.selectedKeys, isSelecting });
   const find = useFindMessage({ chat, list, rows, onFailure: setError });
   const typing = useChatTyping(
@@ -201,7 +197,6 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
   const isCalling = useCallBusy();
   const ending = groupLifecycleLabel(group);
   const readOnly = open.canRead && !canWrite && 'Переписка доступна для чтения';
-  const isAdmin = group?.members.some(({ publicKey, role }) => publicKey === own && role === 'admin');
   const chatError = useUntoldFailure(open.chatError, chat, messages);
   const failure = [error, chatError, open.error, composer.error].map(visibleError).find(Boolean);
 
@@ -247,7 +242,9 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
       scope={`group:${groupId}`}
       wallpaper={useGroupWallpaper(hub, group)}
       onWallpaper={
-        canWrite && isAdmin ? async wallpaper => void (await hub?.update(groupId, { wallpaper })) : undefined
+        canWrite && canManageGroup(group, own)
+          ? async wallpaper => void (await hub?.update(groupId, { wallpaper }))
+          : undefined
       }
       timeline={timeline}
       search={search}

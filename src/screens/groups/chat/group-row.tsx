@@ -7,9 +7,10 @@ import type { MembershipNotice } from '@/model/messages/groups/group-record';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
 import { MessageSendRetry } from '@/screens/chat/notices/send-retry';
+import { tileBindings } from '@/screens/chat/timeline/album-tile';
 import { FoundFrame } from '@/screens/chat/timeline/found-frame';
 import { styles as dayStyles } from '@/screens/chat/timeline/scroll-day';
-import type { AlbumTileBindings, MessageBubbleProps } from '@/screens/message/bubble/bubble-props';
+import type { MessageBubbleProps } from '@/screens/message/bubble/bubble-props';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
 import { Avatar } from '@/ui/kit/people/avatar';
@@ -19,7 +20,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { groupMemberColor } from '../window/member-color';
 import type { GroupMessageRow, GroupRow as Row } from './group-rows';
 import { reactionCounts } from './reaction-counts';
-import { GroupRowContext, type GroupRows } from './row-context';
+import { GroupRowContext } from './row-context';
 
 /** One row of a group's chat. */
 export const GroupRow = memo(function GroupRow({ row }: { row: Row }) {
@@ -124,29 +125,23 @@ function Single({ row }: { row: GroupMessageRow }) {
 
 /** Photos that were sent together: each is a message to press and to answer. */
 function Album({ row: { message }, photos }: { row: GroupMessageRow; photos: readonly GroupMessage[] }) {
-  const rows = useContext(GroupRowContext);
+  const { actions, own, canWrite } = useContext(GroupRowContext);
   return (
     <MessageBubble
       {...useAuthorProps(message)}
       message={message}
       imageAlbum={photos}
-      albumTileProps={photo => tileBindings(photo as GroupMessage, rows)}
+      albumTileProps={tile => {
+        const photo = tile as GroupMessage;
+        const retry = <PhotoRetry photo={photo} />;
+        return {
+          ...tileBindings(photo, { key: groupMessageKey(photo), actions, canWrite, retry }),
+          reactions: reactionCounts(photo, own),
+          onReactionPress: emoji => actions.showReactionPeople(photo, emoji),
+        };
+      }}
     />
   );
-}
-
-function tileBindings(photo: GroupMessage, { actions, own, canWrite }: GroupRows): AlbumTileBindings {
-  const isWaiting = photo.from === 'me' && photo.status === 'pending';
-  return {
-    measureRef: actions.measure(groupMessageKey(photo)),
-    reactions: reactionCounts(photo, own),
-    onReactionPress: emoji => actions.showReactionPeople(photo, emoji),
-    onOpen: preview => actions.open(photo, preview),
-    onExit: actions.exit,
-    ...(canWrite && { onReply: () => actions.answer(photo) }),
-    ...(canWrite && canMakeCleanCopies() && { onCleanCopy: () => actions.cleanCopy(photo) }),
-    ...(canWrite && isWaiting && { retryContent: <PhotoRetry photo={photo} /> }),
-  };
 }
 
 function PhotoRetry({ photo }: { photo: GroupMessage }) {

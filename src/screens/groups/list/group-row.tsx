@@ -30,7 +30,7 @@ export const GroupRow = memo(function GroupRow({ group, onOpen, isExample }: Gro
   const { id, title, photo } = group;
   const { unread, last } = useGroups(({ hub }) => {
     const chat = hub?.conversations.get(id);
-    return { unread: chat?.unread ?? 0, last: chat && lastVisibleGroupMessage(chat.messages) };
+    return { unread: chat?.unread ?? 0, last: chat?.messages.findLast(({ deleted }) => !deleted) };
   });
   return (
     <Pressable
@@ -56,12 +56,6 @@ export const GroupRow = memo(function GroupRow({ group, onOpen, isExample }: Gro
     </Pressable>
   );
 });
-
-function lastVisibleGroupMessage(messages: readonly GroupMessage[]): GroupMessage | undefined {
-  let place = messages.length - 1;
-  while (messages[place]?.deleted) place--;
-  return messages[place];
-}
 
 function secondLine(group: Group, last: GroupMessage | undefined): string {
   const label = groupLifecycleLabel(group);

@@ -3,7 +3,7 @@ import { Image, StyleSheet, View } from 'react-native';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { Group } from '@/model/messages/groups/group-record';
+import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import { useTask } from '@/screens/account/use-task';
 import { PhotoPicker } from '@/screens/home/pictures/photo-picker';
 import { Button } from '@/ui/kit/pages/button';
@@ -12,7 +12,7 @@ import { useShown } from '@/ui/kit/pages/use-shown';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
-import { canWriteGroup } from '../lifecycle';
+import { canManageGroup } from '../lifecycle';
 import { settingsLooks } from './settings-action';
 
 type GroupProfileCoverProps = {
@@ -28,17 +28,16 @@ type GroupProfileCoverProps = {
 /** The cover of a group; its administrators choose another one. */
 export function GroupProfileCover(props: GroupProfileCoverProps) {
   const { hub, group } = props;
-  const epoch = ownMember(hub, group)?.epoch;
+  const epoch = memberEpoch(group, hub.publicKey);
   // What was loaded or chosen in one membership is nothing to another.
   return <Cover key={`${hub.publicKey}:${group.id}:${epoch}`} {...props} />;
 }
 
 function Cover({ hub, group, disabled = false, onError, children }: GroupProfileCoverProps) {
   useLanguage();
-  const own = ownMember(hub, group);
   const { id, hasCover, coverRevision: revision = 0 } = group;
-  const isShown = group.state === 'active' && own !== undefined && hasCover === true;
-  const mayEdit = canWriteGroup(group) && own?.role === 'admin';
+  const isShown = group.state === 'active' && memberEpoch(group, hub.publicKey) !== undefined && hasCover === true;
+  const mayEdit = canManageGroup(group, hub.publicKey);
   const [loaded, setLoaded] = useState<{ revision: number; image: string }>();
   const [isPicking, setPicking] = useState(false);
   const { isBusy: isSaving, run } = useTask();
@@ -61,7 +60,7 @@ function Cover({ hub, group, disabled = false, onError, children }: GroupProfile
 
   const save = (cover: string) => {
     const now = hub.groups.find(group => group.id === id);
-    if (disabled || hub.closed || !canWriteGroup(now) || ownMember(hub, now)?.role !== 'admin') return;
+    if (disabled || hub.closed || !canManageGroup(now, hub.publicKey)) return;
     void run(async () => {
       const saved = await hub.update(id, { cover });
       const after = saved?.coverRevision ?? 0;
@@ -109,10 +108,6 @@ function Cover({ hub, group, disabled = false, onError, children }: GroupProfile
       )}
     </View>
   );
-}
-
-function ownMember({ publicKey }: GroupHub, group: Group | undefined) {
-  return group?.members.find(member => member.publicKey === publicKey);
 }
 
 const styles = StyleSheet.create({

@@ -22,7 +22,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { useShownPeople } from '../chat/people';
-import { canWriteGroup, groupLifecycleLabel } from '../lifecycle';
+import { canManageGroup, canWriteGroup, groupLifecycleLabel } from '../lifecycle';
 import { GroupContactDetails } from '../members/member-details';
 import { GroupContactPicker } from '../window/contact-picker';
 import { GroupWindow } from '../window/group-window';
@@ -91,7 +91,7 @@ function Settings(props: SettingsProps) {
   const nameOf = (publicKey: string) => shown[publicKey]?.name || t('Бывший участник');
 
   const canWrite = canWriteGroup(group);
-  const isAdmin = canWrite && members.some(({ publicKey, role }) => publicKey === hub.publicKey && role === 'admin');
+  const isAdmin = canManageGroup(group, hub.publicKey);
   const isSoleAdmin = isAdmin && members.filter(({ role }) => role === 'admin').length === 1;
   const isClosing = secureLifecycle?.state === 'closing';
   const pending = (isAdmin && group.pendingMembers) || [];

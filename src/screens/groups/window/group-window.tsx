@@ -3,7 +3,7 @@ import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Notice } from '@/screens/account/use-task';
-import { IconButton } from '@/ui/kit/icons/icon-button';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -76,10 +76,8 @@ export function GroupWindow(props: GroupWindowProps) {
               {title}
             </SectionText>
             {headerAction}
-            <IconButton
-              icon="close"
+            <CloseButton
               size={22}
-              color={colors.muted}
               label={t('Закрыть')}
               disabled={busy}
               onPress={close}

@@ -45,15 +45,14 @@ export function ContactVoiceButton({ contact, isCard, hasText }: ContactVoiceBut
     hub.toast = failure;
     hub.emit();
   });
-  const [press] = useState(() => {
-    const actions = {
+  const [press] = useState(() =>
+    createVoicePress({
       onCall: () => void call(),
       onStart: () => recorder?.start(publicKey),
       onStop: () => recorder?.stop(publicKey),
       onCancel: () => recorder?.cancel(publicKey),
-    };
-    return createVoicePress(() => actions);
-  });
+    }),
+  );
   useEffect(() => press.cancel, [press]);
   return (
     <View>

@@ -20,12 +20,12 @@ test.each<[string, Step[], string]>([
   ['a finger on its way past the button is no tap', [{ slide: 40, after: 20 }, { press: 50 }], ''],
 ])('%s', (_, steps, expected) => {
   const done: string[] = [];
-  const press = createVoicePress(() => ({
+  const press = createVoicePress({
     onCall: () => done.push('call'),
     onStart: () => done.push('start'),
     onStop: () => done.push('stop'),
     onCancel: () => done.push('cancel'),
-  }));
+  });
   const touch = (pageX = 0) => ({ pageX, pageY: 0, timestamp: Date.now() });
   for (const step of steps) {
     if ('wait' in step) {

@@ -11,7 +11,7 @@ export type VoicePressActions = { onCall(): void; onStart(): void; onStop(): voi
 export type Touch = { readonly pageX: number; readonly pageY: number; readonly timestamp: number };
 
 /** Two taps call, a hold records until the finger lifts. One tap does nothing, and neither does a finger that slides away. */
-export function createVoicePress(actions: () => VoicePressActions) {
+export function createVoicePress(actions: VoicePressActions) {
   let start: Touch | undefined;
   let hold: ReturnType<typeof setTimeout> | undefined;
   let isHeld = false;
@@ -29,7 +29,7 @@ export function createVoicePress(actions: () => VoicePressActions) {
     return wasHeld;
   };
   const cancel = () => {
-    if (end()) actions().onCancel();
+    if (end()) actions.onCancel();
   };
   return {
     /** The finger has held: until it lifts, it moves nothing else. */
@@ -42,7 +42,7 @@ export function createVoicePress(actions: () => VoicePressActions) {
         isHeld = true;
         hasHeld = true;
         tappedAt = Number.NEGATIVE_INFINITY;
-        actions().onStart();
+        actions.onStart();
       }, HOLD_MS);
     },
     move({ pageX, pageY }: Touch) {
@@ -50,7 +50,7 @@ export function createVoicePress(actions: () => VoicePressActions) {
     },
     release({ timestamp }: Touch) {
       if (!start) return;
-      if (end()) return actions().onStop();
+      if (end()) return actions.onStop();
       if (timestamp - calledAt < CALLED_MS) return;
       if (timestamp - tappedAt > DOUBLE_TAP_MS) {
         tappedAt = timestamp;
@@ -58,7 +58,7 @@ export function createVoicePress(actions: () => VoicePressActions) {
       }
       tappedAt = Number.NEGATIVE_INFINITY;
       calledAt = timestamp;
-      actions().onCall();
+      actions.onCall();
     },
     cancel,
   };

@@ -5,7 +5,7 @@ import { type AttachmentDelivery, parseProgressiveAttachment } from '@/core/form
 import { nativeMediaPreview } from '@/core/storage/cache/media-previews';
 import { files } from '@/platform/files';
 import { newCacheFile } from '@/platform/new-cache-file';
-import { pictures } from '@/platform/pictures';
+import { type PictureOrder, pictures } from '@/platform/pictures';
 
 /** Nobody waits longer for a preview: without one the file leaves all the same. */
 const LONGEST_MS = 1200;
@@ -47,15 +47,23 @@ export async function videoBeginningPreview(bytes: Uint8Array, signal: AbortSign
 
 async function draw(uri: string, isVideo: boolean, signal: AbortSignal): Promise<AttachmentDelivery | undefined> {
   const target = newCacheFile(isVideo ? '.jpg' : '.png');
-  const small = newCacheFile('.jpg');
   try {
     const still = await nativeMediaPreview(uri, isVideo, target, LONGEST_MS, signal);
     if (!still || signal.aborted) return undefined;
-    await pictures.redraw(still.url, small, { mostPixels: Number.POSITIVE_INFINITY, fit: EDGE, quality: QUALITY });
-    if (signal.aborted) return undefined;
-    const preview = `data:image/jpeg;base64,${encodeMediaBase64(await files.read(small))}`;
-    return parseProgressiveAttachment({ v: 1, preview });
+    const order = { mostPixels: Number.POSITIVE_INFINITY, fit: EDGE, quality: QUALITY };
+    return parseProgressiveAttachment({ v: 1, preview: await smallJpeg(still.url, order) });
   } finally {
-    for (const file of [target, small]) await files.remove(file).catch(() => {});
+    await files.remove(target).catch(() => {});
+  }
+}
+
+/** A picture drawn anew, as a data URL. */
+export async function smallJpeg(uri: string, order: Omit<PictureOrder, 'format'>): Promise<string> {
+  const small = newCacheFile('.jpg');
+  try {
+    await pictures.redraw(uri, small, order);
+    return `data:image/jpeg;base64,${encodeMediaBase64(await files.read(small))}`;
+  } finally {
+    await files.remove(small).catch(() => {});
   }
 }

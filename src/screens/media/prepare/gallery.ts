@@ -16,7 +16,7 @@ import { createTemporaryFile, NO_ROOM } from './temporary-file';
 
 /** The most that people pick at once. */
 export const MOST_PICKED = 4;
-const BATCH_TOO_LARGE = 'Общий размер выбранных исходников — не больше 2 ГБ.';
+export const BATCH_TOO_LARGE = 'Общий размер выбранных исходников — не больше 2 ГБ.';
 
 export type GalleryChoice = {
   limit?: number;

@@ -1,5 +1,4 @@
-import { type RefCallback, useLayoutEffect, useRef, useState } from 'react';
-import type { View } from 'react-native';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { MeasuredText, Size, TextMeasuring } from './use-text-layout';
 
@@ -45,12 +44,8 @@ export function useTextLayout({ key, metaKey, firstMeta, gap }: MeasuredText): T
   return { ...measured, textScale: 1, textProps: refTo(text), roomProps: refTo(room), metaProps: refTo(time) };
 }
 
-function refTo(target: { current: HTMLElement | null }) {
-  const ref: RefCallback<View> = part => {
-    target.current = part as unknown as HTMLElement | null;
-  };
-  return { ref } as object;
-}
+/** In a browser the parts of the interface are elements. */
+const refTo = (ref: RefObject<HTMLElement | null>) => ({ ref }) as object;
 
 /** Whether the last line holds nothing but the room for the time. */
 const lastLineIsEmpty = (text: HTMLElement, room: HTMLElement | null) =>

@@ -1,11 +1,9 @@
 import { createListeners } from '@/basics/listeners';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { isJpegPhoto } from '@/core/formats/jpeg-photo';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { randomBytes } from '@/platform/random';
-
-const LONGEST = 400_000;
-const JPEG = /^data:image\/jpeg;base64,\/9j\/[A-Za-z0-9+/]*={0,2}$/;
 
 const changes = createListeners();
 /** Called after every change of any wallpaper. */
@@ -18,10 +16,7 @@ const keyOf = (owner: string, scope: WallpaperScope) => `roda.chat-wallpaper.v1:
 
 /** A photo as a data URL; the empty text for none. */
 export function validateChatWallpaper(value: unknown): string {
-  if (value === '') return value;
-  if (typeof value !== 'string' || value.length > LONGEST || !JPEG.test(value)) {
-    throw new Error('Неверные обои чата.');
-  }
+  if (!isJpegPhoto(value)) throw new Error('Неверные обои чата.');
   return value;
 }
 

@@ -25,13 +25,7 @@ export function AndroidSigningUpdateProvider({ children }: { children: ReactNode
 export function SigningUpdate({ updater, children }: { updater: SigningUpdaterModule; children: ReactNode }) {
   const messenger = useMessengerSource();
   const isBlocked = useCallBusy();
-  const [controller] = useState(
-    () =>
-      new SigningUpdateController(updater, () => {
-        const { hub } = messenger.current();
-        return !!hub?.isCalling;
-      }),
-  );
+  const [controller] = useState(() => new SigningUpdateController(updater, () => !!messenger.current().hub?.isCalling));
   const state = useSyncExternalStore(controller.subscribe, controller.snapshot, controller.snapshot);
   useEffect(() => {
     const detach = controller.attach();

@@ -1,5 +1,6 @@
 import type { ComponentPropsWithRef } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
+import { colors } from '../../theme/themed-styles';
 import { Icon, type IconName } from './icon';
 
 type IconButtonProps = Omit<ComponentPropsWithRef<typeof Pressable>, 'children'> & {
@@ -24,6 +25,11 @@ export function IconButton({ icon, size, color, label, accessibilityState, style
       <Icon name={icon} size={size} color={color} />
     </Pressable>
   );
+}
+
+/** The cross that closes, ends or takes away something. */
+export function CloseButton(props: Omit<IconButtonProps, 'icon'>) {
+  return <IconButton size={20} color={colors.muted} {...props} icon="close" />;
 }
 
 const styles = StyleSheet.create({ target: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' } });

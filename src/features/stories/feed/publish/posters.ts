@@ -1,9 +1,8 @@
-import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import { PREVIEW_MAX_CHARS } from '@/core/formats/progressive-preview';
 import { nativeMediaPreview } from '@/core/storage/cache/media-previews';
 import { files } from '@/platform/files';
 import { newCacheFile } from '@/platform/new-cache-file';
-import { pictures } from '@/platform/pictures';
+import { smallJpeg } from '@/screens/media/prepare/delivery-preview';
 
 const LONGEST_MS = 8000;
 /** Smaller ones are tried before a coarser one. */
@@ -54,14 +53,8 @@ export async function createPosterThumbnail(uri: string, signal?: AbortSignal): 
   if (!isLocal(uri)) return undefined;
   for (const edge of EDGES) {
     if (signal?.aborted) return undefined;
-    const small = newCacheFile('.jpg');
-    try {
-      await pictures.redraw(uri, small, { mostPixels: MOST_PIXELS, fit: edge, quality: QUALITY });
-      const poster = `data:image/jpeg;base64,${encodeMediaBase64(await files.read(small))}`;
-      if (poster.length <= PREVIEW_MAX_CHARS && !signal?.aborted) return poster;
-    } finally {
-      await files.remove(small).catch(() => {});
-    }
+    const poster = await smallJpeg(uri, { mostPixels: MOST_PIXELS, fit: edge, quality: QUALITY });
+    if (poster.length <= PREVIEW_MAX_CHARS && !signal?.aborted) return poster;
   }
   return undefined;
 }
