@@ -10,7 +10,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
 import { loadModules } from '../e2e/page-modules';
 import { findChromium } from '../scripts/chromium';
-import { compare, outcomes } from './compare';
+import { compare, median, outcomes } from './compare';
 
 // A text to a group of 50, against a bare loop that seals it for them, stores the same, and asks the server the same.
 
@@ -73,9 +73,8 @@ try {
   await loadModules(page, 'app', `export * from './bench/groups-in-page';`);
   await page.evaluate(() => app.holdsAfter(99));
   for (const length of [100, 5000]) {
-    const holds = (await page.evaluate(count => app.holdsAfter(count), length)).sort((one, other) => one - other);
     // The longest of all are those in which the machine did something else.
-    const hold = holds[holds.length >> 1]!;
+    const hold = median(await page.evaluate(count => app.holdsAfter(count), length));
     const name = `the longest hold for one message after ${length}`;
     outcomes.push({ name, wanted: 1, ratio: LONGEST_HOLD / hold, baseline: LONGEST_HOLD, candidate: hold });
   }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { loadModules } from '../e2e/page-modules';
 import { findChromium } from '../scripts/chromium';
-import { outcomes } from './compare';
+import { judge, median } from './compare';
 
 // In a real browser, on its disk. The rival of a text that joins a chat is the same text written as a row of its own: no
 // storage can do less. A very long chat has another one, for its manifest names every page: at 100,000 messages it is a row
@@ -12,7 +12,6 @@ import { outcomes } from './compare';
 
 declare const app: typeof import('./history-in-page');
 
-const median = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1]!;
 const milliseconds = (value: number) => `${value.toFixed(value < 10 ? 1 : 0)} ms`;
 
 const LENGTHS = [100, 10_000, 100_000];
@@ -46,20 +45,16 @@ try {
       'characters written beside the manifest': times.written,
     };
     const [rival, against] = length < 100_000 ? [times.row, 'a bare row'] : [times.rows, 'a row and its manifest'];
-    outcomes.push({
-      name: `one text after ${length}, against ${against}`,
-      wanted: length < 100_000 ? 1 / 4 : 1 / 3,
-      ratio: median(rival.map((row, round) => row / times.text[round]!)),
-      baseline: median(rival),
-      candidate: median(times.text),
-    });
-    outcomes.push({
-      name: `one file after ${length}, against one text`,
-      wanted: 1 / 3,
-      ratio: median(times.text.map((text, round) => text / times.file[round]!)),
-      baseline: median(times.text),
-      candidate: median(times.file),
-    });
+    judge(
+      `one text after ${length}, against ${against}`,
+      length < 100_000 ? 1 / 4 : 1 / 3,
+      rival.map((row, round) => [row, times.text[round]!]),
+    );
+    judge(
+      `one file after ${length}, against one text`,
+      1 / 3,
+      times.text.map((text, round) => [text, times.file[round]!]),
+    );
   }
   console.table(table);
   const [short, , long] = written;

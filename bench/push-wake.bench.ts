@@ -1,6 +1,5 @@
 import { fillPhone, People } from '../e2e/people';
 import { launchBrowser, openPhone } from '../e2e/phone';
-import { packTexts } from '../scripts/browser-app';
 import { startServer } from '../server/start';
 import { judge } from './compare';
 import { buildPage } from './own-page';
@@ -28,7 +27,6 @@ const PROCESS = `
   };
   provideProcessServices();`;
 
-await packTexts();
 const site = buildPage('push-wake', PROCESS, { '@/platform/background-tasks': TASKS });
 const server = await startServer({ site, development: true, log: () => {} });
 const browser = await launchBrowser();

@@ -1,17 +1,13 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { fingerOf, type Point } from './finger';
+import { fingerOf, middleOf } from './finger';
 
 const FRIENDS = ['Boris', 'Clara', 'Dora'];
 
 const contact = (page: Page, name: string) => page.getByRole('button', { name: `Открыть диалог: ${name}` }).last();
 const favorites = (page: Page) => page.getByTestId('favorite-contacts');
-
-async function middle(page: Page, name: string): Promise<Point> {
-  const { x, y, width, height } = (await contact(page, name).boundingBox())!;
-  return { x: x + width / 2, y: y + height / 2 };
-}
+const middle = (page: Page, name: string) => middleOf(contact(page, name));
 
 /** The favourites, in the order in which they stand. */
 async function order(page: Page): Promise<string> {
@@ -96,8 +92,7 @@ browserTest('a contact is called by two taps, and spoken to by a hold that ends 
   const finger = await fingerOf(anna);
   const phone = anna.getByRole('button', { name: 'Позвонить: Boris', disabled: false });
   await phone.waitFor();
-  const { x, y, width, height } = (await phone.boundingBox())!;
-  const button = { x: x + width / 2, y: y + height / 2 };
+  const button = await middleOf(phone);
   const recording = anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ });
 
   await finger.press(button);

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { fingerOf } from './finger';
+import { fingerOf, middleOf } from './finger';
 import { openChat, openSettings } from './home-steps';
 import { setHidden } from './notice-drawer';
 import { hears, openPhones, sees, voiceLimit } from './received-media';
@@ -22,8 +22,7 @@ async function callFromHome(page: Page, name: string): Promise<void> {
   const phone = button(page, `Позвонить: ${name}`);
   // Waits until it can be pressed.
   await phone.click({ trial: true });
-  const { x, y, width, height } = (await phone.boundingBox())!;
-  await (await fingerOf(page)).tapTwice({ x: x + width / 2, y: y + height / 2 });
+  await (await fingerOf(page)).tapTwice(await middleOf(phone));
 }
 
 const openCalls = (page: Page) => page.getByRole('tab', { name: /^Звонки/ }).click();

@@ -19,7 +19,10 @@ browserTest('two people talk', async ({ open }) => {
   await boris.getByRole('button', { name: 'Ответить' }).click();
   await write(boris, 'Yes, with cake');
   await message(anna, 'with cake').getByText('Will you come').waitFor();
-  const bottomOf = async (place: Locator) => (await place.boundingBox())!.y + (await place.boundingBox())!.height;
+  const bottomOf = async (place: Locator) => {
+    const { y, height } = (await place.boundingBox())!;
+    return y + height;
+  };
   await expect
     .poll(async () => (await bottomOf(message(boris, 'with cake'))) <= (await bottomOf(messageField(boris))))
     .toBe(true);

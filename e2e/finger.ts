@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 
 export type Point = { x: number; y: number };
 
@@ -11,6 +11,11 @@ export type Finger = {
   /** As quickly as people do, however slow the machine is. */
   tapTwice(at: Point): Promise<void>;
 };
+
+export async function middleOf(place: Locator): Promise<Point> {
+  const { x, y, width, height } = (await place.boundingBox())!;
+  return { x: x + width / 2, y: y + height / 2 };
+}
 
 /** A finger that presses, holds and drags as a person's does. */
 export async function fingerOf(page: Page): Promise<Finger> {

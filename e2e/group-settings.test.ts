@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { message } from './chat-steps';
+import { message, write } from './chat-steps';
 import { openNewGroup } from './group-steps';
 import { openChat } from './home-steps';
 import { choose, drawPhotos, pick } from './picked-files';
@@ -80,8 +80,7 @@ browserTest('somebody of a group who is no contact is complained about, and writ
   const boris = await open('Boris', { account: true });
   const clara = await open('Clara', { account: true });
   await openNewGroup('Weekend', anna, { Boris: boris, Clara: clara });
-  await clara.getByRole('textbox', { name: 'Сообщение' }).fill('Buy my watches!');
-  await button(clara, 'Отправить').click();
+  await write(clara, 'Buy my watches!');
   await boris.getByText('Buy my watches!').click({ button: 'right' });
   await boris.getByRole('button', { name: /Пожаловаться/ }).click();
   await button(boris, 'Спам').click();
@@ -109,8 +108,7 @@ browserTest('somebody of a group who is no contact is complained about, and writ
   await button(boris, 'Открыть чат').click();
   // The group's chat has such a field, too.
   await button(boris, 'Профиль контакта').waitFor();
-  await boris.getByRole('textbox', { name: 'Сообщение' }).fill('Please stop.');
-  await button(boris, 'Отправить').click();
+  await write(boris, 'Please stop.');
   await button(clara, 'К общим чатам').click();
   await clara.getByRole('tab', { name: 'Чаты', exact: true }).click();
   await openChat(clara, 'Boris');

@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
-import { message } from './chat-steps';
+import { message, write } from './chat-steps';
 import { openChat } from './home-steps';
 
 const HOUR = 3_600_000;
@@ -39,10 +39,7 @@ browserTest('a chat of 5,000 messages is searched, and stands still while others
   const place = () => message(anna, 'No. 778:').boundingBox();
   await anna.waitForTimeout(500);
   const before = await place();
-  for (let count = 1; count <= 10; count++) {
-    await boris.getByRole('textbox', { name: 'Сообщение' }).fill(`news (${count})`);
-    await boris.getByRole('button', { name: 'Отправить' }).click();
-  }
+  for (let count = 1; count <= 10; count++) await write(boris, `news (${count})`);
   await boris.waitForTimeout(3000);
   expect(await place()).toEqual(before);
   await anna.getByRole('button', { name: 'В конец чата' }).click();

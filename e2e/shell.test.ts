@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { protectEntry, recognisePerson, unlockButton } from './entry-lock';
 import { openSettings } from './home-steps';
+import { setHidden } from './notice-drawer';
 
 const start = (page: Page) => page.getByRole('button', { name: 'Создать аккаунт' });
 
@@ -96,10 +97,7 @@ browserTest('a locked app shows nothing until the device has recognised its pers
   await protectEntry(page);
   await account.waitFor();
 
-  await page.evaluate(() => {
-    Object.defineProperty(document, 'visibilityState', { value: 'hidden', configurable: true });
-    document.dispatchEvent(new Event('visibilitychange'));
-  });
+  await setHidden(page, true);
   const unlock = unlockButton(page);
   await unlock.waitFor();
   expect(await account.count()).toBe(0);

@@ -1,15 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { fingerOf, type Point } from './finger';
+import { fingerOf, middleOf } from './finger';
 import { openChat } from './home-steps';
 
 const RECORD = 'Записать голосовое сообщение';
 
-async function middleOf(page: Page, name: string): Promise<Point> {
-  const { x, y, width, height } = (await page.getByRole('button', { name, disabled: false }).boundingBox())!;
-  return { x: x + width / 2, y: y + height / 2 };
-}
+const middleOfButton = (page: Page, name: string) => middleOf(page.getByRole('button', { name, disabled: false }));
 
 browserTest('a voice message is spoken by holding, sent and heard', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
@@ -18,7 +15,7 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
   await openChat(anna, 'Boris');
   await openChat(boris, 'Anna');
   const finger = await fingerOf(anna);
-  const button = await middleOf(anna, RECORD);
+  const button = await middleOfButton(anna, RECORD);
   const seconds = async () => {
     const label = await anna.getByRole('timer').getAttribute('aria-label');
     return Number(label!.slice(-2));
@@ -38,13 +35,13 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
   const before = await seconds();
   await anna.waitForTimeout(1100);
   expect(await seconds()).toBe(before);
-  const resumed = await middleOf(anna, 'Продолжить аудиозапись');
+  const resumed = await middleOfButton(anna, 'Продолжить аудиозапись');
   await finger.press(resumed);
   await finger.move({ x: resumed.x - 150, y: resumed.y - 100 });
   await finger.lift();
   // It goes on without the finger, and nothing was sent.
   await anna.getByRole('timer', { name: /^Идёт запись: 00:0[3-9]$/ }).waitFor();
-  await finger.press(await middleOf(anna, 'Приостановить запись'));
+  await finger.press(await middleOfButton(anna, 'Приостановить запись'));
   await finger.lift();
   await anna.getByRole('button', { name: 'Отправить аудиозапись' }).click();
 

@@ -8,7 +8,6 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import { idOf, messageOf, type Person, type scriptedServer } from '../groups.fixture';
 
 const PAYLOAD_KEY = 'c'.repeat(64);
-export const PART = 262_144;
 
 /** A file that a member has sent, and its message as the history holds it. */
 export async function newGroupFile(

@@ -6,7 +6,8 @@ import { type GroupMessage, groupMessageKey } from '@/model/messages/message-rec
 import { files } from '@/platform/files';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fixture';
-import { newGroupFile, PART, serveFiles } from './files.fixture';
+import { PART } from '../video/encoder.fixture';
+import { newGroupFile, serveFiles } from './files.fixture';
 
 const boris = newPerson('Boris');
 const ACK = '/api/groups/history/ack';

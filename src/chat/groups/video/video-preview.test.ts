@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { readMediaReceiveProgress } from '@/core/storage/media/receive-progress';
-import { newGroupFile, PART, serveFiles } from '../files/files.fixture';
+import { newGroupFile, serveFiles } from '../files/files.fixture';
 import { groupOf, newGroupChat, newPerson } from '../groups.fixture';
+import { PART } from './encoder.fixture';
 import { groupPreviewKey, readGroupPreview, watchGroupPreview } from './video-preview';
 
 /** A film of four parts that has its tables first. */
