@@ -7,7 +7,7 @@ import { twoChats } from './picked-files';
 type Camera = typeof import('react') &
   typeof import('react-dom/client') &
   typeof import('@/screens/media/capture/native-capture') &
-  typeof import('@/screens/media/prepare/attachment') &
+  typeof import('@/chat/media/prepare/attachment') &
   typeof import('@/net/api/records/story-quality') &
   typeof import('@/platform/window-frame');
 declare const camera: Camera;
@@ -58,7 +58,7 @@ browserTest('a photo is taken for a story, with words, and can be sent again aft
     export { createRoot } from 'react-dom/client';
     export { initialInsets, InsetsProvider } from '@/platform/window-frame';
     export { NativeCapture } from '@/screens/media/capture/native-capture';
-    export { prepareNativeAttachment } from '@/screens/media/prepare/attachment';
+    export { prepareNativeAttachment } from '@/chat/media/prepare/attachment';
     export { DEFAULT_STORY_QUALITY, storyCompressionPolicy } from '@/net/api/records/story-quality';`,
   );
   await anna.evaluate(() => {

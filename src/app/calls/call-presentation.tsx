@@ -5,7 +5,6 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
-import { failureText } from '@/screens/account/use-task';
 import { AudioCallScreen } from '@/screens/calls/audio-call-screen';
 import { type CallActions, type ShownCall, shownCall } from '@/screens/calls/shown-call';
 import { MinimizedVideoCall } from '@/screens/calls/small/minimized-call';
@@ -13,6 +12,7 @@ import { CallReturnBanner } from '@/screens/calls/small/return-banner';
 import { VideoCallView } from '@/screens/calls/video-call-view';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { RuntimeNotices } from '../messenger/runtime-notices';
 import {

@@ -1,6 +1,6 @@
 import { AccountBackup } from '@/account/vault/account-backup';
 import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
-import { ProfileCoverRuntime } from '@/screens/home/covers/cover-runtime';
+import { ProfileCoverRuntime } from '@/screens/people/covers/cover-runtime';
 import { LocalContentMigrationRuntime } from '../migration/migration-runtime';
 import { CacheWarning } from '../prompts/cache-warning';
 import { SystemShareRuntime } from '../share/share-runtime';

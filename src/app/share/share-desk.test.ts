@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { eventually, newFileServer, startChat } from '@/chat/media/file.fixture';
+import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import { idOf } from '@/chat/personal/conversation/conversation.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { files } from '@/platform/files';
 import { incomingShares } from '@/platform/shared-content.memory';
-import { cached, pickedFile } from '@/screens/media/prepare/photo.fixture';
 import { createShareDesk } from './share-desk';
 import { collectShares, type Share } from './share-inbox';
 

@@ -1,19 +1,19 @@
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { canWriteGroup } from '@/chat/groups/members/access';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
+import { awaitLocalMessageSave } from '@/chat/local-save';
+import { sendPicked } from '@/chat/media/outgoing/send-picked';
+import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { mediaV2Runtime } from '@/chat/media/runtime/native-runtime';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { SendLane } from '@/chat/personal/sending/message-send-queue';
+import type { WrittenChat } from '@/chat/written-chat';
 import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { contactBook } from '@/model/contacts/contact-book';
 import { groupId } from '@/model/messages/groups/group-record';
-import { sendPicked } from '@/screens/actions/attach/send-picked';
 import { chatOfTarget } from '@/screens/actions/forward/forward-targets';
-import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
-import type { WrittenChat } from '@/screens/chat/composer/written-chat';
-import { canWriteGroup } from '@/screens/groups/lifecycle';
-import { classifyPicked, discardPicked, type PickedFile } from '@/screens/media/prepare/picked-file';
 import { changeShares, collectShares, type Share, type SharedFile, type SharedItem, without } from './share-inbox';
 
 export type ShareDesk = {

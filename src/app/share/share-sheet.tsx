@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { classifyPicked } from '@/chat/media/prepare/picked-file';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Recipients } from '@/screens/actions/forward/forward-picker';
 import { type ForwardTarget, useForwardTargets } from '@/screens/actions/forward/forward-targets';
-import { classifyPicked } from '@/screens/media/prepare/picked-file';
-import { LocalPicture } from '@/screens/message/media/local-picture';
+import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';

@@ -5,7 +5,7 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { trimTemporaryCache } from '@/core/storage/cache/temporary-cache';
 import { streamingVideoModule } from '@/native/streaming-video';
 import { canKeepProfile } from '@/platform/storage-access';
-import { failureText, useTask } from '@/screens/account/use-task';
+import { failureText, useTask } from '@/ui/kit/pages/use-task';
 
 const FIRST_TRIM_MS = 1500;
 const TRIM_EVERY_MS = 60_000;

@@ -1,8 +1,8 @@
 import { ActivityIndicator } from 'react-native';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
-import { ContactAvatarMenu } from '@/screens/home/pictures/avatar-menu';
-import { changeContactPhoto } from '@/screens/home/pictures/contact-photo';
+import { ContactAvatarMenu } from '@/screens/people/pictures/avatar-menu';
+import { changeContactPhoto } from '@/screens/people/pictures/contact-photo';
 import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
 import { g } from '@/ui/kit/pages/page-styles';
 import { provideContactPictures } from '@/ui/kit/people/contact-pictures';

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
-import { useNotice } from '@/screens/account/use-task';
 import type { ContactActions } from '@/screens/shell/screen-properties';
+import { useNotice } from '@/ui/kit/pages/use-task';
 
 const NOTICE_MS = 4000;
 

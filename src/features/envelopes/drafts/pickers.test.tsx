@@ -1,15 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { cached } from '@/chat/media/prepare/photo.fixture';
 import { files } from '@/platform/files.memory';
 import { pickedNext } from '@/platform/media-picker.memory';
-import { cached } from '@/screens/media/prepare/photo.fixture';
-import { attachmentSourceSelectionError, pickMailboxMedia, pickNativeFiles } from './pickers';
+import { pickMailboxMedia } from './pickers';
 
 vi.mock('@/chat/media/quality/quality-settings', async () => {
   const { ORIGINAL_MEDIA_QUALITY_SETTINGS } = await import('@/net/api/records/media-quality');
   return { fetchMediaQualitySettings: async () => ORIGINAL_MEDIA_QUALITY_SETTINGS };
 });
-
-const GB = 2 ** 30;
 
 beforeEach(() => files.held.clear());
 afterEach(() => pickedNext.media.splice(0));
@@ -21,19 +19,6 @@ async function choose(...names: string[]): Promise<void> {
     pickedNext.media.push({ uri, name });
   }
 }
-
-test.each<[string, Parameters<typeof attachmentSourceSelectionError>, string?]>([
-  ['a large video', [{ size: 1.5 * GB, kind: 'video' }]],
-  [
-    'a second one',
-    [{ size: 1.5 * GB, kind: 'video' }, 1.5 * GB],
-    'Общий размер выбранных исходников — не больше 2 ГБ.',
-  ],
-  ['a round one', [{ size: GB, kind: 'video', roundVideo: true }], 'Максимальный размер одного файла — 20 МБ.'],
-  ['a size that nobody knows', [{ size: Number.NaN, kind: 'file' }], 'Максимальный размер одного файла — 20 МБ.'],
-])('%s', (_, values, text) => {
-  expect(attachmentSourceSelectionError(...values)).toBe(text);
-});
 
 test('files come ready for a letter, and nothing that was picked stays', async () => {
   await choose('one.txt', 'two.txt');
@@ -53,10 +38,4 @@ test('files come ready for a letter, and nothing that was picked stays', async (
   const given = pickMailboxMedia(1, 'file', 'gallery', controller.signal);
   controller.abort();
   expect([await given, cached()]).toEqual([[], []]);
-});
-
-test('files above what is left for a message are refused', async () => {
-  await choose('one.txt');
-  await expect(pickNativeFiles({ sources: true, budget: 6 })).rejects.toThrow('Общий размер выбранных исходников');
-  await expect(pickNativeFiles({ sources: true, budget: 0 })).rejects.toThrow('Общий размер выбранных исходников');
 });

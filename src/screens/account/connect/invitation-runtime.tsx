@@ -10,11 +10,11 @@ import { useHub } from '@/screens/shell/messenger-context';
 import { NOTICE_DURATION_MS } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { NoticeLine } from '../look/notices';
-import { useNotice, useTask } from '../use-task';
 
 /** Turns accepted codes into contacts while it is mounted, and shows above all screens what comes of them. */
 export function InvitationRuntime() {

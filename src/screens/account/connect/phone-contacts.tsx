@@ -9,6 +9,7 @@ import { askForAddressBook, hasAddressBook } from '@/platform/address-book';
 import { deviceLocale } from '@/platform/locale';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -16,7 +17,6 @@ import { contactEntryStyles as entry, useContactEntryTheme } from '../look/entry
 import { InvitationButton } from '../look/invitation-button';
 import { pickNativeContact, shareInvitation } from '../look/invitation-texts';
 import { NoticeLine } from '../look/notices';
-import { useNotice, useTask } from '../use-task';
 
 type NativeInvitationDeliveryProps = {
   /** Somebody of the address book has an account, and is connected from now on. */

@@ -15,8 +15,8 @@ import { visibleError } from '@/core/i18n/readable-errors';
 import { listContacts, saveSharedContact } from '@/model/contacts/contact-list';
 import { clipboard } from '@/platform/clipboard';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
+import { failureText, useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { shareInvitation } from '../look/invitation-texts';
-import { failureText, useNotice, useTask } from '../use-task';
 
 /** The faces of the screen. "legacy" is an invitation link that was sent earlier. */
 export type ConnectFace = 'menu' | 'share' | 'receive' | 'account' | 'legacy';

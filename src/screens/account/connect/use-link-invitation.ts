@@ -16,7 +16,7 @@ import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
 import { clipboard } from '@/platform/clipboard';
 import { shareSheet } from '@/platform/share-sheet';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
-import { failureText, useNotice, useTask } from '../use-task';
+import { failureText, useNotice, useTask } from '@/ui/kit/pages/use-task';
 
 const NO_CONNECTION = 'Не удалось подключиться. Проверьте интернет и попробуйте снова.';
 

@@ -4,9 +4,9 @@ import { assertRegistrationAvailable, checkRegistrationAvailability } from '@/ac
 import { type Language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { colors } from '@/ui/theme/themed-styles';
 import { FieldIssue } from '../look/notices';
-import { failureText } from '../use-task';
 import { isEmail, isLogin, LONGEST_EMAIL } from './form-rules';
 
 /** A new one each time the field is left, so that the same text counts anew. */

@@ -5,11 +5,11 @@ import { RIVU_WEBSITE } from '@/net/deployment';
 import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
+import { failureText, useNotice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
 import { NoticeLine } from '../look/notices';
-import { failureText, useNotice } from '../use-task';
 import { WebApplicationButton } from './web-application-button';
 
 type AccountStartMenuProps = {

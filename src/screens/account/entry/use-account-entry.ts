@@ -10,7 +10,7 @@ import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
 import { keyboard } from '@/platform/keyboard';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useNotice, useTask } from '../use-task';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import type { Blur } from './availability';
 import { takeFirstStep } from './first-step';
 import {

@@ -8,8 +8,8 @@ import { appState } from '@/platform/app-state';
 import { keyboard } from '@/platform/keyboard';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { timePassed } from '../time-passed';
-import { failureText } from '../use-task';
 import type { RegistrationCallProps } from './phone-call';
 
 const POLL_MS = 3000;

@@ -2,10 +2,10 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
+import type { Notice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import type { Notice } from '../use-task';
 
 /** What a screen has to say about the last attempt. It stays until the next one: what stands below must not move under a finger. */
 export function NoticeLine({ notice }: { notice: Notice | undefined }) {

@@ -8,11 +8,11 @@ import { useHub } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/pages/button';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { NoticeLine } from '../look/notices';
-import { useNotice, useTask } from '../use-task';
 import { DeleteAccount } from './delete-account';
 import { PasswordRecovery } from './password-recovery';
 

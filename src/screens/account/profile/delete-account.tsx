@@ -6,12 +6,12 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/pages/button';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
+import { type RunTask, useNotice } from '@/ui/kit/pages/use-task';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { colors } from '@/ui/theme/themed-styles';
 import { RevealedNotice } from '../look/notices';
-import { type RunTask, useNotice } from '../use-task';
 
 type DeleteAccountProps = {
   /** Of the page around: nobody may sign out while the account is being deleted, or the profile's data would stay. */

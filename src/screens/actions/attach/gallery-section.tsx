@@ -1,11 +1,11 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { canMakeCleanCopies } from '@/native/clean-copy';
-import type { PickedFile } from '@/screens/media/prepare/picked-file';
-import { LocalPicture } from '@/screens/message/media/local-picture';
+import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton, IconButton } from '@/ui/kit/icons/icon-button';
 import { Button } from '@/ui/kit/pages/button';

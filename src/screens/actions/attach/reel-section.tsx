@@ -1,5 +1,5 @@
+import { type PickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
 import { ReelRecorder } from '@/screens/media/capture/reel-recorder';
-import { type PickedMediaSender, sendPicked } from './send-picked';
 
 type ReelSectionProps = { sender: PickedMediaSender; onQueued: () => void; onClose: () => void };
 

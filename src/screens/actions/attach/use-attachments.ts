@@ -1,14 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
+import { awaitLocalMessageSave } from '@/chat/local-save';
+import { type PickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
+import { discardPicked, type PickedFile, releasePicked } from '@/chat/media/prepare/picked-file';
 import { ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES } from '@/core/formats/attachment-limits';
-import { pickNativeFiles } from '@/features/envelopes/drafts/pickers';
 import type { Contact } from '@/model/contacts/contact-record';
 import { coveredPhoto, useCleanCopyAllowed } from '@/screens/actions/clean-copy/covered-photo';
 import type { CleanCopyResult } from '@/screens/actions/clean-copy/session';
-import { awaitLocalMessageSave } from '@/screens/chat/composer/submission';
-import { MOST_PICKED } from '@/screens/media/prepare/gallery';
-import { discardPicked, type PickedFile, releasePicked } from '@/screens/media/prepare/picked-file';
+import { MOST_PICKED } from '@/screens/media/picking/gallery';
+import { pickNativeFiles } from '@/screens/media/picking/pick-files';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { type PickedMediaSender, sendPicked } from './send-picked';
 
 export type AttachmentsProps = {
   sender: PickedMediaSender;

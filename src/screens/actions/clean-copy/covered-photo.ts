@@ -1,4 +1,4 @@
-import type { PickedFile } from '@/screens/media/prepare/picked-file';
+import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { useMessenger } from '@/screens/shell/messenger-context';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import type { CleanCopyResult } from './session';

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { cached } from '@/chat/media/prepare/photo.fixture';
 import type { CleanCopyModule } from '@/native/clean-copy';
 import { files } from '@/platform/files.memory';
-import { cached } from '@/screens/media/prepare/photo.fixture';
 import { createCleanCopyEditing } from './editing';
 import { installCleanCopy, jpeg, photo, size } from './module.fixture';
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { cached } from '@/chat/media/prepare/photo.fixture';
 import { FILE_MAX_BYTES } from '@/core/formats/attachment';
 import type { CleanCopyModule } from '@/native/clean-copy';
 import { files } from '@/platform/files.memory';
-import { cached } from '@/screens/media/prepare/photo.fixture';
 import { installCleanCopy, jpeg, photo, size } from './module.fixture';
 import { type CleanCopyInput, createCleanCopySession } from './session';
 

@@ -4,7 +4,7 @@ import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { type ChatMessage, type GroupMessage, groupMessageKey, historyKey } from '@/model/messages/message-records';
 import { type MessageShare, prepareMessageShare, prepareMessagesShare } from '@/screens/actions/share/message-share';
 import { assertFileRelayLimit, canRelayFiles } from '@/screens/actions/share/relay-limit';
-import { usePassingText } from '@/screens/chat/notices/use-passing-text';
+import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { copyChatFiles } from './copy-files';
 import type { FileScope } from './file-scope';

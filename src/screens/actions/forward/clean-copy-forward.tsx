@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { type PreparedAttachment, prepareNativeAttachment } from '@/chat/media/prepare/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -7,7 +8,6 @@ import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality
 import { coveredPhoto, useCleanCopyAllowed } from '@/screens/actions/clean-copy/covered-photo';
 import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
 import type { CleanCopyInput, CleanCopyResult } from '@/screens/actions/clean-copy/session';
-import { type PreparedAttachment, prepareNativeAttachment } from '@/screens/media/prepare/attachment';
 import { Button } from '@/ui/kit/pages/button';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';

@@ -1,8 +1,8 @@
+import type { WrittenChat } from '@/chat/written-chat';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
 import type { SharedLocation } from '@/model/messages/live-location';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
-import type { WrittenChat } from '@/screens/chat/composer/written-chat';
 
 /** The chat that has the media of what is forwarded. */
 export type ForwardSource = {

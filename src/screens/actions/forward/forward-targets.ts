@@ -1,11 +1,11 @@
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { canWriteGroup } from '@/chat/groups/members/access';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { locale } from '@/core/i18n/language';
 import { useContacts } from '@/model/contacts/use-account';
-import { canWriteGroup } from '@/screens/groups/lifecycle';
 import { useHub } from '@/screens/shell/messenger-context';
 
 /** A chat to which messages can be forwarded: that of a contact, by their key, or a group. */

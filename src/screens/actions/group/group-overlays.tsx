@@ -8,8 +8,8 @@ import { MessageDeletionMenu } from '@/screens/actions/shared/deletion-menu';
 import { MessageFocusPreview } from '@/screens/actions/shared/focus-preview';
 import { FocusWindow } from '@/screens/actions/shared/focus-window';
 import { MessageMenu } from '@/screens/actions/shared/message-menu';
-import { groupMemberColor } from '@/screens/groups/window/member-color';
 import type { MessageAction } from '@/screens/message/press/context-menu';
+import { groupMemberColor } from '@/ui/kit/people/member-color';
 import type { GroupMessageActions } from './group-actions';
 import { PeopleSheet } from './people-sheet';
 

@@ -6,7 +6,7 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { savingModule } from '@/native/saving';
 import { askGalleryPermission } from '@/platform/gallery-permission';
 import { shareSheet } from '@/platform/share-sheet';
-import { copyForExternalApp } from './external-copy';
+import { copyForExternalApp } from '@/screens/media/resource/external-copy';
 import { assertFileRelayLimit } from './relay-limit';
 
 /** What is ready for other apps. */

@@ -15,9 +15,9 @@ import {
 import { chatOfTarget, type ForwardTarget } from '@/screens/actions/forward/forward-targets';
 import { NO_GALLERY_ACCESS } from '@/screens/actions/share/message-share';
 import { canRelayFiles, FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
-import { usePassingText } from '@/screens/chat/notices/use-passing-text';
 import { streamedVideoState } from '@/screens/message/media/streamed-video';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
+import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { useReplyDraft } from './reply-draft';

@@ -1,11 +1,11 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { cached, jpeg } from '@/chat/media/prepare/photo.fixture';
 import type { Attachment } from '@/core/formats/attachment';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { files } from '@/platform/files.memory';
-import { cached, jpeg } from '@/screens/media/prepare/photo.fixture';
 import { useReplyDraft } from './reply-draft';
 
 const still = jpeg(240, 180, 300);

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { followWithin, raceAbort } from '@/basics/abort';
+import { createPosterThumbnail } from '@/chat/media/prepare/posters';
 import { attachmentLabel } from '@/core/formats/attachment';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
-import { createPosterThumbnail } from '@/features/stories/feed/publish/posters';
 import {
   type ChatMessage,
   type GroupMessage,

@@ -1,16 +1,16 @@
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { canStreamGroupVideos } from '@/chat/groups/video/picked-source';
+import { attachmentPreview } from '@/chat/media/prepare/delivery-preview';
+import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { mediaV2Runtime } from '@/chat/media/runtime/native-runtime';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
+import type { WrittenChat } from '@/chat/written-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
-import { canStreamGroupVideos } from '@/screens/actions/attach/group-video';
 import { ReelSection } from '@/screens/actions/attach/reel-section';
 import type { MessageActions } from '@/screens/actions/personal/message-actions';
-import { attachmentPreview } from '@/screens/media/prepare/delivery-preview';
-import type { PickedFile } from '@/screens/media/prepare/picked-file';
-import type { WrittenChat } from './written-chat';
 
 type ChatAttachmentSheetProps = {
   conversation: WrittenChat;

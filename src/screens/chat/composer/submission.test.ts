@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createEditingCommit } from './editing-commit';
-import { awaitLocalMessageSave, createComposerSubmission } from './submission';
+import { createComposerSubmission } from './submission';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -43,15 +43,6 @@ test('a second tap sends nothing; after an early release the next text goes', as
     text => sent.push(text),
   );
   expect(sent).toEqual(['one', 'two']);
-});
-
-test.each<[string, (saved: () => void) => unknown, string | undefined]>([
-  ['stored, then lost on its way', saved => Promise.reject(new Error('offline', { cause: saved() })), undefined],
-  ['never stored', () => {}, 'Не удалось сохранить сообщение.'],
-  ['refused', () => Promise.reject(new Error('full')), 'full'],
-])('%s', async (_, start, failure) => {
-  const result = await awaitLocalMessageSave(start).catch((error: Error) => error.message);
-  expect(result).toBe(failure);
 });
 
 test('a field that reports nothing fails the wait', async () => {

@@ -1,5 +1,7 @@
 import { type RefObject, useEffect, useState } from 'react';
+import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import type { WrittenChat } from '@/chat/written-chat';
 import { t } from '@/core/i18n/language';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import type { ReplyReference } from '@/model/messages/message-records';
@@ -8,10 +10,9 @@ import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import type { GrowingMessageInputHandle } from './growing-input';
-import { awaitLocalMessageSave, createComposerSubmission } from './submission';
+import { createComposerSubmission } from './submission';
 import { useComposerDraft } from './use-composer-draft';
 import type { useChatTyping } from './use-typing';
-import type { WrittenChat } from './written-chat';
 
 const FAILED = 'Не получилось. Повторите попытку.';
 

@@ -1,8 +1,7 @@
 import type { ReactElement, ReactNode } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import { useInsets } from '@/platform/window-frame';
-import { ChatWallpaperArea } from '@/screens/settings/look/wallpaper-area';
-import type { WallpaperScope } from '@/screens/settings/look/wallpaper-store';
+import { ScrollDay } from '@/screens/message/days/scroll-day';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -11,9 +10,10 @@ import { useGlassOpacity } from '../glass/use-scroll-glass';
 import { ChatSearchBar } from '../search/search-bar';
 import type { useChatSearch } from '../search/use-chat-search';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
-import { ScrollDay } from '../timeline/scroll-day';
 import { ChatTailButton } from '../timeline/tail-button';
 import { TimelineList, type TimelineListProps } from '../timeline/timeline-list';
+import { ChatWallpaperArea } from '../wallpaper/wallpaper-area';
+import type { WallpaperScope } from '../wallpaper/wallpaper-store';
 import type { ChatFrameState } from './use-chat-frame';
 
 type ChatTimelineProps<Row> = Pick<

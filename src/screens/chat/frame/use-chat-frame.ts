@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
 import type { View } from 'react-native';
+import { useScrollDay } from '@/screens/message/days/scroll-day';
 import { useBarHeight } from '../glass/glass-layout';
 import { useChatScrollGlass } from '../glass/use-scroll-glass';
-import { useScrollDay } from '../timeline/scroll-day';
 import type { TimelineListHandle } from '../timeline/timeline-list';
 import { useRowVisibility } from '../timeline/use-row-visibility';
 

@@ -1,14 +1,17 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { createContext, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import { appState } from '@/platform/app-state';
 import { keyboard } from '@/platform/keyboard';
 import { windowSize } from '@/platform/window-size';
+import { type BackGesture, ChatBackGesture } from '@/screens/message/press/back-gesture';
 import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { useReducedMotion } from '@/ui/theme/reduced-motion';
-import { type BackGesture, ChatBackGesture, ChatGlassTarget } from './scene-contexts';
 
 const LEAVE_MS = 160;
 const RETURN_MS = 120;
+
+/** The view that draws the backdrop of the chat. */
+export const ChatGlassTarget = createContext<RefObject<View | null> | null>(null);
 
 type ChatGlassSceneProps = {
   /** What lies behind the bars: the wallpaper and the timeline. */

@@ -9,7 +9,7 @@ import {
   retryAttachmentJob,
   watchAttachmentJobs,
 } from '@/core/storage/media/attachment-jobs';
-import { LocalPicture } from '@/screens/message/media/local-picture';
+import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';

@@ -2,7 +2,7 @@ import { createContext } from 'react';
 import type { View } from 'react-native';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { ChatMessage, ReplyReference } from '@/model/messages/message-records';
-import type { ChatDayLabels } from '../timeline/day-labels';
+import type { ChatDayLabels } from '@/screens/message/days/day-labels';
 
 /** What rows do when they are pressed. All functions stay the same for the life of the chat. */
 export type RowActions = {

@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
-import { ContactProfileCover } from '@/screens/home/covers/contact-cover';
+import { ContactProfileCover } from '@/screens/people/covers/contact-cover';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { photoLabel } from '@/ui/kit/people/avatar-picture';
 import { contactPictures, useStatuses } from '@/ui/kit/people/contact-pictures';

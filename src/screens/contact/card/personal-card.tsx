@@ -7,7 +7,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { clearLocalChat } from '@/model/messages/local/clear-chat';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { canCall } from '@/screens/calls/place-call';
-import { ContactRemoval } from '@/screens/home/board/contact-removal';
+import { ContactRemoval } from '@/screens/people/removal/contact-removal';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { ContactActions } from '@/screens/shell/screen-properties';
 import { alertPreferences } from '@/ui/sounds/alert-preferences';

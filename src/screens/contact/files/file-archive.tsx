@@ -4,9 +4,9 @@ import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'reac
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { ScrollDay, useScrollDay } from '@/screens/chat/timeline/scroll-day';
-import { useChatDayLabels } from '@/screens/chat/timeline/use-day-labels';
-import type { ChatMediaSource } from '@/screens/message/media/media-source';
+import type { ChatMediaSource } from '@/screens/media/resource/media-source';
+import { ScrollDay, useScrollDay } from '@/screens/message/days/scroll-day';
+import { useChatDayLabels } from '@/screens/message/days/use-day-labels';
 import { Icon } from '@/ui/kit/icons/icon';
 import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';

@@ -6,22 +6,22 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { savingModule } from '@/native/saving';
 import { appState } from '@/platform/app-state';
-import { useTask } from '@/screens/account/use-task';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
+import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
+import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
+import { openNativeMedia } from '@/screens/media/resource/open-file';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
-import { useNativeMediaResource } from '@/screens/message/media/media-resource';
-import { type ChatMediaSource, useMediaSource } from '@/screens/message/media/media-source';
+import { chooseWebLink } from '@/screens/message/links/open-web-link';
+import { useWebShortcut } from '@/screens/message/links/use-web-shortcut';
 import { streamedVideoState } from '@/screens/message/media/streamed-video';
-import { useWebShortcut } from '@/screens/message/media/web-shortcut';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { chooseWebLink } from '../links/open-web-link';
 import { type ChatFileEntry, chatFileDate, chatFileTimeLabel, isVisualFile } from './chat-files';
-import { openNativeMedia } from './open-file';
 
 const UNREADABLE =
   'Файла нет на этом устройстве или он не читается. Если у собеседника осталась копия, попросите отправить её ещё раз.';

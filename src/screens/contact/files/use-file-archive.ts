@@ -2,11 +2,11 @@ import { useEffect, useMemo, useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
-import { useTask } from '@/screens/account/use-task';
 import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import { canRelayFiles } from '@/screens/actions/share/relay-limit';
-import type { ChatMediaSource } from '@/screens/message/media/media-source';
+import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useTask } from '@/ui/kit/pages/use-task';
 import {
   CHAT_FILE_PAGE_SIZE,
   type ChatFileEntry,

@@ -3,7 +3,7 @@ import type { View } from 'react-native';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupMessage, MessageRef } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
-import type { ChatDayLabels } from '@/screens/chat/timeline/day-labels';
+import type { ChatDayLabels } from '@/screens/message/days/day-labels';
 import type { NameOf, ShownPeople } from './people';
 
 /** What rows do when they are pressed. All functions stay the same for the life of the chat. */

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
+import { canReadGroup, canWriteGroup } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { canReadGroup, canWriteGroup } from '../lifecycle';
 
 const nothing: readonly GroupMessage[] = [];
 

@@ -1,22 +1,22 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { canOpenGroup } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { normalizeNavigationQuery } from '@/model/contacts/contact-query';
 import type { Group } from '@/model/messages/groups/group-record';
-import { SearchField } from '@/screens/home/search-field';
 import { Icon } from '@/ui/kit/icons/icon';
 import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
+import { SearchField } from '@/ui/kit/pages/search-field';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
-import { canOpenGroup } from '../lifecycle';
 import { CreateGroup } from './create-group';
 import { GroupRow } from './group-row';
 

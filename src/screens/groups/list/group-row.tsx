@@ -1,19 +1,19 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { groupLifecycleLabel } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { CountBadge } from '@/screens/home/tabs/count-badge';
 import { clockTime } from '@/screens/message/bubble/meta-line';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Avatar } from '@/ui/kit/people/avatar';
+import { CountBadge } from '@/ui/kit/text/count-badge';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
-import { groupLifecycleLabel } from '../lifecycle';
 
 type GroupRowProps = {
   group: Group;

@@ -4,11 +4,11 @@ import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { presenceLabel } from '@/chat/presence-labels';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
-import { failureText } from '@/screens/account/use-task';
 import { placeCall } from '@/screens/calls/place-call';
 import { ContactDetails } from '@/screens/contact/card/contact-details';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useShown } from '@/ui/kit/pages/use-shown';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { connectGroupContact } from './connect-member';
 import { leaseGroupProfile } from './group-profile';
 

@@ -1,18 +1,18 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
+import { canManageGroup } from '@/chat/groups/members/access';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
-import { useTask } from '@/screens/account/use-task';
-import { PhotoPicker } from '@/screens/home/pictures/photo-picker';
+import { PhotoPicker } from '@/screens/people/pictures/photo-picker';
 import { Button } from '@/ui/kit/pages/button';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
-import { canManageGroup } from '../lifecycle';
 import { settingsLooks } from './settings-action';
 
 type GroupProfileCoverProps = {

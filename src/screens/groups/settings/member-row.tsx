@@ -9,12 +9,12 @@ import { useHub } from '@/screens/shell/messenger-context';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { Avatar } from '@/ui/kit/people/avatar';
+import { groupMemberColor } from '@/ui/kit/people/member-color';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import type { ShownPerson } from '../chat/people';
-import { groupMemberColor } from '../window/member-color';
 import { settingsLooks, settingsStyles } from './settings-action';
 
 const PHOTO = uiSize(34);

@@ -1,5 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
+import { canWriteGroup } from '@/chat/groups/members/access';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Group } from '@/model/messages/groups/group-record';
@@ -9,7 +10,6 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
-import { canWriteGroup } from '../lifecycle';
 import { GroupDescriptionInput, GroupTitleInput } from '../profile-inputs';
 import { GroupProfileCover } from './cover-editor';
 import { settingsLooks } from './settings-action';

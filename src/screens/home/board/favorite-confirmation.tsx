@@ -2,8 +2,8 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { Button } from '@/ui/kit/pages/button';
-import { QuestionWindow } from './question-window';
-import { useAnswer } from './use-answer';
+import { QuestionWindow } from '@/ui/kit/windows/question-window';
+import { useAnswer } from '@/ui/kit/windows/use-answer';
 
 type FavoriteConfirmationProps = { contact: Contact; onConfirm: () => Promise<void>; onClose: () => void };
 

@@ -6,6 +6,7 @@ import { locale, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { canCall } from '@/screens/calls/place-call';
+import { SwipeContactRow } from '@/screens/people/rows/swipe-contact-row';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -15,7 +16,6 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import { SwipeContactRow } from '../rows/swipe-contact-row';
 import { callHistorySummary } from './call-summary';
 
 type CallRowProps = {

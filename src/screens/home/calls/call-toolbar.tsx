@@ -1,13 +1,13 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { FavoriteSwipeHint } from '@/screens/people/rows/favorite-hint';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import { FavoriteSwipeHint } from '../rows/favorite-hint';
 
 type CallHistoryToolbarProps = {
   missedOnly: boolean;

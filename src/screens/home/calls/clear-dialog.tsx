@@ -1,8 +1,8 @@
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/pages/button';
-import { QuestionWindow } from '../board/question-window';
-import { useAnswer } from '../board/use-answer';
+import { QuestionWindow } from '@/ui/kit/windows/question-window';
+import { useAnswer } from '@/ui/kit/windows/use-answer';
 
 type CallHistoryClearConfirmationProps = {
   /** How many calls would go. */

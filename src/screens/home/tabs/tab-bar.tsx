@@ -7,11 +7,11 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
 import type { HomeTab } from '@/screens/shell/screen-properties';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { CountBadge } from '@/ui/kit/text/count-badge';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import { CountBadge } from './count-badge';
 
 const tabs: readonly { tab: HomeTab; title: string; icon: IconName }[] = [
   { tab: 'Чаты', title: 'Близкие', icon: 'people' },

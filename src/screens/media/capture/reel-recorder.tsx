@@ -1,12 +1,12 @@
 import { StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
+import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets, useWindowSize } from '@/platform/window-frame';
 import { Button } from '@/ui/kit/pages/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import type { PickedFile } from '../prepare/picked-file';
 import { CaptureError, CapturePicture, RecordingClock, RoundButton, Shutter, TurnButton } from './capture-parts';
 import { useCapture } from './use-capture';
 

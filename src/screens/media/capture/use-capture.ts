@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { liveCall } from '@/calls/state/call-state';
+import { discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { FILE_MAX_BYTES } from '@/core/formats/attachment';
 import { attachmentSizeError } from '@/core/formats/attachment-limits';
 import type { StoryQuality } from '@/net/api/records/story-quality';
@@ -7,8 +8,7 @@ import { keyboard } from '@/platform/keyboard';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
-import { pickNativeGallery } from '../prepare/gallery';
-import { discardPicked, type PickedFile } from '../prepare/picked-file';
+import { pickNativeGallery } from '../picking/gallery';
 import type { CameraMode } from './camera-control';
 import { useNativeCamera } from './use-camera';
 

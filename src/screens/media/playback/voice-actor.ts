@@ -10,9 +10,9 @@ import {
 import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { createVoicePlayer, prepareVoicePlayback, type VoicePlayer, type VoiceStatus } from '@/platform/voice-player';
-import { acquireMedia } from '@/screens/message/media/media-resource';
 import { suppressNativeAlerts } from '@/ui/sounds/alert-gate';
 import { recordingIsActive, watchRecordingActivity } from '../recording/recording-activity';
+import { acquireMedia } from '../resource/media-resource';
 
 /** How often bars and time move on. */
 const UPDATE_MS = 200;

@@ -2,14 +2,14 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { FILE_GONE } from '@/screens/message/media/media-resource';
-import { useInnerPress } from '@/screens/message/press/inner-press';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 import { voiceTime } from '../recording/voice-time';
+import { FILE_GONE } from '../resource/media-resource';
+import { useInnerPress } from './inner-press';
 import type { VoicePlaybackSnapshot } from './voice-actor';
 import { WaveformSlider } from './waveform-slider';
 

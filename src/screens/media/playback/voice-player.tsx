@@ -1,8 +1,8 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
-import { useNativeMediaResource } from '@/screens/message/media/media-resource';
-import { type ChatMediaSource, useMediaSource } from '@/screens/message/media/media-source';
 import { useCallBusy } from '@/screens/shell/messenger-context';
+import { useNativeMediaResource } from '../resource/media-resource';
+import { type ChatMediaSource, useMediaSource } from '../resource/media-source';
 import { MediaReceiveProgress } from './receive-progress';
 import { AndroidVoiceMessageBody } from './voice-body';
 import { useConversationVoicePlayback } from './voice-provider';

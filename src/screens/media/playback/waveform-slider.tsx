@@ -4,12 +4,12 @@ import { Path, Svg } from 'react-native-svg';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { VoiceWaveform } from '@/model/envelopes/voice-waveform';
-import { MessageMediaActionContext } from '@/screens/message/press/media-actions';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
 import { colors } from '@/ui/theme/themed-styles';
 import { voiceTime } from '../recording/voice-time';
+import { MessageMediaActionContext } from './media-actions';
 import { stepKeys } from './step-keys';
 import { createNativeVoiceScrubber } from './voice-scrubber';
 

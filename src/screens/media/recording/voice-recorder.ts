@@ -1,11 +1,11 @@
 import { encodeBase64 } from '@/basics/base64';
+import { discardPicked } from '@/chat/media/prepare/picked-file';
 import { parseVoice, VOICE_MAX_BYTES, VOICE_MAX_MS, type VoiceMessage } from '@/core/formats/voice-message';
 import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { requestPermission } from '@/platform/request-permission';
 import { createVoiceRecorder, type VoiceRecorder } from '@/platform/voice-recorder';
 import { suppressNativeAlerts } from '@/ui/sounds/alert-gate';
-import { discardPicked } from '../prepare/picked-file';
 import { recordingClock } from './recording-clock';
 import { acquireRecordingAudio, beginRecordingScreenAwake, INTERRUPTED } from './recording-guards';
 

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { PlaybackClaim } from '@/basics/playback-claim';
+import { inspectNativeVideo } from '@/chat/media/prepare/native-video';
 import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -10,7 +11,6 @@ import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { inspectNativeVideo } from '../prepare/native-video';
 import { RoundControls } from './round-controls';
 import { type OpenVideo, useVideo } from './use-video';
 

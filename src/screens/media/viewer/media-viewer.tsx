@@ -4,8 +4,6 @@ import { type Attachment, attachmentCaption, fileSize } from '@/core/formats/att
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
-import { shareCopy } from '@/screens/actions/share/external-copy';
-import { LocalPicture } from '@/screens/message/media/local-picture';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice, useNoticeVisible } from '@/ui/kit/notices/transient-notice';
@@ -15,6 +13,8 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
+import { shareCopy } from '../resource/external-copy';
+import { LocalPicture } from '../resource/local-picture';
 import { NativeVideo } from '../video/native-video';
 import { EnvelopeMediaBackdrop } from './media-backdrop';
 import { type MediaNavigation, NativeMediaZoom } from './media-zoom';

@@ -1,5 +1,5 @@
 import { Image, StyleSheet } from 'react-native';
-import { LocalPicture } from '@/screens/message/media/local-picture';
+import { LocalPicture } from '../resource/local-picture';
 
 type StillPictureProps = { uri: string; onFailure?: () => void };
 

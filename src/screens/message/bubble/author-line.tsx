@@ -1,9 +1,9 @@
 import { useContext } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
+import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
-import { MessageMediaActionContext } from '../press/media-actions';
 import type { BubbleKind, BubbleMessage } from './bubble-kind';
 
 type AuthorLineProps = {

@@ -2,7 +2,7 @@ import type { ReactElement, ReactNode, RefCallback } from 'react';
 import type { View } from 'react-native';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
-import type { ChatMediaSource } from '../media/media-source';
+import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 
 export type ReactionCount = { emoji: ReactionValue; count: number; mine: boolean; pending: boolean };
 

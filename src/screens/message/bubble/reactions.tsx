@@ -3,10 +3,10 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type MessageReactions, REACTIONS, type ReactionValue } from '@/model/messages/reactions';
+import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
-import { MessageMediaActionContext } from '../press/media-actions';
 import type { ReactionCount } from './bubble-props';
 
 /** The emoji under a personal message, and who chose them. */

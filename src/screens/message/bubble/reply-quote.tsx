@@ -3,12 +3,12 @@ import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ReplyReference } from '@/model/messages/message-records';
+import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
-import { MessageMediaActionContext } from '../press/media-actions';
 
 /** The little picture of a quoted photo or video. */
 export function ReplyThumbnail({ reply: { thumbnail, mediaKind } }: { reply: ReplyReference }) {

@@ -5,12 +5,12 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { saveSharedContact } from '@/model/contacts/contact-list';
 import { useContacts } from '@/model/contacts/use-account';
 import type { MessageOptions } from '@/model/messages/message-records';
+import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { useHub } from '@/screens/shell/messenger-context';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
-import { useInnerPress } from '../press/inner-press';
 
 type SharedCard = NonNullable<MessageOptions['sharedContact']>;
 

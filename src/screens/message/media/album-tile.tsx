@@ -1,5 +1,6 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { REACTIONS } from '@/model/messages/reactions';
+import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 import type { AlbumTileBindings, ReactionCount } from '../bubble/bubble-props';
@@ -8,7 +9,6 @@ import { MessageInteraction } from '../press/message-interaction';
 import { PhotoMessageTools } from '../press/photo-tools';
 import { SwipeReply } from '../press/swipe-reply';
 import { AttachmentMessage } from './attachment-message';
-import type { ChatMediaSource } from './media-source';
 
 type AlbumTileProps = {
   message: BubbleMessage;

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
+import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 import { LoadedFile } from './loaded-file';
 import { LoadedMedia } from './loaded-media';
 import { MediaFrame } from './media-frame';
 import type { LearnRatio } from './media-shape';
-import { type ChatMediaSource, useMediaSource } from './media-source';
 import { PendingFile, PendingMedia } from './pending-attachment';
 import { ReelSendProgress } from './send-progress';
 import { streamedVideoState, useIsPlayable } from './streamed-video';

@@ -3,9 +3,9 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { InsetsProvider } from '@/platform/window-frame';
+import { heldMedia, photo } from '@/screens/media/resource/held-media.fixture';
 import { MessageBubble } from '../bubble/message-bubble';
 import { ChatMediaGallery } from './chat-gallery';
-import { heldMedia, photo } from './held-media.fixture';
 
 applyLanguage('ru');
 afterEach(cleanup);

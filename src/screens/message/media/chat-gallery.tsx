@@ -4,15 +4,15 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
 import { peekMediaResource } from '@/core/storage/cache/media-resources';
-import { ChatMediaGalleryContext, galleryMessageKey, galleryMessages } from '@/screens/chat/timeline/media-gallery';
+import { useMediaLoader } from '@/screens/media/resource/media-resource';
+import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { spotOfPicture } from '@/screens/media/viewer/picture-spots';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 import { openGroupPreview } from './group-preview';
-import { useMediaLoader } from './media-resource';
-import type { ChatMediaSource } from './media-source';
+import { ChatMediaGalleryContext, galleryMessageKey, galleryMessages } from './media-gallery';
 import { streamedVideoState } from './streamed-video';
 
 type GalleryProps = {

@@ -5,8 +5,8 @@ import {
   readGroupPreview,
   watchGroupPreview,
 } from '@/chat/groups/video/video-preview';
+import { videoBeginningPreview } from '@/chat/media/prepare/delivery-preview';
 import { canPlayGrowing, type GrowingVideo, openGrowingVideo } from '@/core/storage/cache/growing-video';
-import { videoBeginningPreview } from '@/screens/media/prepare/delivery-preview';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 

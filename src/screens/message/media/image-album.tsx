@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { attachmentCaption } from '@/core/formats/attachment';
 import { imageAlbumPlaces, imageAlbumRows } from '@/core/formats/image-album';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -11,7 +12,6 @@ import type { AlbumTileBindings } from '../bubble/bubble-props';
 import { MessageInteraction } from '../press/message-interaction';
 import { MessageLinkText } from '../text/link-text';
 import { AlbumTile } from './album-tile';
-import type { ChatMediaSource } from './media-source';
 
 type ImageAlbumProps = {
   /** One to ten, in their order. */

@@ -6,8 +6,8 @@ import { syncMediaResources } from '@/core/storage/cache/media-resources';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { mediaV2FinalCard, mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import { videos } from '@/platform/video-player.memory';
+import { heldMedia } from '@/screens/media/resource/held-media.fixture';
 import { MessageBubble } from '../bubble/message-bubble';
-import { heldMedia } from './held-media.fixture';
 
 applyLanguage('ru');
 afterEach(cleanup);

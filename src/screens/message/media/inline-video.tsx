@@ -3,13 +3,13 @@ import { StyleSheet, View } from 'react-native';
 import { claimVoicePlayback, type PlaybackClaim } from '@/basics/playback-claim';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { useInnerPress } from '@/screens/media/playback/inner-press';
+import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { NativeVideo } from '@/screens/media/video/native-video';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
-import { useInnerPress } from '../press/inner-press';
-import { MessageMediaActionContext } from '../press/media-actions';
 import type { LearnRatio } from './media-shape';
 
 type InlineVideoProps = { uri: string | undefined; onRatio: LearnRatio };

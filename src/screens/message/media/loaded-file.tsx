@@ -3,18 +3,18 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { openNativeMedia } from '@/screens/contact/files/open-file';
-import { chooseWebLink } from '@/screens/contact/links/open-web-link';
+import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
+import { FILE_GONE, useNativeMediaResource } from '@/screens/media/resource/media-resource';
+import type { ChatMediaSource } from '@/screens/media/resource/media-source';
+import { openNativeMedia } from '@/screens/media/resource/open-file';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 import type { BubbleMessage } from '../bubble/bubble-kind';
-import { useInnerPress, useMediaOpener } from '../press/inner-press';
+import { chooseWebLink } from '../links/open-web-link';
+import { useWebShortcut } from '../links/use-web-shortcut';
 import { FileCard } from './file-card';
-import { FILE_GONE, useNativeMediaResource } from './media-resource';
-import type { ChatMediaSource } from './media-source';
-import { useWebShortcut } from './web-shortcut';
 
 type LoadedFileProps = { message: BubbleMessage; source: ChatMediaSource | undefined; peerKey: string | undefined };
 

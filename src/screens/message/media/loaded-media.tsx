@@ -3,21 +3,21 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
-import { ChatMediaGalleryContext, galleryMessageKey } from '@/screens/chat/timeline/media-gallery';
+import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
 import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress';
+import { LocalPicture } from '@/screens/media/resource/local-picture';
+import { FILE_GONE, MEDIA_GONE, useNativeMediaResource } from '@/screens/media/resource/media-resource';
+import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { usePictureSpot } from '@/screens/media/viewer/picture-spots';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { BubbleMessage } from '../bubble/bubble-kind';
-import { useInnerPress, useMediaOpener } from '../press/inner-press';
 import { InlineVideo } from './inline-video';
 import { LateSpinner } from './late-spinner';
-import { LocalPicture } from './local-picture';
-import { FILE_GONE, MEDIA_GONE, useNativeMediaResource } from './media-resource';
+import { ChatMediaGalleryContext, galleryMessageKey } from './media-gallery';
 import type { LearnRatio } from './media-shape';
-import type { ChatMediaSource } from './media-source';
 import { RoundMessage } from './round-message';
 
 type LoadedMediaProps = {

@@ -1,9 +1,9 @@
 import { type RefObject, useContext } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
+import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { NativeChatVideo } from '@/screens/media/video/native-video';
 import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
-import { MessageMediaActionContext } from '../press/media-actions';
-import { LocalPicture } from './local-picture';
 import { RoundVideoLength } from './media-frame';
 
 type RoundMessageProps = {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
+import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import type { BubbleMessage } from '../bubble/bubble-kind';
-import type { ChatMediaSource } from './media-source';
 
 const RETRY_MS = 200;
 

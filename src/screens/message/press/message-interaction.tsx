@@ -2,9 +2,13 @@ import { type ReactNode, useMemo, useRef } from 'react';
 import { Pressable, type StyleProp, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import {
+  LONG_PRESS_MS,
+  MessageMediaActionContext,
+  type MessageMediaActions,
+} from '@/screens/media/playback/media-actions';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useCancelBackgroundHold } from '@/ui/kit/people/background-hold';
-import { LONG_PRESS_MS, MessageMediaActionContext, type MessageMediaActions } from './media-actions';
 import { rowButton } from './row-button';
 import { SwipeReply } from './swipe-reply';
 

@@ -7,8 +7,8 @@ import {
   StyleSheet,
   type ViewStyle,
 } from 'react-native';
-import { type BackGesture, ChatBackGesture } from '@/screens/chat/glass/scene-contexts';
 import { ignoreClickOfDrag } from '@/ui/kit/windows/stray-clicks';
+import { type BackGesture, ChatBackGesture } from './back-gesture';
 
 const DECIDED = 14;
 const FARTHEST = 72;

@@ -1,7 +1,7 @@
 import { isRecord, isTextWithin } from '@/basics/record-checks';
 import { isModestPicture } from '@/core/formats/profile-fields';
-import { safeWebUrl } from '@/screens/contact/links/safe-web-url';
-import { webLinks } from '@/screens/contact/links/web-links';
+import { safeWebUrl } from '../links/safe-web-url';
+import { webLinks } from '../links/web-links';
 
 export type LinkPreview = {
   /** The address in the message, never the one that the server names. */

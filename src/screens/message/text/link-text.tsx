@@ -1,10 +1,10 @@
 import { type ReactNode, useContext, useMemo, useRef } from 'react';
 import type { GestureResponderEvent } from 'react-native';
-import { chooseWebLink } from '@/screens/contact/links/open-web-link';
-import { compactWebLink, type WebLinkMatch, webLinks } from '@/screens/contact/links/web-links';
+import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
-import { MessageMediaActionContext } from '../press/media-actions';
+import { chooseWebLink } from '../links/open-web-link';
+import { compactWebLink, type WebLinkMatch, webLinks } from '../links/web-links';
 
 /** The pieces of a text inside a text element: web addresses in it can be pressed. */
 export function MessageLinkText({ text }: { text: string }): ReactNode {

@@ -1,0 +1,72 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { GroupAudienceChangedError, GroupRevisedError } from '@/chat/groups/conversation/errors';
+import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { pendingAttachmentJobs, retryAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import { eventually, newFileServer, startChat } from '../file.fixture';
+import { cached, jpeg, pickedFile } from '../prepare/photo.fixture';
+import { sendPicked } from './send-picked';
+
+beforeEach(async () => {
+  resetDevice();
+  await nativeProfile.initialize();
+});
+
+test('an album leaves whole and in its order, also when one photo needs a second attempt', async () => {
+  const server = newFileServer();
+  const { chat } = await startChat(server);
+  const photos = await Promise.all(
+    [1, 2, 3].map(async number => ({
+      ...(await pickedFile(`${number}.jpg`, jpeg(100, 100, 1000 + number))),
+      originalMedia: true,
+    })),
+  );
+  let attempts = 0;
+  sendPicked(photos, {
+    scope: chat,
+    async onSend(meta, bytes, saved, place) {
+      if (++attempts === 2) throw new Error('The disk is full.');
+      await chat.sendAttachment(meta, bytes, {}, saved, place);
+    },
+  });
+  const failed = await eventually(() => {
+    const [job, ...others] = pendingAttachmentJobs(chat);
+    expect([job?.error, others]).toEqual(['The disk is full.', []]);
+    return job!;
+  });
+  retryAttachmentJob(failed);
+  await eventually(() => expect(chat.messages.map(({ status }) => status)).toEqual(Array(3).fill('queued')));
+  const id = chat.messages[0]!.id;
+  expect(chat.messages.map(({ attachment }) => [attachment!.name, attachment!.album])).toEqual(
+    [0, 1, 2].map(index => [`${index + 1}.jpg`, { id, index, count: 3 }]),
+  );
+  await eventually(() => expect([pendingAttachmentJobs(chat), cached()]).toEqual([[], []]));
+});
+
+test('a video is made anew when its group has changed, and waits for the user when somebody has come', async () => {
+  const given: OutgoingIntent[] = [];
+  const scope = {
+    reserveOutgoing: (): OutgoingIntent => ({ id: '', time: 0, cancel: vi.fn(), deferPreparationFailure() {} }),
+  };
+  sendPicked([await pickedFile('lake.mp4', new Uint8Array(9))], {
+    scope,
+    onSend: async () => {},
+    async onGroupVideo(_open, _caption, saved, place) {
+      given.push(place);
+      if (given.length === 1) throw new GroupRevisedError();
+      if (given.length === 2) throw new GroupAudienceChangedError();
+      saved();
+    },
+  });
+  retryAttachmentJob(
+    await eventually(() => {
+      const [job] = pendingAttachmentJobs(scope);
+      expect(job?.error).toContain('Состав чата изменился.');
+      return job!;
+    }),
+  );
+  await eventually(() => expect(pendingAttachmentJobs(scope)).toEqual([]));
+  expect([given.length, new Set(given).size]).toEqual([3, 2]);
+  expect(given[1]!.cancel).toHaveBeenCalled();
+});

@@ -1,0 +1,127 @@
+import { GroupAudienceChangedError, GroupRevisedError } from '@/chat/groups/conversation/errors';
+import { openGroupVideoSource } from '@/chat/groups/video/picked-source';
+import type { GroupVideoSource } from '@/chat/groups/video/streaming-send';
+import { awaitLocalMessageSave } from '@/chat/local-save';
+import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import type { Attachment } from '@/core/formats/attachment';
+import type { AttachmentAlbum } from '@/core/formats/image-album';
+import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
+import { prepareNativeAttachment } from '../prepare/attachment';
+import { type PickedFile, releasePicked } from '../prepare/picked-file';
+import { fetchMediaQualitySettings } from '../quality/quality-settings';
+import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
+
+/** How a chat sends what was picked for it. Each calls `saved` when the message is stored. */
+export type PickedMediaSender = {
+  /** The conversation. */
+  scope: { reserveOutgoing(): OutgoingIntent };
+  /** Takes the place of a file whose message has its id already. */
+  reserve?(file: PickedFile): OutgoingIntent;
+  onSend(meta: Attachment, bytes: Uint8Array, saved: () => void, place: OutgoingIntent): Promise<void>;
+  /** Only where videos are sent while they are being encoded. */
+  onSendVideo?: ((file: PickedFile, isOriginal: boolean, saved: () => void) => Promise<void>) | undefined;
+  /** The same, where each video also holds its place from the first. `open` begins to encode it. */
+  onGroupVideo?:
+    | ((
+        open: () => Promise<GroupVideoSource>,
+        caption: string | undefined,
+        saved: () => void,
+        place: OutgoingIntent,
+        signal: AbortSignal,
+      ) => Promise<void>)
+    | undefined;
+  /** The files stay the caller's. */
+  keepsFiles?: boolean;
+};
+
+/**
+ * Takes a place in the chat for each file and leaves the rest to the queue of the whole app, which goes on when the chat is
+ * left. The files are the queue's from then on; after a failure they still belong to the caller.
+ */
+export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSender): void {
+  const { reserve = () => sender.scope.reserveOutgoing() } = sender;
+  const places: (OutgoingIntent | undefined)[] = [];
+  try {
+    for (const file of picked) {
+      // A streamed video takes its place when its turn comes.
+      places.push(isPersonalStreamingVideo(file, !!sender.onSendVideo) ? undefined : reserve(file));
+    }
+  } catch (error) {
+    for (const place of places) place?.cancel();
+    throw error;
+  }
+  const isAlbum = picked.length > 1 && picked.every(({ kind }) => kind === 'image');
+  picked.forEach((file, index) => {
+    const album = isAlbum ? { id: places[0]!.id, index, count: picked.length } : undefined;
+    enqueue(file, places[index], album, sender);
+  });
+}
+
+function enqueue(
+  file: PickedFile,
+  reserved: OutgoingIntent | undefined,
+  album: AttachmentAlbum | undefined,
+  { scope, onSend, onSendVideo, onGroupVideo, keepsFiles }: PickedMediaSender,
+): void {
+  const { kind, uri, name, caption, originalMedia = false, roundVideo } = file;
+  let isOriginal = originalMedia || !!file.originalPhoto;
+  let place = reserved;
+
+  const send = async (signal: AbortSignal) => {
+    const isUnchanged = kind === 'file' || isOriginal;
+    const settings = isUnchanged ? ORIGINAL_MEDIA_QUALITY_SETTINGS : await fetchMediaQualitySettings(signal);
+    const wanted = { ...file, originalPhoto: kind === 'image' && isOriginal, originalMedia: isOriginal };
+    const { meta, bytes } = await prepareNativeAttachment(wanted, settings, signal);
+    // The next file's turn comes as soon as this one is stored, while it is still being uploaded.
+    await awaitLocalMessageSave(saved => onSend(album ? { ...meta, album } : meta, bytes, saved, place!));
+  };
+  const sendToGroup = async (signal: AbortSignal): Promise<void> => {
+    place ??= scope.reserveOutgoing();
+    const own = place;
+    const open = () => openGroupVideoSource(file, isOriginal, signal);
+    try {
+      await awaitLocalMessageSave(saved => onGroupVideo!(open, caption, saved, own, signal));
+    } catch (error) {
+      // Somebody has left, or has another photo.
+      if (error instanceof GroupRevisedError) return sendToGroup(signal);
+      if (error instanceof GroupAudienceChangedError) {
+        // The place was for the members of then. Whoever tries again means those who are there by that time.
+        own.cancel();
+        place = undefined;
+      }
+      throw error;
+    }
+  };
+  const sendVideo = onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved)));
+  enqueueAttachmentJob({
+    scope,
+    name,
+    caption,
+    url: uri,
+    kind,
+    album,
+    async dispose() {
+      place?.cancel();
+      if (!keepsFiles) await releasePicked(file);
+    },
+    ...(kind !== 'file' &&
+      !roundVideo && {
+        useOriginal() {
+          isOriginal = true;
+        },
+      }),
+    async work(signal) {
+      try {
+        await dispatchPersonalPickedMedia({
+          file,
+          video: onGroupVideo ? () => sendToGroup(signal) : sendVideo,
+          legacy: () => send(signal),
+        });
+      } catch (error) {
+        place?.deferPreparationFailure();
+        throw error;
+      }
+    },
+  });
+}
