@@ -34,7 +34,7 @@ export async function startPhone(name: string, server: Server, content?: DeviceC
   vi.doMock('@/net/local-server', () => ({ localServer: server.url }));
   const { copyOfDevice, resetDevice } = await import('@/core/crypto/profile/device.fixture');
   const { keyValueStore } = await import('@/platform/key-value-store.memory');
-  // biome-ignore lint/style/noRestrictedImports: a whole phone has what the app hands in at its start
+  // biome-ignore lint/plugin: a whole phone has what the app hands in at its start
   const { provideServices } = await import('@/app/start/services');
   const { nativeProfile } = await import('@/core/crypto/profile/native-profile');
   const { attachMessengerRuntime } = await import('./messenger/messenger-runtime');
