@@ -5,7 +5,7 @@ import { afterAll, test } from 'vitest';
 import { BROWSER_APP } from '../scripts/browser-app';
 import { PROJECT } from '../scripts/run-program';
 import { type RunningServer, startServer } from '../server/start';
-import { type Filling, fillPhone, type Histories, People } from './people';
+import { type Filling, fillPhone, HINTS, type Histories, People } from './people';
 import { launchBrowser, launchLightBrowser, openPhone, type Phone } from './phone';
 
 export type Visit = Phone & {
@@ -17,7 +17,7 @@ export type Visit = Phone & {
   /** What was said earlier. */
   histories?: Histories;
   fill?: Filling;
-  /** The hints for beginners show. Else they would lie over what a test presses. */
+  /** They haven't seen the hints for beginners yet. */
   hints?: boolean;
 };
 
@@ -72,7 +72,7 @@ export function browserTest(
             browser.then(browser => openPhone(browser, server.url, phone)),
             account ? people.phoneOf(person, contacts, histories, fill) : undefined,
           ]);
-          if (!hints) content?.disk.set('roda.tutorial.v1', JSON.stringify({ launches: 3, enabled: false }));
+          if (hints) content?.disk.delete(HINTS);
           phones.set(person, page);
           const note = (text: string) => void (expected.test(text) || errors.push(`${person}: ${text}`));
           page.on('pageerror', error => note(error.stack ?? error.message));

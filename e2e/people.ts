@@ -16,6 +16,8 @@ import { BARE_PAGE, bundleModules } from './page-modules';
 export const PASSWORD = 'three quiet words';
 const SALT = randomHex(32);
 let derived: ReturnType<typeof derivePassword> | undefined;
+/** Where a phone keeps which hints it has shown. */
+export const HINTS = 'roda.tutorial.v1';
 
 /** Earlier messages, by the contact's name. */
 export type Histories = { readonly [contact: string]: readonly ChatMessage[] };
@@ -61,6 +63,8 @@ export class People {
     await app.commitRegistration(vault.identity, at.login, at.url, localValues(current, record));
     await fill?.(person, others);
     const { disk, ...rest } = copyOfDevice();
+    // The hints for beginners would lie over what a test presses.
+    disk.set(HINTS, JSON.stringify({ launches: 3, enabled: false }));
     for (const [other, messages] of Object.entries(histories)) {
       const path = `roda.history.v1:${at.key}:${(await this.person(other)).at.key}:vps-relay`;
       disk.set(path, writeLocalHistory(path, messages, vault.identity, randomBytes));
