@@ -18,6 +18,8 @@ const deviceInMemory = [
 // Where nobody looks, a machine that stood still for a while mustn't hold up a whole day's work.
 const retry = process.env.CI ? 2 : 0;
 
+const packsTexts = ['./scripts/texts/before-tests.ts'];
+
 export default defineConfig({
   resolve: { tsconfigPaths: true },
   test: {
@@ -33,6 +35,7 @@ export default defineConfig({
           name: 'logic',
           retry,
           environment: 'node',
+          globalSetup: packsTexts,
           include: ['src/**/*.test.ts', 'server/**/*.test.ts', 'scripts/**/*.test.ts', 'art/**/*.test.ts'],
           testTimeout: 60_000,
         },
@@ -49,6 +52,7 @@ export default defineConfig({
           name: 'interface',
           retry,
           environment: 'happy-dom',
+          globalSetup: packsTexts,
           include: ['src/**/*.test.tsx'],
           server: { deps: { inline: [/react-native-svg/, /@legendapp/, /react-native-safe-area-context/, /^expo/] } },
           testTimeout: 60_000,
