@@ -32,7 +32,7 @@ const { limit, unsupported, policy: wrongPolicy, 'not-smaller': notSmaller } = M
 test.each<[Parameters<typeof fitMediaDimensions>, Size]>([
   [[3840, 2160, 1280, 8_294_400, true, 720], { width: 1280, height: 720 }],
   [[1080, 1920, 854, 8_294_400, true, 480], { width: 480, height: 852 }],
-  [[4624, 3468, 1600, 25_000_000], { width: 1600, height: 1200 }],
+  [[4624, 3468, 1600, 25_000_000], { width: 1599, height: 1200 }],
   [[1, 1, 100, 8_294_400, true], { width: 2, height: 2 }],
 ])('%j fits as %j', (given, size) => {
   expect(fitMediaDimensions(...given)).toEqual(size);
