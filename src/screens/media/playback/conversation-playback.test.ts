@@ -42,6 +42,23 @@ test('goes on where it was paused or sent, and from the start after the end', as
   expect(player.position).toBe(0);
 });
 
+test('a finger on the bars asks for few places, the last one among them, and an end told late moves nothing', async () => {
+  const player = await hear();
+  const seek = vi.spyOn(player, 'seek');
+  vi.useFakeTimers();
+  for (let place = 1; place < 10; place++) {
+    playback.seek(first, place);
+    await vi.advanceTimersByTimeAsync(20);
+  }
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  expect(seek.mock.calls.flat()).toEqual([1, 4, 8, 9]);
+
+  Object.defineProperty(player, 'position', { get: () => 2, set: () => {} });
+  player.report({ isPlaying: false, position: 10, hasEnded: true });
+  expect(playback.snapshot(first)).toMatchObject({ playing: false, ended: false, position: 2 });
+});
+
 test('a second tap while it loads keeps it silent', async () => {
   playback.toggle(first);
   playback.toggle(first);

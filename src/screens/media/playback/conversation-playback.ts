@@ -10,6 +10,7 @@ import {
 } from './voice-actor';
 
 const RATES = [1, 1.5, 2];
+const MOST_REMEMBERED = 256;
 
 /** Of the button that changes the speed. */
 export function nextRate(rate: number): number {
@@ -44,7 +45,10 @@ export function createConversationVoicePlayback(
   function snapshot(target: VoicePlaybackTarget): VoicePlaybackSnapshot {
     const key = keyOf(target);
     const known = snapshots.get(key) ?? silent(target);
+    // Those on the screen are asked for with every change, and so are never the oldest.
+    snapshots.delete(key);
     snapshots.set(key, known);
+    if (snapshots.size > MOST_REMEMBERED) snapshots.delete([...snapshots.keys()].find(old => old !== selected?.key)!);
     return known;
   }
 

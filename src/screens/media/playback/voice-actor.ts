@@ -16,6 +16,8 @@ import { acquireMedia } from '../resource/media-resource';
 
 /** How often bars and time move on. */
 const UPDATE_MS = 200;
+/** From one step to the next, while a finger looks for a place. */
+const SEEK_MS = 80;
 export const PLAYBACK_FAILED = 'Не удалось включить звук. Нажмите воспроизведение ещё раз.';
 
 export type VoicePlaybackTarget = {
@@ -70,6 +72,8 @@ export function createConversationVoiceActor(
   /** Where it is to stand, until the player stands there. */
   let wanted: number | undefined;
   let isSeeking = false;
+  /** Ends when the next step may be taken. */
+  let nextStep = Promise.resolve();
 
   /** Runs `end` when the actor stops, or now if it has. */
   const atStop = (end: () => void) => void (isStopped ? end() : ends.push(end));
@@ -112,13 +116,14 @@ export function createConversationVoiceActor(
     if (player && amplitude) addVoiceWaveformSample(bars, player.position, player.duration || knownDuration, amplitude);
   }
 
-  function follow({ isPlaying, position, duration, hasEnded, hasFailed }: VoiceStatus): void {
+  function follow({ isPlaying, duration, hasEnded, hasFailed, ...status }: VoiceStatus): void {
     if (hasFailed) fail();
     if (isStopped || isPending || isSeeking) return;
+    // An end is told late: it may have been sent back since.
+    const position = Math.min(status.position, player!.position);
     publish({ playing: isPlaying, position, waveform: [...bars], ...(duration && { duration }) });
     if (!isPlaying) allowAlerts();
-    // It may have been sent back since.
-    if (!hasEnded || isPlaying || player!.position < position) return;
+    if (!hasEnded || isPlaying || position < status.position) return;
     publish({ ended: true, position: duration || knownDuration });
     claim?.release();
   }
@@ -129,9 +134,12 @@ export function createConversationVoiceActor(
     isSeeking = true;
     try {
       while (wanted !== undefined && !isStopped) {
+        if (wanted !== player.position) await nextStep;
         const next = wanted;
         wanted = undefined;
-        if (next !== player.position) await player.seek(next);
+        if (isStopped || next === player.position) continue;
+        nextStep = new Promise(resolve => setTimeout(resolve, SEEK_MS));
+        await player.seek(next);
       }
     } finally {
       isSeeking = false;

@@ -34,7 +34,7 @@ type VoiceBodyProps = {
 /** A voice recording as people see and hear it. */
 export function AndroidVoiceMessageBody({
   fullWidth = false,
-  playback: { playing, pending, position, duration, rate, waveform },
+  playback: { playing, pending, duration, rate, waveform, ...playback },
   disabled,
   error,
   loading,
@@ -49,6 +49,7 @@ export function AndroidVoiceMessageBody({
   const speed = useInnerPress(onSpeed);
   const retry = useInnerPress(onRetry);
   const isRunning = playing || pending;
+  const position = Math.min(playback.position, duration);
   const total = voiceTime(duration);
   return (
     <View style={!fullWidth && styles.body}>

@@ -1,3 +1,5 @@
+import { VOICE_WAVEFORM_BINS } from '@/model/envelopes/voice-waveform';
+
 /** The finger has decided where it goes. */
 const DECIDED = 6;
 const HOLD_MS = 500;
@@ -6,14 +8,14 @@ const HOLD_MS = 500;
 export type ScrubPoint = { x: number; y: number; fingers: number };
 
 type ScrubberEvents = {
-  /** The place on the waveform, from its left edge. */
-  onSeek: (x: number) => void;
+  /** The place on the waveform, from 0 to 1. While the finger moves: whenever it reaches another bar. */
+  onSeek: (place: number) => void;
   onHold: () => void;
 };
 
 export type VoiceScrubber = {
   /** `left` is where the waveform begins on the page. */
-  begin(point: ScrubPoint, left: number): void;
+  begin(point: ScrubPoint, left: number, width: number): void;
   move(point: ScrubPoint): void;
   end(): void;
   cancel(): void;
@@ -24,7 +26,8 @@ export type VoiceScrubber = {
 /** A tap jumps, a drag to the side follows the finger, a long press opens a menu; anything else belongs to the list. */
 export function createNativeVoiceScrubber({ onSeek, onHold }: ScrubberEvents): VoiceScrubber {
   let start: ScrubPoint | undefined;
-  let left = 0;
+  let placeOf = (_: ScrubPoint) => 0;
+  let place = 0;
   let isDragging = false;
   let hold: ReturnType<typeof setTimeout> | undefined;
 
@@ -35,11 +38,12 @@ export function createNativeVoiceScrubber({ onSeek, onHold }: ScrubberEvents): V
   }
 
   return {
-    begin(point, edge) {
+    begin(point, left, width) {
       cancel();
-      if (point.fingers !== 1) return;
+      if (point.fingers !== 1 || !width) return;
       start = point;
-      left = edge;
+      placeOf = ({ x }) => Math.min(1, Math.max(0, (x - left) / width));
+      place = placeOf(point);
       hold = setTimeout(() => {
         cancel();
         onHold();
@@ -53,14 +57,21 @@ export function createNativeVoiceScrubber({ onSeek, onHold }: ScrubberEvents): V
         clearTimeout(hold);
         isDragging = true;
       }
-      if (isDragging) onSeek(point.x - left);
-      else if (along >= DECIDED) cancel();
+      if (!isDragging) {
+        if (along >= DECIDED) cancel();
+        return;
+      }
+      const before = place;
+      place = placeOf(point);
+      if (barAt(place) !== barAt(before)) onSeek(place);
     },
     end() {
-      if (start && !isDragging) onSeek(start.x - left);
+      if (start) onSeek(place);
       cancel();
     },
     cancel,
     isDragging: () => isDragging,
   };
 }
+
+const barAt = (place: number) => Math.floor(place * VOICE_WAVEFORM_BINS);

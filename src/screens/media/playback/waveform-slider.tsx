@@ -32,8 +32,8 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
   const message = useContext(MessageMediaActionContext);
   const excludeSwipe = useExcludeSwipeReply();
   const [width, setWidth] = useState(0);
-  const seekTo = useSteadyHandler((x: number) => {
-    if (!disabled && width) onSeek(Math.min(1, Math.max(0, x / width)) * duration);
+  const seekTo = useSteadyHandler((place: number) => {
+    if (!disabled) onSeek(place * duration);
   });
   const hold = useSteadyHandler(() => message?.open());
   const [scrubber] = useState(() => createNativeVoiceScrubber({ onSeek: seekTo, onHold: hold }));
@@ -56,7 +56,7 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
       onResponderGrant={event => {
         message?.beginPress();
         excludeSwipe?.();
-        scrubber.begin(pointOf(event), event.nativeEvent.pageX - event.nativeEvent.locationX);
+        scrubber.begin(pointOf(event), event.nativeEvent.pageX - event.nativeEvent.locationX, width);
       }}
       onResponderMove={event => scrubber.move(pointOf(event))}
       onResponderRelease={scrubber.end}
