@@ -1,10 +1,6 @@
-import { useSyncExternalStore } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import {
-  type ReelSendProgress,
-  readReelSendProgress,
-  watchReelSendProgress,
-} from '@/chat/media/transfer/send-progress';
+import { observeReelSendProgress, type ReelSendProgress } from '@/chat/media/transfer/send-progress';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -53,8 +49,16 @@ export function ForwardSendProgress({ run, isFailed, recipient }: ForwardSendPro
 }
 
 function useTransfer({ target, pendingId = '' }: ForwardRun): ReelSendProgress | undefined {
-  const read = () => readReelSendProgress(target, pendingId);
-  return useSyncExternalStore(changed => watchReelSendProgress(target, pendingId, changed), read, read);
+  const [transfer, setTransfer] = useState<ReelSendProgress>();
+  useEffect(() => {
+    // Others may push it off the list that all can read.
+    const stop = observeReelSendProgress(target, pendingId, setTransfer);
+    return () => {
+      stop();
+      setTransfer(undefined);
+    };
+  }, [target, pendingId]);
+  return transfer;
 }
 
 function statusOf({ completed, total }: ForwardRun, hasFailed: boolean, phase?: ReelSendProgress['phase']): string {

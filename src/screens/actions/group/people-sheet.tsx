@@ -46,7 +46,7 @@ function Readers({ actions, nameOf, formatDay }: PeopleSheetProps) {
         <Line>{t('Для старых сообщений сведения о прочтении могут быть неполными.')}</Line>
       )}
       {answer?.readers.map(({ publicKey, name, readAt }) => (
-        <Person key={publicKey} name={nameOf(publicKey, name)} time={readAt} formatDay={formatDay} />
+        <Person key={publicKey} name={nameOf(publicKey, name || t('Участник'))} time={readAt} formatDay={formatDay} />
       ))}
       {answer?.readers.length === 0 && <Line>{t('Пока нет подтверждённых прочтений.')}</Line>}
       {error !== '' && (
