@@ -117,7 +117,10 @@ test('groups count where the user is a member now, once they have been looked at
 
 test('the server learns in portions of what was delivered, and only then is it forgotten', async () => {
   const identity = await getIdentity();
+  dialog.messages = Array.from({ length: 150 }, (_, place) => received(3000 + place, 9));
   await pause(400);
+  // It knew nothing of this device.
+  expect(reports[0]!.known).toHaveLength(150);
   for (const number of [7, 8]) await recordBadgeDelivery(identity, event(number));
   hub.api!.notificationBadge = async () => {
     throw new Error('offline');

@@ -76,17 +76,19 @@ export function keepBadge(
     const { identity, api } = hub;
     if (!identity || !api || !isReady()) return;
     let settle = ignore;
+    let news = new Map<string, boolean>();
     const reply = await reportBadge({
       identity,
       api,
       isCurrent: isReady,
       count: countUnread,
-      isRead: event => isEventRead(chats, event),
+      isRead: event => news.get(event) ?? isEventRead(chats, event),
       events(isNew) {
         if (isNew) unreported.forget();
-        const news = unreported.read();
-        settle = news.settle;
-        return news.events.map(({ id }) => id);
+        const unsettled = unreported.read(isNew ? Number.POSITIVE_INFINITY : undefined);
+        settle = unsettled.settle;
+        news = new Map(unsettled.events.map(({ id, isRead }) => [id, isRead]));
+        return [...news.keys()];
       },
     });
     if (!reply) return;

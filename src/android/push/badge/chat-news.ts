@@ -5,7 +5,7 @@ import { changedMessages } from '@/model/messages/local/chat-history';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import type { UnreadGroups, UnreadHub } from './unread-sources';
 
-/** A phone holds far fewer notices, and what is older has long been told to the server. */
+/** A phone holds far fewer notices, and what is older a server that knows this device has long been told. */
 const MOST_AT_FIRST = 100;
 
 type Event = { readonly id: string; readonly isRead: boolean };
@@ -16,8 +16,8 @@ export type BadgeChats = Pick<UnreadHub, 'dialogs'> & { groups(): UnreadGroups |
 export function createChatNews(chats: BadgeChats) {
   let settled = new WeakMap<object, readonly unknown[]>();
   return {
-    /** `settle` counts what was given as dealt with. */
-    read(): { events: Event[]; settle(): void } {
+    /** `settle` counts what was given as dealt with. Of a chat that is looked at for the first time, the newest `most`. */
+    read(most = MOST_AT_FIRST): { events: Event[]; settle(): void } {
       const events: Event[] = [];
       const seen: [chat: object, messages: readonly unknown[]][] = [];
       const look = <Message extends ChatMessage | GroupMessage>(
@@ -29,7 +29,7 @@ export function createChatNews(chats: BadgeChats) {
         // An empty one may not have been read from the disk yet.
         if (messages === before || messages.length === 0) return;
         seen.push([chat, messages]);
-        for (const message of before ? changedMessages(before, messages) : messages.slice(-MOST_AT_FIRST)) {
+        for (const message of before ? changedMessages(before, messages) : messages.slice(-most)) {
           const { id, from, readAt } = message;
           if (from === 'peer' && isHex(id, 32)) events.push({ id: eventOf(message), isRead: readAt !== undefined });
         }
