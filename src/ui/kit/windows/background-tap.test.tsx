@@ -31,8 +31,10 @@ function touch(target: HTMLElement, from: Point, to: Point, fingers = 1): void {
       pageX: at.clientX,
       pageY: at.clientY,
     }));
-  fireEvent.touchStart(target, { touches: touches(from), changedTouches: touches(from) });
-  fireEvent.touchMove(target, { touches: touches(to), changedTouches: touches(to) });
+  for (const [place, finger] of touches(from).entries()) {
+    fireEvent.touchStart(target, { touches: touches(from).slice(0, place + 1), changedTouches: [finger] });
+  }
+  if (to !== from) fireEvent.touchMove(target, { touches: touches(to), changedTouches: touches(to) });
   fireEvent.touchEnd(target, { touches: [], changedTouches: touches(to) });
 }
 

@@ -31,6 +31,8 @@ export function useNativeBackgroundTap(): GestureResponderHandlers {
       const { pageX: x, pageY: y, touches } = nativeEvent;
       tap.current = { x, y, isCancelled: touches.length > 1 };
     },
+    // Another finger lands.
+    onResponderStart: follow,
     onResponderMove: follow,
     onResponderRelease(event) {
       follow(event);
