@@ -23,7 +23,12 @@ export function createEditingCommit() {
         };
       });
       pending = { result, settle };
-      start();
+      try {
+        start();
+      } catch (failure) {
+        settle();
+        throw failure;
+      }
       return result;
     },
     /** Tells whether somebody waited for it. */

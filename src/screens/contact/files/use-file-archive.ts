@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { isAbortError } from '@/basics/abort';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
@@ -82,6 +83,13 @@ export function useChatFileArchive(
     const timer = setTimeout(prepare, PREPARE_AFTER_MS, picked);
     return () => clearTimeout(timer);
   }, [picked, prepare]);
+  const attempt = (task: () => Promise<void>) => {
+    // Whoever cancels it needn't be told.
+    const quietly = (failure: unknown) => {
+      if (!isAbortError(failure)) throw failure;
+    };
+    void run(() => task().catch(quietly), setError);
+  };
   const closeMenus = () => {
     setMenuKey(undefined);
     setRevealed(undefined);
@@ -148,16 +156,14 @@ export function useChatFileArchive(
     perform(action: ContactFileAction, chosen: readonly ChatFileEntry[]) {
       if (!chosen.length) return;
       setMenuKey(undefined);
-      void run(async () => {
-        await onFileAction(action, chosen);
-      }, setError);
+      attempt(() => onFileAction(action, chosen));
     },
     remove() {
-      void run(async () => {
+      attempt(async () => {
         await onDeleteFiles(toDelete);
         setDeletion(undefined);
         setSelection(known => known && new Set([...known].filter(key => !deletion?.has(key))));
-      }, setError);
+      });
     },
     errorText: error && t(error),
   };

@@ -11,6 +11,7 @@ import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { BubbleMessage } from '../bubble/bubble-kind';
 
 const MOST_FOR_POSTER = 2 ** 22;
+const LEAST_MORE = 2 ** 19;
 
 function previewOf(source: object | undefined, message: BubbleMessage): GroupVideoPreview | undefined {
   const preview = source && 'author' in message ? readGroupPreview(source, groupPreviewKey(message)) : undefined;
@@ -44,7 +45,7 @@ export function useGroupPoster(
       if (!content || isDrawing || content.length < wanted) return;
       isDrawing = true;
       const beginning = content.slice(0, MOST_FOR_POSTER);
-      wanted = beginning.length === MOST_FOR_POSTER ? Number.POSITIVE_INFINITY : 2 * beginning.length;
+      wanted = beginning.length === MOST_FOR_POSTER ? Number.POSITIVE_INFINITY : nextAttempt(beginning.length);
       const { preview: drawn } = await videoBeginningPreview(beginning, signal);
       isDrawing = drawn !== undefined;
       if (!signal.aborted) setPoster(drawn);
@@ -61,6 +62,8 @@ export function useGroupPoster(
   }, [isWanted, start]);
   return isWanted ? poster : undefined;
 }
+
+const nextAttempt = (size: number) => Math.min(MOST_FOR_POSTER, Math.max(LEAST_MORE, 2 * size));
 
 /** Nothing for all that isn't such a video. */
 export function openGroupPreview(
