@@ -90,7 +90,7 @@ const styles = StyleSheet.create({
   meta: { paddingHorizontal: chatUiSize(9), paddingBottom: chatUiSize(5) },
   overPreview: { position: 'absolute', right: chatUiSize(7), bottom: chatUiSize(6), pointerEvents: 'none' },
   words: { paddingHorizontal: chatUiSize(11), paddingVertical: chatUiSize(7) },
-  caption: { fontSize: chatUiSize(17), lineHeight: chatUiSize(23), userSelect: 'none' },
+  caption: { fontSize: chatUiSize(17), lineHeight: chatUiSize(23) },
   status: { alignSelf: 'flex-end' },
   outline: { borderWidth: 1, borderColor: '#ffffff40', pointerEvents: 'none' },
 });

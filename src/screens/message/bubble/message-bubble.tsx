@@ -268,7 +268,7 @@ const styles = StyleSheet.create({
   forwarded: { flexDirection: 'row', alignItems: 'center', gap: chatUiSize(4), marginBottom: chatUiSize(2) },
   untouchable: { pointerEvents: 'none' },
   emojiBox: { width: chatUiSize(94), height: chatUiSize(76), alignItems: 'center', justifyContent: 'center' },
-  emoji: { fontSize: chatUiSize(56), lineHeight: chatUiSize(70), userSelect: 'none' },
+  emoji: { fontSize: chatUiSize(56), lineHeight: chatUiSize(70) },
   emojiTime: {
     position: 'absolute',
     right: 0,

@@ -117,7 +117,6 @@ const styles = StyleSheet.create({
     paddingTop: chatUiSize(7),
     fontSize: chatUiSize(17),
     lineHeight: chatUiSize(23),
-    userSelect: 'none',
   },
   footer: { paddingHorizontal: chatUiSize(9), paddingVertical: chatUiSize(4) },
 });

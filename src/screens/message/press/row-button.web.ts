@@ -6,8 +6,6 @@ export function rowButton(open: () => void): PressableProps {
   return {
     role: 'group',
     onContextMenu(event: MouseEvent) {
-      // Words that are marked keep the browser's menu, which copies them.
-      if (getSelection()?.toString()) return;
       event.preventDefault();
       // A finger's long press has opened the menu already.
       if ((event.nativeEvent as PointerEvent).pointerType === 'mouse') open();

@@ -161,7 +161,7 @@ const styles = StyleSheet.create({
   row: {
     // Else one long word would push a message out of the screen.
     maxWidth: '100%',
-    // Else a browser would take the swipe itself, and leave the page.
-    ...({ touchAction: 'pan-y pinch-zoom' } as object),
+    // Else a browser would take the swipe itself, and leave the page, or mark the words that a mouse swipes over.
+    ...({ touchAction: 'pan-y pinch-zoom', userSelect: 'none' } as object),
   },
 });
