@@ -71,6 +71,9 @@ browserTest(
     await boris.getByText('Здесь будут ваши общие чаты.').waitFor();
     await anna.getByText('Перед выходом назначьте другого администратора').waitFor();
     expect(await button(anna, 'Выйти из чата').isDisabled()).toBe(true);
+    await button(anna, 'Удалить чат для всех').click();
+    await confirm(anna);
+    await anna.getByText('Здесь будут ваши общие чаты.').waitFor();
   },
   options,
 );

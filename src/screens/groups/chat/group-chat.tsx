@@ -48,17 +48,24 @@ import { useGroupWallpaper } from './use-group-wallpaper';
 import { type OpenGroup, useOpenGroup } from './use-open-group';
 
 /** The chat of a group. */
-export function GroupChat(props: GroupChatProps) {
-  const group = useOpenGroup(props.groupId);
+export function GroupChat({ groupId, onBack }: GroupChatProps) {
+  const group = useOpenGroup(groupId);
+  const isShown = useShown();
+  const leave = useSteadyHandler(() => {
+    // The user may be in another chat by now.
+    if (isShown.current) onBack();
+  });
   return (
     <SectionTypography enabled>
       {/* Who was removed and comes back finds nothing of before. */}
-      <Chat key={group.chat?.epoch} {...props} group={group} />
+      <Chat key={group.chat?.epoch} groupId={groupId} group={group} onBack={onBack} onLeft={leave} />
     </SectionTypography>
   );
 }
 
-function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGroup }) {
+type ChatProps = GroupChatProps & { group: OpenGroup; onLeft: () => void };
+
+function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
   useLanguage();
   useThemePreference();
   const { hub, chat, group, messages, canWrite } = open;
@@ -140,17 +147,11 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
     input.current?.blur();
     onBack();
   });
-  const isShown = useShown();
-  const leave = useSteadyHandler(() => {
-    setSettingsOpen(false);
-    // The user may be in another chat by now.
-    if (isShown.current) onBack();
-  });
   // Also when the answer to it got lost, or the user left on another device.
   const hasLeft = group?.state === 'left' && !open.canRead;
   useEffect(() => {
-    if (hasLeft) leave();
-  }, [hasLeft, leave]);
+    if (hasLeft) onLeft();
+  }, [hasLeft, onLeft]);
   const openQuote = useSteadyHandler((ref: MessageRef) => {
     reading.stop();
     void find.open(ref);
@@ -301,7 +302,7 @@ function Chat({ groupId, onBack, group: open }: GroupChatProps & { group: OpenGr
         <GroupSettings
           groupId={groupId}
           onClose={() => setSettingsOpen(false)}
-          onExit={leave}
+          onExit={onLeft}
           onForward={actions.beginForward}
           onLocate={openQuote}
           onError={setError}
