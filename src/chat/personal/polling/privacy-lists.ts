@@ -19,7 +19,7 @@ export function removalFingerprint(items: readonly unknown[]): string {
     const { peer, epoch, active, revision = 0, removedAt }: Record<string, unknown> = isRecord(item) ? item : {};
     return JSON.stringify([peer, epoch, active, revision, removedAt]);
   });
-  return texts.sort().join();
+  return `[${texts.sort().join()}]`;
 }
 
 export function blockFingerprint(peers: unknown): string {

@@ -143,7 +143,8 @@ async function receiveEarly(hub: Messenger, poll: Poll): Promise<void> {
   if (hub.closed || hub.privacyRevision !== poll.privacyRevision) return;
   if (hub.inboxDue()) askForInbox(hub, poll);
   const inbox = await poll.read?.reply;
-  if (inbox) await deliver(hub, poll, inbox, false);
+  // What came with a signal is taken in together with it.
+  if (inbox && !inbox.envelopes.some(isSignal)) await deliver(hub, poll, inbox, false);
 }
 
 async function deliver(hub: Messenger, poll: Poll, inbox: Inbox, withSignals: boolean): Promise<void> {

@@ -115,11 +115,11 @@ export class MessageSendQueue {
     return this.jobs.get(id)?.published ?? false;
   }
 
-  /** How long to wait before the message is sent again by itself. `random` gives a number from 0 to 1. */
+  /** How long to wait before the message is sent again by itself. What `random` gives counts as a number from 0 to 1. */
   retryDelay(id: string, error?: unknown, random: () => number = Math.random): number {
     const failures = this.jobs.get(id)?.failures || 1;
     const growth = Math.min(LONGEST_DELAY_MS, 2000 * 2 ** (failures - 1));
-    const spread = 1 + 0.2 * random();
+    const spread = 1 + 0.2 * Math.min(1, Math.max(0, random() || 0));
     return Math.round(Math.max(growth, isRefusal(error) ? 15_000 : 0) * spread);
   }
 
