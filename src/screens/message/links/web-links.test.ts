@@ -23,15 +23,16 @@ test.each<[string, string?]>([
 });
 
 test.each<[string, string[]]>([
-  ['see www.a.example.', ['www.a.example']],
-  ['(a.example/x_(y))', ['a.example/x_(y)']],
-  ['«a.example», b.example… и пример.рф?', ['a.example', 'b.example', 'пример.рф']],
-  ['anna@a.example, ftp://a.example, x/a.example, 3.14, www.-a', []],
+  ['see WWW.a.example.', ['WWW.a.example']],
+  ['(a.com/x_(y))', ['a.com/x_(y)']],
+  ['«a.com», b.co.uk… и пример.рф?', ['a.com', 'b.co.uk', 'пример.рф']],
+  ['Была у врача.беременность подтвердилась. Call Anna.It is urgent', []],
+  ['rivu.ru.Там всё', ['rivu.ru']],
+  ['anna@a.com, ftp://a.com, x/a.com, 3.14, www.-a', []],
   ['xhttps://a.example/b', []],
-  ['a.example_b', []],
-  [`a.${'b'.repeat(25)}`, []],
-  ['a.example '.repeat(150), Array(100).fill('a.example')],
-  ['a.example '.repeat(1601), []],
+  ['a.com_b', []],
+  ['a.com '.repeat(150), Array(100).fill('a.com')],
+  ['a.com '.repeat(2667), []],
 ])('%.40s has the links %j', (text, links) => {
   const found = webLinks(text);
   expect(found.map(link => link.text)).toEqual(links);

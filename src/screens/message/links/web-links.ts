@@ -9,12 +9,21 @@ const MOST_LINKS = 100;
 const RUN = String.raw`[^\s"<>${'`'}\p{Cs}]`;
 const SIGN = String.raw`[\p{L}\p{N}]`;
 const LABEL = String.raw`${SIGN}(?:[\p{L}\p{N}-]{0,61}${SIGN})?`;
+/**
+ * How an address without "www." ends. Any other words around a full stop are two sentences without a blank, and the server,
+ * which is asked what stands behind an address, mustn't learn of them. Capital letters are no ending, either.
+ */
+// untranslated: the same in every language
+const ENDINGS = [
+  'com|net|org|info|biz|edu|gov|app|dev|io|tv|eu',
+  'ru|рф|su|by|ua|kz|uz|ge|lt|lv|ee|de|at|ch|fr|be|lu|it|es|pt|uk|ie|nl|pl|cz|sk|hu|ro|bg|gr|tr|il|ca|au|jp|cn',
+].join('|');
 const FORMS = [
-  `https?://${RUN}+`,
-  String.raw`www\.${SIGN}${RUN}*`,
-  String.raw`(?:${LABEL}\.)+\p{L}{2,24}(?::[0-9]{1,5})?(?:[#/?]${RUN}*)?`,
+  `[Hh][Tt][Tt][Pp][Ss]?://${RUN}+`,
+  String.raw`[Ww]{3}\.${SIGN}${RUN}*`,
+  String.raw`(?:${LABEL}\.)+(?:${ENDINGS})(?![\p{L}\p{N}-])(?::[0-9]{1,5})?(?:[#/?]${RUN}*)?`,
 ];
-const LINK = new RegExp(FORMS.join('|'), 'giu');
+const LINK = new RegExp(FORMS.join('|'), 'gu');
 /** An address glued to one of these is part of something else: a mail address, a file, another scheme. */
 const GLUED_BEFORE = /[\p{L}\p{N}\-./:@_]$/u;
 const GLUED_AFTER = /^[\p{L}\p{N}\-@_]/u;
