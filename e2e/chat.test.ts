@@ -2,6 +2,7 @@ import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { message, messageField, write } from './chat-steps';
+import { middleOf } from './finger';
 import { openChat } from './home-steps';
 
 browserTest('two people talk', async ({ open }) => {
@@ -15,8 +16,12 @@ browserTest('two people talk', async ({ open }) => {
   await message(boris, 'Saturday').waitFor();
   await message(anna, 'Saturday').getByRole('img', { name: 'Прочитано' }).waitFor();
 
-  await message(boris, 'Saturday').click({ button: 'right' });
-  await boris.getByRole('button', { name: 'Ответить' }).click();
+  // A mouse over the words answers them, as a finger does.
+  const { x, y } = await middleOf(message(boris, 'Saturday'));
+  await boris.mouse.move(x, y);
+  await boris.mouse.down();
+  await boris.mouse.move(x - 100, y, { steps: 10 });
+  await boris.mouse.up();
   await write(boris, 'Yes, with cake');
   await message(anna, 'with cake').getByText('Will you come').waitFor();
   const bottomOf = async (place: Locator) => {
@@ -33,6 +38,9 @@ browserTest('two people talk', async ({ open }) => {
 
   await messageField(anna).fill('Half a th');
   await boris.getByText('пишет сообщение').waitFor();
+  // What doesn't fit whole isn't taken.
+  await anna.keyboard.insertText('ought '.repeat(1000));
+  await anna.getByText('не больше 4 000 символов').waitFor();
 
   // “Back” closes the panel, and not the chat.
   await anna.getByRole('button', { name: 'Смайлики' }).click();

@@ -17,8 +17,6 @@ import type { useAttachments } from './use-attachments';
 
 type Attachments = ReturnType<typeof useAttachments>;
 
-const CAPTION_LIMIT = 4000;
-
 /** What was picked, each with its caption, before it is sent. */
 export function GallerySection({ attachments }: { attachments: Attachments }) {
   useLanguage();
@@ -123,7 +121,6 @@ const PickedItem = memo(function PickedItem({ file, isBusy, canCover, edit, cove
         placeholder={t('Добавить подпись…')}
         placeholderTextColor={colors.muted}
         value={caption}
-        maxLength={CAPTION_LIMIT}
         multiline
         editable={!isBusy}
         onChangeText={text => edit(file, { caption: text })}

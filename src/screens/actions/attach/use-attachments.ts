@@ -4,10 +4,12 @@ import { type PickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-p
 import { discardPicked, type PickedFile, releasePicked } from '@/chat/media/prepare/picked-file';
 import { ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES } from '@/core/formats/attachment-limits';
 import type { Contact } from '@/model/contacts/contact-record';
+import { MESSAGE_TEXT_LIMIT, MESSAGE_TOO_LONG } from '@/model/messages/message-records';
 import { coveredPhoto, useCleanCopyAllowed } from '@/screens/actions/clean-copy/covered-photo';
 import type { CleanCopyResult } from '@/screens/actions/clean-copy/session';
 import { MOST_PICKED } from '@/screens/media/picking/gallery';
 import { pickNativeFiles } from '@/screens/media/picking/pick-files';
+import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
 export type AttachmentsProps = {
@@ -23,7 +25,7 @@ export type AttachmentsProps = {
 export function useAttachments({ sender, onContact, onQueued, onClose }: AttachmentsProps) {
   const [section, setSection] = useState<'menu' | 'gallery' | 'contacts'>('menu');
   const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState('');
+  const [error, setError] = usePassingText();
   const { items, held, change } = usePickedFiles();
   /** The photo on which something is being covered. */
   const [covering, setCovering] = useState<PickedFile>();
@@ -80,9 +82,10 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
         }
         if (held.current?.length) setSection('gallery');
       }),
-    edit: useSteadyHandler((file: PickedFile, more: Partial<PickedFile>) =>
-      change(items.map(item => (item.id === file.id ? { ...item, ...more } : item))),
-    ),
+    edit: useSteadyHandler((file: PickedFile, more: Partial<PickedFile>) => {
+      if (more.caption && more.caption.length > MESSAGE_TEXT_LIMIT) return setError(MESSAGE_TOO_LONG);
+      change(items.map(item => (item.id === file.id ? { ...item, ...more } : item)));
+    }),
     remove: useSteadyHandler((file: PickedFile) => {
       const left = items.filter(({ id }) => id !== file.id);
       change(left);

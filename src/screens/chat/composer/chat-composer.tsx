@@ -1,15 +1,11 @@
 import { useState } from 'react';
-import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { MESSAGE_TEXT_LIMIT, type ReplyReference } from '@/model/messages/message-records';
+import { MESSAGE_TOO_LONG, type ReplyReference } from '@/model/messages/message-records';
 import { MessageReplyPreview } from '@/screens/actions/shared/reply-preview';
-import { FailurePlate } from '../notices/notice-plates';
 import { VoiceNotice } from '../notices/voice-notice';
 import { ComposerRow } from './composer-row';
 import { ComposerEmojis } from './emoji-panel';
 import type { Composer } from './use-composer';
-
-const TOO_LONG = 'В сообщении может быть не больше 4 000 символов.';
 
 type ChatComposerProps = {
   composer: Composer;
@@ -48,8 +44,6 @@ export function ChatComposer({
         <MessageReplyPreview reply={reply} peerKey={reply.author} peerName={replyAuthor} onCancel={onCancelReply} />
       )}
       <VoiceNotice voice={voice} />
-      {/* The field cuts off the rest of what is pasted. */}
-      {composer.text.length >= MESSAGE_TEXT_LIMIT && <FailurePlate>{t(TOO_LONG)}</FailurePlate>}
       <ComposerRow
         input={input}
         text={composer.text}
@@ -58,6 +52,7 @@ export function ChatComposer({
         isAttaching={attaching === 'files'}
         placeholder={placeholder}
         onChangeText={composer.change}
+        onTooLong={composer.refuse}
         onFocus={() => {
           setEmojiOpen(false);
           onFocus();
@@ -87,7 +82,7 @@ export function ChatComposer({
           }}
           onPick={emoji => {
             const fits = input.current?.insert(emoji);
-            setEmojiError(fits ? '' : TOO_LONG);
+            setEmojiError(fits ? '' : MESSAGE_TOO_LONG);
             if (fits) setEmojiOpen(false);
           }}
         />

@@ -23,6 +23,7 @@ type ComposerRowProps = {
   isAttaching: boolean;
   voice: VoiceRecordingControls;
   onChangeText: (text: string) => void;
+  onTooLong: () => void;
   onFocus: () => void;
   onEmoji: () => void;
   explainsActions: boolean;
@@ -43,6 +44,7 @@ export function ComposerRow({
   isAttaching,
   voice,
   onChangeText,
+  onTooLong,
   onFocus,
   onEmoji,
   explainsActions,
@@ -87,6 +89,7 @@ export function ComposerRow({
               editable={canWrite}
               placeholder={placeholder}
               onChangeText={onChangeText}
+              onTooLong={onTooLong}
               onFocus={onFocus}
             />
             <IconButton

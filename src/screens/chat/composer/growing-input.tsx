@@ -22,6 +22,8 @@ type GrowingMessageInputProps = {
   ref?: Ref<GrowingMessageInputHandle>;
   value: string;
   onChangeText: (text: string) => void;
+  /** What was typed or pasted doesn't fit, and is refused. */
+  onTooLong: () => void;
   editable: boolean;
   placeholder: string;
   onFocus: () => void;
@@ -37,6 +39,7 @@ export function GrowingMessageInput({
   ref,
   value,
   onChangeText,
+  onTooLong,
   editable,
   placeholder,
   onFocus,
@@ -60,6 +63,7 @@ export function GrowingMessageInput({
   useEffect(() => () => void commit.finish(), [commit]);
 
   const change = (next: string) => {
+    if (next.length > MESSAGE_TEXT_LIMIT) return onTooLong();
     text.current = next;
     onChangeText(next);
   };
@@ -109,7 +113,6 @@ export function GrowingMessageInput({
         editable={editable}
         placeholder={placeholder}
         placeholderTextColor={colors.composerMuted}
-        maxLength={MESSAGE_TEXT_LIMIT}
         selection={cursor === undefined ? undefined : { start: cursor, end: cursor }}
         onSelectionChange={({ nativeEvent }) => {
           selection.current = nativeEvent.selection;
@@ -127,7 +130,7 @@ export function GrowingMessageInput({
         {...endOfEditing(final => {
           isEditing.current = false;
           if (final && final !== text.current) change(final);
-          commit.finish(final);
+          commit.finish(final && text.current);
         })}
         style={[styles.field, metrics, { color: colors.composerInk }]}
       />

@@ -4,7 +4,7 @@ import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-place
 import type { WrittenChat } from '@/chat/written-chat';
 import { t } from '@/core/i18n/language';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
-import type { ReplyReference } from '@/model/messages/message-records';
+import { MESSAGE_TOO_LONG, type ReplyReference } from '@/model/messages/message-records';
 import { useVoiceRecording, type VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -33,7 +33,7 @@ type ComposerOptions = {
   canWrite: boolean;
   /** The text stands among the messages. */
   onAccepted: () => void;
-  /** Gets why a text could not be sent, translated; the empty text with each new attempt. */
+  /** Gets why a text could not be taken or sent, translated; the empty text with each new attempt to send. */
   onFailure: (text: string) => void;
 };
 
@@ -111,6 +111,8 @@ export function useComposer(options: ComposerOptions) {
       typing.change(next);
       draft.setText(next);
     }),
+    /** A text doesn't fit into a message. */
+    refuse: useSteadyHandler(() => onFailure(t(MESSAGE_TOO_LONG))),
     clear: useSteadyHandler(() => draft.setText('')),
     send: useSteadyHandler(() =>
       submit(() => input.current?.finishForSend(), send).catch(failure =>

@@ -21,7 +21,7 @@ import {
   TurnButton,
 } from './capture-parts';
 import { useStoryKeyboard } from './story-keyboard';
-import { type CaptureHost, LONGEST_CAPTION, MOST_STORIES, useCapture } from './use-capture';
+import { type CaptureHost, MOST_STORIES, useCapture } from './use-capture';
 
 type NativeCaptureProps = Omit<CaptureHost, 'story' | 'count' | 'quality' | 'qualityError'> & {
   count?: number;
@@ -111,7 +111,7 @@ export function NativeCapture(props: NativeCaptureProps) {
                 <TextButton label={t('Повторить')} onPress={onRetryQuality} />
               </View>
             )}
-            <CaptureError text={camera.error} />
+            <CaptureError text={capture.error} />
             {camera.phase === 'recording' && <RecordingClock elapsed={camera.elapsed} />}
           </View>
 
@@ -192,7 +192,6 @@ function PreviewControls({ capture, recipients, hasQuality, onFocus }: PreviewCo
           placeholder={t('Добавить подпись…')}
           placeholderTextColor="#ffffffb3"
           value={caption}
-          maxLength={LONGEST_CAPTION}
           editable={!isOff}
           returnKeyType="done"
           onChangeText={capture.setCaption}

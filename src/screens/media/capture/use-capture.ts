@@ -3,9 +3,11 @@ import { liveCall } from '@/calls/state/call-state';
 import { discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { FILE_MAX_BYTES } from '@/core/formats/attachment';
 import { attachmentSizeError } from '@/core/formats/attachment-limits';
+import { MESSAGE_TEXT_LIMIT, MESSAGE_TOO_LONG } from '@/model/messages/message-records';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { keyboard } from '@/platform/keyboard';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
 import { pickNativeGallery } from '../picking/gallery';
@@ -14,7 +16,6 @@ import { useNativeCamera } from './use-camera';
 
 /** Within 24 hours. */
 export const MOST_STORIES = 15;
-export const LONGEST_CAPTION = 4000;
 
 export type CaptureHost = {
   /** For a story, in place of a round video message. */
@@ -47,6 +48,7 @@ export function useCapture(host: CaptureHost) {
   const [isBusy, setBusy] = useState(false);
   const isRunning = useRef(false);
   const [caption, setCaption] = useState('');
+  const [captionError, setCaptionError] = usePassingText();
   const [isHd, setHd] = useState(false);
   const [isPublished, setPublished] = useState(false);
   /** Rises with every new picture or video. */
@@ -132,7 +134,10 @@ export function useCapture(host: CaptureHost) {
     isSwitchable,
     isFull,
     send,
-    setCaption,
+    /** In Russian. */
+    error: camera.error || captionError,
+    setCaption: (text: string) =>
+      text.length > MESSAGE_TEXT_LIMIT ? setCaptionError(MESSAGE_TOO_LONG) : setCaption(text),
     toggleHd: () => setHd(!isHd),
     shoot() {
       if (phase === 'recording') return camera.finish();
