@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { openNewGroup } from './group-steps';
 import { openChat, openSettings } from './home-steps';
 import { choose, type PickedFile } from './picked-files';
 
@@ -75,8 +76,14 @@ browserTest('the own photo is cut, and contacts see it whatever they noted meanw
 browserTest('contacts see the cover, and no longer once it is gone', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
   const boris = await open('Boris', { account: true });
-  await openChat(boris, 'Anna');
-  await boris.getByRole('button', { name: 'Профиль контакта' }).click();
+  await openNewGroup('Weekend', anna, { Boris: boris });
+  for (const page of [anna, boris]) await page.goBack();
+  const openCard = async () => {
+    await boris.getByRole('tab', { name: 'Чаты', exact: true }).click();
+    await openChat(boris, 'Anna');
+    await boris.getByRole('button', { name: 'Профиль контакта' }).click();
+  };
+  await openCard();
   await openSettings(anna);
   await choose(anna, 'Выбрать фото', await drawPhoto(anna));
   await anna.getByRole('button', { name: 'Использовать фото' }).click();
@@ -85,6 +92,13 @@ browserTest('contacts see the cover, and no longer once it is gone', async ({ op
   const cover = boris.locator('img[alt="Обложка профиля"]');
   await cover.waitFor({ state: 'attached' });
   expect(await look(boris, 'Обложка профиля')).toEqual([1000, 360, 'red', 'blue']);
+  // It came with the chat, and is in the group as well.
+  await boris.getByRole('button', { name: 'Очистить чат' }).click();
+  await boris.getByRole('button', { name: 'Очистить у меня' }).click();
+  await boris.getByRole('button', { name: 'Очистить у меня' }).waitFor({ state: 'detached' });
+  await boris.reload();
+  await openCard();
+  await cover.waitFor({ state: 'attached' });
   await anna.getByRole('button', { name: 'Убрать' }).click();
   await anna.getByRole('button', { name: 'Сохранить' }).click();
   await cover.waitFor({ state: 'detached' });

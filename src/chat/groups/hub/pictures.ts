@@ -1,6 +1,9 @@
 import { isRecord } from '@/basics/record-checks';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { isJpegPhoto } from '@/core/formats/jpeg-photo';
+import { isModestPicture } from '@/core/formats/profile-fields';
+import type { ProfileCover } from '@/core/formats/special-content';
+import { parseProfileCoverImage } from '@/model/contacts/own-profile/cover';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import { membershipKeys } from '../conversation/membership-keys';
 import { listedGroup } from '../members/server-change';
@@ -62,6 +65,21 @@ export const picturesOperations = {
     const photo = pictureOf(reply, revision);
     if (!photo) throw new Error('Неверная обложка профиля.');
     return photo;
+  },
+
+  /** The cover of a member's own profile as a data URL; nothing when they have another one by now. */
+  async profileCover(
+    this: GroupHub,
+    groupId: string,
+    peer: string,
+    { revision, updatedAt }: ProfileCover,
+    signal: AbortSignal,
+  ): Promise<string | undefined> {
+    const path = `/api/groups/profile-cover?groupId=${groupId}&peer=${peer}&revision=${revision}`;
+    const cover = parseProfileCoverImage(await this.api.groupRequest(path, undefined, signal));
+    this.assertOpen();
+    const isMeant = cover.revision === revision && cover.updatedAt === updatedAt;
+    return isMeant && cover.image && isModestPicture(cover.image) ? cover.image : undefined;
   },
 };
 

@@ -10,6 +10,7 @@ import { useOwnCover } from '@/model/contacts/use-account';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useGroupProfileCover } from './group-cover';
 
 /** Whatever a peer sends: a small file can unfold to more points than a phone has memory for. */
 const MOST_PIXELS = 2048 * 2048;
@@ -22,7 +23,7 @@ export function ContactProfileCover({ peer, onVisibleChange }: ContactProfileCov
   useLanguage();
   const isOwn = useHub(hub => hub?.publicKey === peer);
   const own = useOwnCover();
-  const received = useReceivedCover(peer);
+  const received = useReceivedCover(isOwn ? '' : peer);
   const image = isOwn ? own : received;
   const isVisible = !!image;
   const tell = useSteadyHandler((isNowVisible: boolean) => onVisibleChange?.(isNowVisible));
@@ -49,7 +50,7 @@ export function ContactProfileCover({ peer, onVisibleChange }: ContactProfileCov
   );
 }
 
-/** The newest cover that came with the chat; nobody sees that of a blocked contact. */
+/** The newest cover that came with the chat or with a common group; nobody sees that of a blocked contact. */
 function useReceivedCover(peer: string): string | undefined {
   const { conversation, messages, isBlocked } = useHub(hub => {
     const dialog = hub?.dialogs.get(peer);
@@ -60,7 +61,10 @@ function useReceivedCover(peer: string): string | undefined {
     };
   });
   const newest = useMemo(() => newestCover(messages), [messages]);
-  const wanted = isBlocked || newest?.profileCover?.removed ? undefined : newest;
+  const inChat = newest?.profileCover;
+  const inGroup = useGroupProfileCover(isBlocked ? '' : peer, inChat);
+  const isReplaced = inGroup.revision !== undefined && inGroup.revision !== inChat?.revision;
+  const wanted = isBlocked || isReplaced || inChat?.removed ? undefined : newest;
   const revision = wanted?.profileCover?.revision;
   const [loaded, setLoaded] = useState<{ revision: string; image: string }>();
   const load = useSteadyHandler(async (isWanted: () => boolean) => {
@@ -79,7 +83,7 @@ function useReceivedCover(peer: string): string | undefined {
       isWanted = false;
     };
   }, [load, conversation, revision]);
-  return loaded && loaded.revision === revision ? loaded.image : undefined;
+  return inGroup.image ?? (loaded && loaded.revision === revision ? loaded.image : undefined);
 }
 
 function newestCover(messages: readonly ChatMessage[]): ChatMessage | undefined {
