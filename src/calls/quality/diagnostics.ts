@@ -25,6 +25,19 @@ const STATES = [
   'video-capture-upgrade-unavailable',
 ] as const;
 
+const SAMPLED: readonly string[] = [
+  'sendKbps',
+  'receiveKbps',
+  'outgoingFlow',
+  'incomingFlow',
+  'loss',
+  'remoteJitterMs',
+  'receiveJitterMs',
+  'rttMs',
+  'playoutDelayMs',
+  'concealment',
+] satisfies (keyof AudioLinkSample)[];
+
 type CallRecord = {
   durationMs: number;
   readonly events: { atMs: number; state: string }[];
@@ -91,9 +104,8 @@ function keep<Item>(list: Item[], item: Item, most: number): void {
 
 /** What makes no sense is undefined, and thus not exported. */
 function keptOf(values: AudioLinkSample): AudioLinkSample {
-  const kept = Object.entries(values).map(([name, value]) => [
-    name,
-    typeof value === 'boolean' ? value : rounded(value, HIGHEST_VALUE),
-  ]);
-  return Object.fromEntries(kept);
+  const kept = Object.entries(values).filter(([name]) => SAMPLED.includes(name));
+  return Object.fromEntries(
+    kept.map(([name, value]) => [name, typeof value === 'boolean' ? value : rounded(value, HIGHEST_VALUE)]),
+  );
 }
