@@ -44,7 +44,7 @@ export function attachmentSourceSizeError(kind: AttachmentKind, roundVideo = fal
 }
 
 /** What the start of an upload tells the server besides the size. */
-export function videoUploadMetadata(kind: AttachmentKind, _bytes: number, roundVideo = false): { mediaKind?: 'video' } {
+export function videoUploadMetadata(kind: AttachmentKind, roundVideo = false): { mediaKind?: 'video' } {
   return isLargeKind(kind, roundVideo) ? { mediaKind: 'video' } : {};
 }
 

@@ -1,7 +1,7 @@
 import { isIntegerWithin, LATEST_TIME } from '@/basics/record-checks';
 
 /** Milliseconds since the epoch. */
-export function isTime(value: unknown): value is number {
+export function isEpochTime(value: unknown): value is number {
   return isIntegerWithin(value, 1, LATEST_TIME);
 }
 

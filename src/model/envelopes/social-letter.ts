@@ -5,7 +5,7 @@ import { parseSecureMedia, type SecureMedia } from '@/core/formats/secure-media'
 import { parseVoice, parseVoiceMetadata, type VoiceMessage, type VoiceMetadata } from '@/core/formats/voice-message';
 import { sameRecord } from '../messages/history-lists';
 import { type HistoryRef, SECURE_FAILURES, type SecureFailure } from '../messages/message-records';
-import { isBoolean, isOptional, isTime } from './envelope-checks';
+import { isBoolean, isEpochTime, isOptional } from './envelope-checks';
 import { parseSocialBundle, type SocialBundleItem } from './social-bundle';
 
 /** Letters of one profile, sent and received together. */
@@ -102,12 +102,12 @@ export function parseSocialLetter(value: unknown): SocialLetter {
     !isHex(id, 32) ||
     !isIdentifier(peer, 64) ||
     !(from === 'me' || from === 'peer') ||
-    !isTime(time) ||
+    !isEpochTime(time) ||
     !isOneOf(status, STATUSES) ||
-    !isOptional(openedAt, isTime) ||
-    !isOptional(recipientOpenedAt, isTime) ||
-    !isOptional(recipientSeenAt, isTime) ||
-    !isOptional(declinedAt, isTime) ||
+    !isOptional(openedAt, isEpochTime) ||
+    !isOptional(recipientOpenedAt, isEpochTime) ||
+    !isOptional(recipientSeenAt, isEpochTime) ||
+    !isOptional(declinedAt, isEpochTime) ||
     !isOptional(seenPending, isBoolean) ||
     !isOptional(homeNoticeSeen, isBoolean)
   ) {

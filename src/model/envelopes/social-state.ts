@@ -1,5 +1,5 @@
 import { isHex, isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
-import { isBoolean, isOptional, isTime } from './envelope-checks';
+import { isBoolean, isEpochTime, isOptional } from './envelope-checks';
 
 /** What the server knows of the letters that two people open together, as one of them sees it. */
 export type SocialState = {
@@ -37,7 +37,7 @@ export function parseSocialState(value: unknown): SocialState {
   if (isRecord(value)) {
     const { serverTime, intents, matches, sessions } = value;
     if (
-      isTime(serverTime) &&
+      isEpochTime(serverTime) &&
       isListWithin(intents, MOST_INTENTS) &&
       isListWithin(matches, MOST_INTENTS) &&
       isListWithin(sessions, MOST_SESSIONS)
@@ -60,11 +60,11 @@ function parseSession(value: unknown): SocialSession {
     typeof delivered !== 'boolean' ||
     !isIntegerWithin(ownReadyUntil, 0) ||
     !isIntegerWithin(peerReadyUntil, 0) ||
-    !isOptional(openAt, isTime) ||
+    !isOptional(openAt, isEpochTime) ||
     !isOptional(revoked, isBoolean) ||
     !isOptional(hidden, isBoolean) ||
-    !isOptional(recipientSeenAt, isTime) ||
-    !isOptional(declinedAt, isTime)
+    !isOptional(recipientSeenAt, isEpochTime) ||
+    !isOptional(declinedAt, isEpochTime)
   ) {
     throw invalidSession();
   }
@@ -84,7 +84,7 @@ function parseSession(value: unknown): SocialSession {
 }
 
 function parseIntent(value: unknown): SocialIntent {
-  if (!isRecord(value) || !isHex(value.id, 32) || !isIdentifier(value.peer, 64) || !isTime(value.expires)) {
+  if (!isRecord(value) || !isHex(value.id, 32) || !isIdentifier(value.peer, 64) || !isEpochTime(value.expires)) {
     throw new Error('Неверные данные совпадения.');
   }
   return { id: value.id, peer: value.peer, expires: value.expires };

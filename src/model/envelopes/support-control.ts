@@ -1,5 +1,5 @@
 import { isHex, isRecord } from '@/basics/record-checks';
-import { isOptional, isTime } from './envelope-checks';
+import { isEpochTime, isOptional } from './envelope-checks';
 
 /** What the server knows of one supportive letter. */
 export type SupportControl = {
@@ -25,7 +25,7 @@ export function parseSupportControl(value: unknown): SupportControl {
       typeof revoked === 'boolean' &&
       typeof hidden === 'boolean' &&
       typeof missing === 'boolean' &&
-      isOptional(openedAt, isTime)
+      isOptional(openedAt, isEpochTime)
     ) {
       return { owner, peer, id, revoked, hidden, ...(missing && { missing }), ...(openedAt && { openedAt }) };
     }

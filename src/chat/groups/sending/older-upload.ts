@@ -63,7 +63,7 @@ async function uploadFor(
     return reply;
   };
   const head = { revision: wire.revision, bytes, parts, nonce, ciphertext };
-  const reply = await post('start', { ...head, ...videoUploadMetadata(kind, bytes, roundVideo) });
+  const reply = await post('start', { ...head, ...videoUploadMetadata(kind, roundVideo) });
   const { delivered, canceled, rejected, uploaded }: LegacyFileStartReply = isRecord(reply) ? reply : {};
   if (delivered) return 'delivered';
   if (canceled || rejected) return 'refused';

@@ -91,7 +91,7 @@ async function uploadFile(
   const { api, identity } = chat.hub;
   const { pinned, present } = await audienceOf(chat, message);
   const media = await uploadSecureFile(api, identity, message.id, bytes, pinned, present, {
-    ...videoUploadMetadata(meta.kind, meta.bytes, meta.roundVideo),
+    ...videoUploadMetadata(meta.kind, meta.roundVideo),
     acknowledged: count => progress?.update(count),
     signal,
   });

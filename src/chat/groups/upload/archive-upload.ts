@@ -87,7 +87,7 @@ async function run(
 async function start({ chat, wire, file, message }: ArchiveUpload, signal?: AbortSignal): Promise<UnknownRecord> {
   const attachment = message.attachment && parseAttachment(message.attachment);
   // A larger file than usual needs the server's leave.
-  const media = attachment && videoUploadMetadata(attachment.kind, attachment.bytes, attachment.roundVideo);
+  const media = attachment && videoUploadMetadata(attachment.kind, attachment.roundVideo);
   const { id, revision } = wire;
   const body = { groupId: chat.summary.id, revision, id, ...file, ...media };
   const reply = await chat.hub.api.groupRequest('/api/groups/history/files/start', body, signal);

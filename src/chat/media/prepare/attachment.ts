@@ -98,7 +98,7 @@ async function prepare(
     const delivery = story ? undefined : await attachmentPreview(sent.uri, kind, signal);
     throwIfAborted(signal, CANCELLED);
     const meta = parseAttachment({
-      name: plainName(sent.name),
+      name: safeFileName(sent.name),
       mime: sent.mime,
       kind,
       bytes: content.length,
@@ -138,6 +138,6 @@ function compress(
   return compressVideo(source, policy, purpose, signal);
 }
 
-function plainName(name: string): string {
+function safeFileName(name: string): string {
   return name.replace(/[\u0000-\u001f\\/]/g, '_').slice(0, LONGEST_NAME) || 'file';
 }

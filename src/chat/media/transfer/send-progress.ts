@@ -1,6 +1,6 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 
-/** How far the sending of one message has come. */
+/** How far the sending of one message has come, whatever it carries. */
 export type ReelSendProgress = {
   readonly phase: 'preparing' | 'uploading' | 'publishing' | 'complete' | 'failed';
   /** Bytes that the server has confirmed. */

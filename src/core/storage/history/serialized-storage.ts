@@ -18,8 +18,9 @@ const revocations = createSerialQueue();
 const memory = createPageMemory();
 
 /**
- * The one way to change a record that several asynchronous steps change. Changes of one chat, whatever record of it they
- * touch, follow each other; so do those of all records that belong to no chat. Texts are stored as they are given.
+ * The one way to change a record that several asynchronous steps change: histories, contacts and drafts as well as letters.
+ * Changes of one chat, whatever record of it they touch, follow each other; so do those of all records that belong to no
+ * chat. Texts are stored as they are given.
  */
 export const socialLetterStorage = {
   /** Not queued: it may see the state between two changes, never half of one. */
