@@ -48,7 +48,7 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
 
   const frame = useRef<View>(null);
   usePictureSpot(galleryMessageKey(message), frame);
-  const open = show && resource ? () => show(message) : undefined;
+  const open = show && (resource || picture) ? () => show(message) : undefined;
   useMediaOpener(open);
   const press = useInnerPress(open);
   const failure = error ?? (isBroken ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
