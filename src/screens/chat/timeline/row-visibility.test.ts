@@ -30,15 +30,15 @@ afterEach(() => void vi.useRealTimers());
 
 test('a text counts after a quarter of a second with a quarter of it on screen, a photo at once', async () => {
   const { rows, told } = openChat();
-  const places = { text: rowAt(25), hidden: rowAt(24), photo: rowAt(1) };
+  const places = { text: rowAt(25), hidden: rowAt(24), long: rowAt(400, 4000), photo: rowAt(1) };
   for (const [key, place] of Object.entries(places)) rows.rowRef(key)(place);
-  rows.candidates([text('text'), text('hidden'), photo('photo')]);
+  rows.candidates([text('text'), text('hidden'), text('long'), photo('photo')]);
   await vi.advanceTimersByTimeAsync(20);
   expect(told).toEqual([['photo']]);
   await vi.advanceTimersByTimeAsync(300);
-  expect(told).toEqual([['photo'], ['text', 'photo']]);
+  expect(told).toEqual([['photo'], ['text', 'long', 'photo']]);
   rows.rowRef('text')(null);
-  expect(told.at(-1)).toEqual(['photo']);
+  expect(told.at(-1)).toEqual(['long', 'photo']);
 });
 
 test('what covers the chat, and every scroll that hides a row, begins the wait anew', async () => {

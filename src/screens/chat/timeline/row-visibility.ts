@@ -101,7 +101,9 @@ export function createRowVisibility({
     const places = await Promise.all(mounted.map(({ view }) => measure(view)));
     if (!isCurrent()) return;
     const seen = mounted.flatMap(({ row, view }, place) => {
-      const share = centralChatFraction(places[place]!, free);
+      const where = places[place]!;
+      // A text that is longer than the screen never has a quarter of itself there: a quarter of the screen is enough.
+      const share = Math.max(centralChatFraction(where, free), centralChatFraction(free, where));
       const isSeen = rows.get(row.key)?.view === view && (row.media ? share > 0 : share >= TEXT_SHARE);
       return isSeen ? [row] : [];
     });
