@@ -1,6 +1,7 @@
 import { provideMessageAlerts } from '@/android/push/message-notices';
 import { createPushRegistration } from '@/android/push/registration';
 import { followAndroidBackground } from '@/android/reception/background-sync';
+import { recallServerTime } from '@/basics/shared-time';
 import { provideCallAlerts } from '@/calls/state/system-call-host';
 import { provideCallSessions } from '@/chat/personal/calls/call-session';
 import { provideMessengerSounds } from '@/chat/personal/messenger/call-sounds';
@@ -37,6 +38,7 @@ const videoRuntime = () =>
  * A start without an interface needs it too, so nothing that is drawn belongs here.
  */
 export function provideServices(): void {
+  recallServerTime().catch(() => {});
   provideProfileServices({
     lifecycle: {
       beforeActivate: (...change) => secureProfile().beforeActivate(...change),

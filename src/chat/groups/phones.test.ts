@@ -11,7 +11,7 @@ async function textsOf(phone: GroupPhone, groupId: string): Promise<string> {
     .join();
 }
 
-test('three people write in a group, and each sees what was written in their time', async () => {
+test('three people write in a group, one with a slow clock, and each sees what was written in their time', async () => {
   const { phones } = await startFriends();
   const [anna, boris, vera] = phones;
   const id = await groupOfPhones([anna, boris]);
@@ -21,7 +21,10 @@ test('three people write in a group, and each sees what was written in their tim
   await anna.groups.add(id, [{ publicKey: vera.key, name: 'Vera' }]);
   await vera.decide(id);
   await Promise.all(phones.map(phone => phone.refresh()));
+  const now = Date.now;
+  const slow = vi.spyOn(Date, 'now').mockImplementation(() => now() - 15_000);
   await (await boris.chat(id)).sendText('two');
+  slow.mockRestore();
   await vi.waitFor(async () => {
     expect(await Promise.all(phones.map(phone => textsOf(phone, id)))).toEqual(['one,two', 'one,two', 'two']);
   }, 10_000);

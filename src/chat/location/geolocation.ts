@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import type { GeoPoint } from '@/model/messages/live-location';
 import { appState } from '@/platform/app-state';
 import { devicePosition } from '@/platform/position';
@@ -19,6 +20,9 @@ export class GeolocationError extends Error {
     this.name = 'GeolocationError';
   }
 }
+
+/** A fix has the time of this device, and others hold it against theirs. */
+const forOthers = (point: GeoPoint): GeoPoint => ({ ...point, updatedAt: sharedTime(point.updatedAt) });
 
 const refused = () => new Error('Разрешите доступ к геопозиции в настройках устройства.');
 
@@ -49,7 +53,7 @@ export async function requestCurrentPosition({ signal }: { signal?: AbortSignal 
     devicePosition.read().then(
       point => {
         end();
-        resolve(point);
+        resolve(forOthers(point));
       },
       error => {
         // It can be taken back between the question and the fix.
@@ -65,7 +69,11 @@ export function watchPosition(
   onPoint: (point: GeoPoint) => void,
   onError: (error: GeolocationError) => void,
 ): () => void {
-  return devicePosition.watch(PACE, onPoint, () => onError(new GeolocationError('unavailable')));
+  return devicePosition.watch(
+    PACE,
+    point => onPoint(forOthers(point)),
+    () => onError(new GeolocationError('unavailable')),
+  );
 }
 
 /** The user may have changed the permission in the settings whenever they come back. */

@@ -1,4 +1,5 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { MESSAGE_STATUSES, type MessageStatus } from './message-status';
 import { parsePhotoPointComparisonCaption, parsePhotoPointPhotoCaption } from './photo-point';
 
@@ -74,7 +75,7 @@ export function imageAlbumRows(images: number): readonly number[] {
 /** How many places the grid of an album has. Photos that may still be on their way keep theirs free: no other one moves then. */
 export function imageAlbumPlaces(photos: readonly AlbumMessage[]): number {
   const newest = Math.max(...photos.map(({ time }) => time));
-  const isComing = Math.abs(Date.now() - newest) < COMING_MS;
+  const isComing = Math.abs(sharedTime() - newest) < COMING_MS;
   return isComing ? Math.max(photos.length, photos[0]?.attachment?.album?.count ?? 0) : photos.length;
 }
 

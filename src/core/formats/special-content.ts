@@ -1,4 +1,5 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { compareTexts } from '@/basics/text-order';
 import { isPreviewText } from './progressive-preview';
 
@@ -29,7 +30,7 @@ export type SpecialContent = {
  * An expired status is no failure. `now` holds off markers from the future: what is read back from a history was checked
  * when it came, so hand in `Infinity` there, or a phone whose clock went back can't read its own messages.
  */
-export function parseStatusStory(value: unknown, now = Date.now()): StatusStory {
+export function parseStatusStory(value: unknown, now = sharedTime()): StatusStory {
   if (
     !isRecord(value) ||
     !isHex(value.id, 32) ||
@@ -46,7 +47,7 @@ export function parseStatusStory(value: unknown, now = Date.now()): StatusStory 
 }
 
 /** For `now`, see `parseStatusStory`. */
-export function parseProfileCover(value: unknown, now = Date.now()): ProfileCover {
+export function parseProfileCover(value: unknown, now = sharedTime()): ProfileCover {
   if (
     !isRecord(value) ||
     !isHex(value.revision, 32) ||

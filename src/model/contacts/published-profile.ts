@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { MOST_PREVIOUS_NAMES } from '@/core/formats/account-settings';
 import { isProfileName, isPublishedPhoto } from '@/core/formats/profile-fields';
@@ -24,7 +25,7 @@ export function isProfileRevision(value: unknown, now: number): value is number 
   return isIntegerWithin(value, 0, now + CLOCK_TOLERANCE_MS);
 }
 
-export function parseContactProfile(value: unknown, now = Date.now()): ContactProfile {
+export function parseContactProfile(value: unknown, now = sharedTime()): ContactProfile {
   if (
     !isRecord(value) ||
     !isProfileName(value.name) ||

@@ -1,4 +1,5 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 
 const SHORTEST_MS = 60_000;
 export const MAX_LOCATION_DURATION_MS = 8 * 60 * 60_000;
@@ -46,7 +47,7 @@ function isWithin(value: unknown, lowest: number, highest: number): value is num
   return typeof value === 'number' && value >= lowest && value <= highest;
 }
 
-export function parseGeoPoint(value: unknown, now = Date.now()): GeoPoint {
+export function parseGeoPoint(value: unknown, now = sharedTime()): GeoPoint {
   if (
     !isRecord(value) ||
     !isWithin(value.latitude, -90, 90) ||
@@ -81,7 +82,7 @@ function parseStoppedAt(value: unknown, span: { startedAt: number; expiresAt: nu
   return value;
 }
 
-export function parseSharedLocation(value: unknown, now = Date.now()): SharedLocation {
+export function parseSharedLocation(value: unknown, now = sharedTime()): SharedLocation {
   if (!isRecord(value)) throw invalid();
   const point = parseGeoPoint(value, now);
   const span = parseSpan(value, now);
@@ -107,12 +108,12 @@ function parseLocationChange(value: { readonly [member: string]: unknown }, now:
     : { stop: parseLocationStop(value.stop, now) };
 }
 
-export function parseLocationUpdate(value: unknown, now = Date.now()): LocationUpdate {
+export function parseLocationUpdate(value: unknown, now = sharedTime()): LocationUpdate {
   if (!isRecord(value) || !isHex(value.messageId, 32)) throw invalid();
   return { messageId: value.messageId, ...parseLocationChange(value, now) };
 }
 
-export function parsePendingLocation(value: unknown, now = Date.now()): PendingLocationChange {
+export function parsePendingLocation(value: unknown, now = sharedTime()): PendingLocationChange {
   if (!isRecord(value) || !isHex(value.id, 32) || !isTimestamp(value.time, now + LOCATION_CLOCK_TOLERANCE_MS)) {
     throw invalid();
   }
@@ -120,7 +121,7 @@ export function parsePendingLocation(value: unknown, now = Date.now()): PendingL
 }
 
 /** Starts a location that runs for one minute to eight hours. */
-export function createSharedLocation(point: GeoPoint, durationMs: number, startedAt = Date.now()): SharedLocation {
+export function createSharedLocation(point: GeoPoint, durationMs: number, startedAt = sharedTime()): SharedLocation {
   if (!isIntegerWithin(durationMs, SHORTEST_MS, MAX_LOCATION_DURATION_MS)) throw invalid();
   return parseSharedLocation(
     { ...parseGeoPoint(point, startedAt), startedAt, expiresAt: startedAt + durationMs, sequence: 0 },
@@ -128,18 +129,22 @@ export function createSharedLocation(point: GeoPoint, durationMs: number, starte
   );
 }
 
-export function locationActive(location: SharedLocation | undefined, now = Date.now()): boolean {
+export function locationActive(location: SharedLocation | undefined, now = sharedTime()): boolean {
   return location !== undefined && location.stoppedAt === undefined && location.expiresAt > now;
 }
 
 /** Whether a message is still shown as far as its location goes. Only the open chat keeps stopped ones for a while. */
-export function locationVisible(location: SharedLocation | undefined, now = Date.now(), keepStopped = false): boolean {
+export function locationVisible(
+  location: SharedLocation | undefined,
+  now = sharedTime(),
+  keepStopped = false,
+): boolean {
   if (!location) return true;
   if (location.stoppedAt === undefined) return now < location.expiresAt + LOCATION_HIDE_DELAY_MS;
   return keepStopped && now < location.stoppedAt + LOCATION_HIDE_DELAY_MS;
 }
 
-export function locationStop(location: SharedLocation, now = Date.now()): LocationStop {
+export function locationStop(location: SharedLocation, now = sharedTime()): LocationStop {
   const { startedAt, expiresAt, sequence } = location;
   return {
     startedAt,
@@ -150,7 +155,7 @@ export function locationStop(location: SharedLocation, now = Date.now()): Locati
 }
 
 /** Gives back `current` itself when the update is older, belongs to another location or comes after the end. */
-export function applyLocationUpdate(current: SharedLocation, incoming: unknown, now = Date.now()): SharedLocation {
+export function applyLocationUpdate(current: SharedLocation, incoming: unknown, now = sharedTime()): SharedLocation {
   const next = parseSharedLocation(incoming, now);
   if (next.stoppedAt !== undefined) return stopLocation(current, { ...next, stoppedAt: next.stoppedAt });
   const follows =
@@ -163,7 +168,11 @@ export function applyLocationUpdate(current: SharedLocation, incoming: unknown, 
 }
 
 /** Like an update; a stop counts even after the location expired. */
-export function applyLocationChange(current: SharedLocation, change: LocationChange, now = Date.now()): SharedLocation {
+export function applyLocationChange(
+  current: SharedLocation,
+  change: LocationChange,
+  now = sharedTime(),
+): SharedLocation {
   return change.location !== undefined
     ? applyLocationUpdate(current, change.location, now)
     : stopLocation(current, parseLocationStop(change.stop, now));

@@ -7,6 +7,7 @@ import {
   isTextWithin,
   type UnknownRecord,
 } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { parseProgressiveAttachment } from '@/core/formats/progressive-preview';
 import { parseProfileCover, parseStatusStory } from '@/core/formats/special-content';
 import { parseSharedLocation } from './live-location';
@@ -28,7 +29,7 @@ const CONTACT_NAME_LIMIT = 40;
 export function parseMessageOptions(
   value: UnknownRecord,
   members?: readonly string[],
-  now = Date.now(),
+  now = sharedTime(),
 ): MessageOptions {
   const { togetherInvite, frame, statusStory, profileCover, location, sharedContact, replyTo, forwarded } = value;
   const hasContent = Boolean(statusStory || profileCover || location || sharedContact || replyTo);

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { compareTexts } from '@/basics/text-order';
 import { hex } from '@/core/crypto/codecs';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -88,7 +89,7 @@ async function queueDeletions(chat: GroupConversation, selected: readonly GroupM
   const controls = [];
   for (let at = 0; at < selected.length; at += MOST_ITEMS) {
     const ids = selected.slice(at, at + MOST_ITEMS).map(({ id }) => id);
-    controls.push(await chat.packetWire('delete', ids[0]!, Date.now(), { targetAuthor, ids }));
+    controls.push(await chat.packetWire('delete', ids[0]!, sharedTime(), { targetAuthor, ids }));
   }
   await chat.commit([], controls);
 }

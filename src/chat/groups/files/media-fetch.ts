@@ -1,4 +1,5 @@
 import { throwIfAborted } from '@/basics/abort';
+import { sharedTime } from '@/basics/shared-time';
 import { sameKeys } from '@/core/crypto/identity';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
@@ -43,7 +44,7 @@ export const mediaFetchOperations = {
       !held.serverDeleted &&
       held.remote?.wireId === remote.wireId &&
       held.remote.recipientEpoch === epoch &&
-      held.remote.expiresAt > hub.now &&
+      held.remote.expiresAt > sharedTime() &&
       sameKeys(hub.identity, mediaIdentity);
     if (!isThere) throw new MediaGoneError();
   },

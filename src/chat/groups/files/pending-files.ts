@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
@@ -29,13 +30,13 @@ export const pendingFilesOperations = {
   pendingFile(this: GroupConversation, message: GroupMessage): boolean {
     const { mediaDownload, deleted, serverDeleted, remote } = message;
     if (!mediaDownload || deleted || serverDeleted || !remote || this.closed || this.readOnly) return false;
-    return remote.expiresAt > this.hub.now && !this.localMediaRemoved.has(groupMessageKey(message));
+    return remote.expiresAt > sharedTime() && !this.localMediaRemoved.has(groupMessageKey(message));
   },
 
   /** Whether a file that isn't here can't be had any more. */
   isFileGone(this: GroupConversation, message: GroupMessage): boolean {
     const { remote } = message;
-    return this.goneFiles.has(groupMessageKey(message)) || (!!remote && remote.expiresAt <= this.hub.now);
+    return this.goneFiles.has(groupMessageKey(message)) || (!!remote && remote.expiresAt <= sharedTime());
   },
 
   /** Puts the chat into the line of those with a file to fetch, or takes it out. */

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { decodeBase64, encodeMediaBase64 } from '@/core/crypto/codecs';
 import { open, openOwnShare, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
 import { type Attachment, parseAttachment, parseFilePart } from '@/core/formats/attachment';
@@ -187,7 +188,7 @@ async function fetchParts(
   chat.checkMediaCancelled(signal);
   chat.assertMessageAvailable(message);
   const isGone = message.serverDeleted || chat.resolveMessage(message).serverDeleted;
-  if (isGone || message.remote!.expiresAt <= chat.hub.now) {
+  if (isGone || message.remote!.expiresAt <= sharedTime()) {
     throw new Error('Файл удалён с сервера и не сохранён на этом устройстве.');
   }
   report.begin();

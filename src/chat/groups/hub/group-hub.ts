@@ -66,8 +66,6 @@ export class GroupHub {
   deliverySnapshot = false;
   /** For so many days the server keeps messages. */
   retentionDays = 30;
-  /** How far its clock is ahead of this one. */
-  serverOffset = 0;
 
   /** Ordered by their last message. Always replaced, never changed in place. */
   groups: readonly Group[] = [];
@@ -128,11 +126,6 @@ export class GroupHub {
 
   get publicKey(): string {
     return this.identity.publicKey;
-  }
-
-  /** By the server's clock. */
-  get now(): number {
-    return Date.now() + this.serverOffset;
   }
 
   /** Files may be fetched. */

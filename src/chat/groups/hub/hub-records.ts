@@ -34,7 +34,6 @@ export type GroupServerPolicy = {
   messageDeletion?: unknown;
   deliverySnapshot?: unknown;
   retentionDays?: unknown;
-  serverTime?: unknown;
 };
 
 /** A row of the inbox as far as the hub reads it; the conversation checks the rest. */

@@ -22,6 +22,5 @@ export const serverPolicyOperations = {
     this.deliverySnapshot =
       policy.deliverySnapshot === 1 && this.messageDeletion === 2 && this.api.supportsGroupDeliverySnapshot;
     if (isIntegerWithin(policy.retentionDays, 1)) this.retentionDays = policy.retentionDays;
-    if (Number.isFinite(policy.serverTime)) this.serverOffset = (policy.serverTime as number) - Date.now();
   },
 };

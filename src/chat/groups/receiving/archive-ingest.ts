@@ -1,4 +1,5 @@
 import type { UnknownRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { sameRecord } from '@/model/messages/history-lists';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -93,7 +94,7 @@ async function openRows(
 ): Promise<OpenedRows> {
   const rows: OpenedRows = { messages: [], controls: [], sent: [], recorded: [] };
   for (const item of items) {
-    const isOver = (item.expiresAt as number) <= chat.hub.now;
+    const isOver = (item.expiresAt as number) <= sharedTime();
     if (isOver || chat.deletions.some(({ sender, id }) => sender === item.sender && id === item.id)) continue;
     try {
       const opened = await openArchiveRow(chat, item, live);
@@ -122,7 +123,7 @@ async function openRows(
 /** What the history is with these rows in it. Messages that the server hides become tombstones when it is stored. */
 function withRows(
   record: GroupHistoryRecord,
-  { hub, publicKey }: GroupConversation,
+  { publicKey }: GroupConversation,
   { messages, controls }: OpenedRows,
   page: UnknownRecord | undefined,
   mode: PageMode,
@@ -132,7 +133,7 @@ function withRows(
   const known = new Map(stored.map(control => [nameOf(control), control]));
   for (const control of controls) known.set(nameOf(control), control);
   const isLeft = ({ secure, expiresAt, seq }: GroupArchiveControl) =>
-    secure || (expiresAt > hub.now && seq > (history?.cutoff ?? 0));
+    secure || (expiresAt > sharedTime() && seq > (history?.cutoff ?? 0));
   const left = [...known.values()].filter(isLeft).sort((one, other) => one.seq - other.seq);
   const merged = applyArchiveControls(mergeGroupMessages(record.messages, messages), left, publicKey);
   const archiveControls = unfinishedControls(left, merged, publicKey);

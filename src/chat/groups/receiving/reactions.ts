@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { isReaction, type ReactionValue } from '@/model/messages/reactions';
@@ -16,7 +17,7 @@ export const reactionsOperations = {
     const key = groupMessageKey(target);
     const held = reactionPreview.current(key) ?? target.groupReactions?.[publicKey];
     // Later than the one that it takes the place of, whatever the clock says.
-    const reaction = { emoji, time: Math.max(Date.now(), (held?.time ?? 0) + 1), id, pending: true };
+    const reaction = { emoji, time: Math.max(sharedTime(), (held?.time ?? 0) + 1), id, pending: true };
     const endPreview = reactionPreview.begin(key, reaction);
     hub.emit();
     try {

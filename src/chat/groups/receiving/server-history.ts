@@ -67,7 +67,6 @@ export const serverHistoryOperations = {
     const page = await hub.api.groupRequest(`/api/groups/history?${query}`);
     if (!isHistoryPage(page, this.epoch)) throw new Error('Неверная страница истории общего чата.');
     if (hub.deliverySnapshot) await this.applyDeletionSnapshot(deletionsAfter, page.deletions);
-    if (Number.isFinite(page.serverTime)) hub.serverOffset = (page.serverTime as number) - Date.now();
     if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
     // Without a cursor the newest rows come, whatever was read before.
     await this.ingestArchive(page.items, page, cursor ? direction : 'initial');

@@ -18,7 +18,7 @@ export const reservationsOperations = {
     this.reservePending();
     const { hub, sender, publicKey, epoch, lastIntentTime } = this;
     const id = preset?.id ?? hex(hub.random(16));
-    const time = preset?.time ?? timeAfter(lastIntentTime);
+    const time = preset?.time ?? timeAfter(lastIntentTime, this.messages.at(-1)?.time);
     this.lastIntentTime = preset?.time === undefined ? time : Math.max(lastIntentTime, time);
     const { recipients, recipientEpochs } = { ...audienceOf(this.summary.members, publicKey), ...preset };
 

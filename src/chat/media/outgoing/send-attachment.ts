@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { type Attachment, attachmentLabel, parseAttachment } from '@/core/formats/attachment';
 import { validateSpecialContent } from '@/core/formats/special-content';
@@ -33,7 +34,7 @@ export const sendAttachmentOperations = {
 
     // A status or a cover has no place in the conversation.
     const claim = statusStory || profileCover ? undefined : this.claimOutgoing('media', given);
-    const { id, time } = claim?.intent ?? { id: hex(randomBytes(16)), time: Date.now() };
+    const { id, time } = claim?.intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
     const message: ChatMessage = {
       id,
       from: 'me',

@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { callAlerts } from '@/calls/state/system-call-host';
 import { open } from '@/core/crypto/sealed-packets';
 import { assertSessionDescription } from '@/model/calls/session-description';
@@ -56,7 +57,8 @@ async function preview(
   if (packet.id !== id || packet.type !== 'offer' || packet.mode !== dialog.contact.mode) return false;
   const offer: unknown = packet.data;
   assertSessionDescription(offer);
-  const until = Math.min(expiresAt, packet.time + RINGING_MS);
+  const age = sharedTime() - packet.time;
+  const until = Math.min(expiresAt, Date.now() + RINGING_MS - age);
   if (offer.type !== 'offer' || !offer.voice || offer.session !== session || until <= Date.now()) return false;
   const status = await hub.api!.nativeCallStatus(session, sender);
   if (!isRecord(status) || status.active !== true) return false;

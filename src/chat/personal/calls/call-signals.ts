@@ -1,4 +1,5 @@
 import { isHex, isIntegerWithin, isOneOf } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import {
   type CameraState,
   incomingDecision,
@@ -26,7 +27,7 @@ export const callSignalsOperations = {
   /** Applies an opened call signal of the peer. False when it is to come again: what it belongs to isn't there yet. */
   async receiveCallSignal(this: Conversation, packet: PeerPacket): Promise<boolean> {
     const { type, id, time, data } = packet;
-    const age = Date.now() - time;
+    const age = sharedTime() - time;
     if (type === 'missed' || (type === 'offer' && (age > RINGING_MS || !canHoldCalls()))) {
       const isCall = type === 'missed' || data.voice === true;
       if (isCall && isHex(data.session, 32)) this.hooks.missed(data.session, time, data.video === true);

@@ -1,5 +1,6 @@
 import { followWithin, raceAbort } from '@/basics/abort';
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { type CallState, liveCall } from '@/calls/state/call-state';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
 import type { Dialog } from '../messenger/dialog';
@@ -145,7 +146,7 @@ async function placeCall(hub: Messenger, dialog: Dialog, wish: Wish): Promise<vo
       const reason = (video && (failure as Error).message) || NOT_STARTED;
       dialog.call = { ...dialog.call, phase: 'ended', reason };
       const dismissedAt = hub.dismissedCallFailures.get(peer) ?? 0;
-      dialog.failureTime = Math.max(dialog.failureTime ?? 0, Date.now(), dismissedAt + 1);
+      dialog.failureTime = Math.max(dialog.failureTime ?? 0, sharedTime(), dismissedAt + 1);
     }
     release();
     throw failure;
@@ -167,7 +168,7 @@ function refuseCall(hub: Messenger, dialog: Dialog, { busy, party }: UnknownReco
     return;
   }
   hub.busyFeedback = { peer, session };
-  hub.recordCallLog({ id: session, peer, name, time: Date.now(), incoming: false, video, reason, duration: 0 });
+  hub.recordCallLog({ id: session, peer, name, time: sharedTime(), incoming: false, video, reason, duration: 0 });
   hub.saveLocal().catch(() => {});
 }
 

@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { liveCall } from '@/calls/state/call-state';
 import type { NativeCallTerminal } from '@/calls/state/system-calls';
 import { t } from '@/core/i18n/language';
@@ -58,7 +59,7 @@ function recordEnd(hub: Messenger, terminal: NativeCallTerminal, reason: string)
     id: session,
     peer,
     name: contact?.name ?? t('Контакт'),
-    time: Date.now(),
+    time: sharedTime(),
     incoming,
     video,
     reason,

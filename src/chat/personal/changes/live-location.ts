@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { findMessage } from '@/model/messages/history-merge';
 import {
@@ -54,7 +55,7 @@ export const liveLocationOperations = {
       if (!message || !location || !locationActive(location)) return;
       if (position.updatedAt < location.updatedAt || position.updatedAt > location.expiresAt) return;
       const next = { ...location, ...position, sequence: location.sequence + 1 };
-      const locationPending = { id: hex(randomBytes(16)), time: Date.now(), location: next };
+      const locationPending = { id: hex(randomBytes(16)), time: sharedTime(), location: next };
       await this.commit([{ ...message, location: next, locationPending }]);
       await forgetChange(this, message);
     });
@@ -93,7 +94,7 @@ export const liveLocationOperations = {
     return {
       ...message,
       location: applyLocationChange(location, { stop }),
-      locationPending: { id: hex(randomBytes(16)), time: Date.now(), stop },
+      locationPending: { id: hex(randomBytes(16)), time: sharedTime(), stop },
     };
   },
 };

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { findMessage } from '@/model/messages/history-merge';
@@ -95,7 +96,7 @@ export const locationStopsOperations = {
 /** Nothing for a location whose time is over: it can't run again. */
 function stopOf({ location, locationPending }: ChatMessage): LocationStop | undefined {
   if (locationPending?.stop) return locationPending.stop;
-  if (location?.stoppedAt === undefined || location.expiresAt <= Date.now()) return undefined;
+  if (location?.stoppedAt === undefined || location.expiresAt <= sharedTime()) return undefined;
   const { startedAt, expiresAt, stoppedAt, sequence } = location;
   return { startedAt, expiresAt, stoppedAt, sequence };
 }

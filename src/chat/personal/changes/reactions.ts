@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { findMessage } from '@/model/messages/history-merge';
 import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
@@ -19,7 +20,7 @@ export const reactionsOperations = {
     const held = this.reactionPreview.current(nameOf(message)) ?? reactions?.me;
     const reaction: OwnReaction = {
       emoji: held?.emoji === emoji ? '' : (emoji as ReactionValue),
-      time: Math.max(Date.now(), (held?.time ?? 0) + 1),
+      time: Math.max(sharedTime(), (held?.time ?? 0) + 1),
       id: hex(randomBytes(16)),
       pending: true,
     };

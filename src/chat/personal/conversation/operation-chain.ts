@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import type { PeerPacket, PeerPacketType } from '@/core/crypto/sealed-packets';
 import { assertPairWritable } from '@/core/storage/history/pair-state';
@@ -42,6 +43,6 @@ export const operationChainOperations = {
     data: PeerPacket['data'],
     id: string = hex(randomBytes(16)),
   ): PeerPacket {
-    return { v: 1, id, from: this.identity.publicKey, to: this.peer, mode: this.mode, time: Date.now(), type, data };
+    return { v: 1, id, from: this.identity.publicKey, to: this.peer, mode: this.mode, time: sharedTime(), type, data };
   },
 };

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { findMessage } from '@/model/messages/history-merge';
@@ -23,8 +24,8 @@ export type OutgoingPlace = {
   cancelRequested: boolean;
 };
 
-/** How far the time of a message may run ahead of the clock, so that it comes after the one before. */
-const LEAD_MS = 1000;
+/** How far the time of a message may run ahead of the clock, so that it comes after what was there before. */
+const LEAD_MS = 300_000;
 
 export const outgoingPlacesOperations = {
   /** The chat's queue, brought in line with what waits to be sent now. */
@@ -45,7 +46,7 @@ export const outgoingPlacesOperations = {
     this.assertOpen();
     const queue = this.outgoingQueue();
     const id = preset?.id ?? hex(randomBytes(16));
-    const time = preset?.time ?? timeAfter(this.outgoingTime);
+    const time = preset?.time ?? timeAfter(this.outgoingTime, this.messages.at(-1)?.time);
     this.outgoingTime = preset?.time === undefined ? time : Math.max(this.outgoingTime, time);
 
     const place: OutgoingPlace = { phase: 'reserved', cancelRequested: false };
@@ -92,8 +93,9 @@ export const outgoingPlacesOperations = {
   },
 };
 
-/** Of two messages of one moment the later one has the greater time. When the clock went back, it holds again. */
-export function timeAfter(last: number): number {
-  const now = Date.now();
-  return last >= now && last < now + LEAD_MS ? last + 1 : now;
+/** The time of a new message: now, but later than the last own one and the newest in the chat, whose clock may have been fast. */
+export function timeAfter(last: number, newest = 0): number {
+  const now = sharedTime();
+  const before = [last, newest].filter(time => time < now + LEAD_MS);
+  return Math.max(now, ...before.map(time => time + 1));
 }

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
 import { markSocialHomeSeen } from '@/model/envelopes/letter-store';
@@ -40,7 +41,7 @@ export const homeAlertsOperations = {
       texts: this.reads.get(peer) ?? (offline ? 0 : Number.POSITIVE_INFINITY),
       voices: this.homeVoiceSeenAt.get(peer) ?? 0,
     };
-    const now = Date.now();
+    const now = sharedTime();
     const known = counted.get(messages);
     if (known && isSame(known.marks, marks) && known.from <= now && now < known.until) return known.counts;
 
@@ -110,7 +111,9 @@ export const homeAlertsOperations = {
   },
 
   missedHomeCalls(this: Messenger, peer: string): number {
-    const seenAt = Math.max(this.homeAlertsSeenAt, this.homeCallAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0);
+    const seenAt = sharedTime(
+      Math.max(this.homeAlertsSeenAt, this.homeCallAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0),
+    );
     return this.logs.filter(
       call => call.peer === peer && call.time > seenAt && call.incoming && call.reason === 'Пропущенный звонок',
     ).length;

@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { busyCall, type CallState, isStartCallFailure, liveCall } from '@/calls/state/call-state';
 import type { SessionDescription } from '@/model/calls/session-description';
 import type { Dialog } from '../messenger/dialog';
@@ -19,7 +20,7 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
   const before = dialog.call;
   dialog.call = call;
   if (call.phase === 'ended' && isStartCallFailure(call.reason)) {
-    dialog.failureTime = Math.max(Date.now(), (hub.dismissedCallFailures.get(peer) ?? 0) + 1);
+    dialog.failureTime = Math.max(sharedTime(), (hub.dismissedCallFailures.get(peer) ?? 0) + 1);
   }
   if (liveCall(call)) {
     hub.active = peer;
@@ -45,7 +46,7 @@ function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallSt
   if (hub.endingNativeSession !== session) hub.api?.releaseCall(session, hub.instance).catch(() => {});
   if (before.voice) {
     const duration = startedAt === undefined ? 0 : Math.max(0, Math.floor((Date.now() - startedAt) / 1000));
-    hub.recordCallLog({ id: session, peer, name, time: Date.now(), incoming, video, reason, duration });
+    hub.recordCallLog({ id: session, peer, name, time: sharedTime(), incoming, video, reason, duration });
   }
   const isMissed = hub.logs.some(entry => entry.id === session && entry.peer === peer && entry.reason === MISSED);
   if (reason === MISSED && isMissed) {
@@ -61,7 +62,7 @@ export function recordMissedCall(hub: Messenger, dialog: Dialog, session: string
   if (logged && !GIVEN_UP.includes(logged.reason)) return;
   const { publicKey: peer, name } = dialog.contact;
   // A time ahead would count as unseen whatever the user opens.
-  const known = Math.min(time, Date.now());
+  const known = Math.min(time, sharedTime());
   hub.recordCallLog({ id: session, peer, name, time: known, incoming: true, video, reason: MISSED, duration: 0 });
   hub.toast = MISSED_NOTICE + name;
   hub.saveLocal().catch(() => {});

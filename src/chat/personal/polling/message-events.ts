@@ -1,5 +1,6 @@
 import type { NativeMessageNotice } from '@/android/push/message-notices';
 import { messagePresenceVisible } from '@/android/reception/reception-state';
+import { sharedTime } from '@/basics/shared-time';
 import { isStartCallFailure } from '@/calls/state/call-state';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { locationVisible } from '@/model/messages/live-location';
@@ -86,7 +87,7 @@ function dismissCallFailure(hub: Messenger, dialog: Dialog): void {
   const failures = hub.logs.filter(call => call.peer === peer && isStartCallFailure(call.reason));
   const latest = Math.max(dialog.failureTime ?? 0, ...failures.map(({ time }) => time));
   if (latest <= (hub.dismissedCallFailures.get(peer) ?? 0)) return;
-  hub.dismissedCallFailures.set(peer, Math.max(Date.now(), latest));
+  hub.dismissedCallFailures.set(peer, Math.max(sharedTime(), latest));
   if (isStartCallFailure(dialog.error)) dialog.error = '';
   hub.saveLocal().catch(() => {});
 }

@@ -1,5 +1,6 @@
 import { canReceiveForegroundMessages, messagePresenceVisible } from '@/android/reception/reception-state';
 import { nativeSignalReceptionAllowed } from '@/android/reception/reception-work';
+import { sharedTime } from '@/basics/shared-time';
 import { open } from '@/core/crypto/sealed-packets';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
@@ -65,7 +66,7 @@ async function openDialog(hub: Messenger, peer: string): Promise<boolean> {
 function isFreshOffer({ identity, dialogs }: Messenger, envelope: InboxEnvelope): boolean {
   try {
     const packet = open(envelope, identity!, envelope.sender);
-    const age = Date.now() - packet.time;
+    const age = sharedTime() - packet.time;
     return (
       packet.type === 'offer' &&
       packet.id === envelope.id &&

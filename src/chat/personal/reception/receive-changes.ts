@@ -1,4 +1,5 @@
 import { isIntegerWithin } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { findMessage } from '@/model/messages/history-merge';
 import { applyLocationChange, type LocationUpdate } from '@/model/messages/live-location';
@@ -21,7 +22,7 @@ export const receiveChangesOperations = {
       if (location !== message.location) await this.commit([{ ...message, location }]);
       return true;
     });
-    return isHandled || (update.location ?? update.stop).expiresAt <= Date.now();
+    return isHandled || (update.location ?? update.stop).expiresAt <= sharedTime();
   },
 
   /** Puts the peer's reaction on a message of either side. False when the message has yet to come. */
@@ -30,7 +31,7 @@ export const receiveChangesOperations = {
     { id, time }: Pick<PeerPacket, 'id' | 'time'>,
     { messageId, author, emoji }: Reaction,
   ): Promise<boolean> {
-    if (!isIntegerWithin(time, 1, Date.now() + CLOCK_TOLERANCE_MS))
+    if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS))
       throw new RefusedContentError('Неверное время реакции.');
     const from = author === this.identity.publicKey ? 'me' : 'peer';
     return this.serialize(async () => {

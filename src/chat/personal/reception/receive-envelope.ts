@@ -1,4 +1,5 @@
 import { isIntegerWithin } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
@@ -26,7 +27,7 @@ export const receiveEnvelopeOperations = {
     const { id, time } = packet;
     const isLive = () => isEnvelopeLive(this, id, content.mode);
     if (!(await isLive())) return true;
-    if (!isIntegerWithin(time, 1, Date.now() + CLOCK_TOLERANCE_MS)) {
+    if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS)) {
       throw new RefusedContentError('Неверное время конверта.');
     }
     const letter: SocialLetter = {

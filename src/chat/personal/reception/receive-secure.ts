@@ -1,4 +1,5 @@
 import { isHex, isIntegerWithin } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { Attachment } from '@/core/formats/attachment';
 import { parseSecureMedia, type SecureMedia } from '@/core/formats/secure-media';
@@ -41,7 +42,7 @@ function isSound(message: SecureReceivedMessage, { identity, peer }: Conversatio
     isHex(room, 64) &&
     isHex(senderDevice, 32) &&
     sender === (own ? identity.publicKey : peer) &&
-    isIntegerWithin(payload.time, 1, Date.now() + CLOCK_TOLERANCE_MS) &&
+    isIntegerWithin(payload.time, 1, sharedTime() + CLOCK_TOLERANCE_MS) &&
     isMessagePacket(payload)
   );
 }

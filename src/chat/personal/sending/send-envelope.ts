@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
@@ -82,7 +83,7 @@ function newLetter(
     from: 'me',
     ...content,
     ...(voice && { voice: parseVoiceMetadata(voice) }),
-    time: Date.now(),
+    time: sharedTime(),
     status: 'pending',
     ...(checkpoint && { secureCheckpoint: checkpoint, secureRoom: checkpoint.room, secureSender: checkpoint.device }),
   };

@@ -1,4 +1,5 @@
 import { isTextWithin } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { validateSpecialContent } from '@/core/formats/special-content';
 import type { DraftCheckpoint } from '@/model/contacts/composer/drafts';
@@ -38,7 +39,7 @@ export const sendTextOperations = {
     const content = parseContent(this, text, options);
     this.assertOpen();
     const intent = content.profileCover ? undefined : this.reserveOutgoingLane('text');
-    const { id, time } = intent ?? { id: hex(randomBytes(16)), time: Date.now() };
+    const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
     const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
     const send = async () => {
       onSaved?.(id);

@@ -1,5 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import { isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
@@ -36,7 +37,7 @@ export function watchCover(listener: () => void): () => void {
   return listeners.add(listener);
 }
 
-export function parseProfileCoverImage(value: unknown, now = Date.now()): ProfileCoverImage {
+export function parseProfileCoverImage(value: unknown, now = sharedTime()): ProfileCoverImage {
   const { revision, updatedAt } = parseProfileCover(value, now);
   const { image } = value as { image?: unknown };
   if (image !== null && !(typeof image === 'string' && image.length <= LONGEST_IMAGE && IMAGE.test(image))) {
@@ -71,7 +72,7 @@ export async function writeCover(image: string | null, owner: string, isValid: (
     profile.check();
     if (identity.publicKey !== owner || !isValid()) throw new Error(PROFILE_CHANGED);
     const previous = stored === null ? undefined : openCover(identity, stored);
-    const updatedAt = nextRevision(previous?.updatedAt, Date.now());
+    const updatedAt = nextRevision(previous?.updatedAt, sharedTime());
     const cover = parseProfileCoverImage({ revision: hex(random(16)), updatedAt, image });
     return encryptLocal({ ...cover, sent: {} } satisfies OwnProfileCover, identity, random);
   });

@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
@@ -36,14 +37,14 @@ export async function saveOwnProfilePhoto(photo: string, owner: string): Promise
   await socialLetterStorage.change(photoKey(owner), stored => {
     requireOpenProfile(identity);
     const previous = stored === null ? undefined : decryptLocal(stored, identity);
-    const revision = nextRevision(isRecord(previous) ? previous.revision : undefined, Date.now());
+    const revision = nextRevision(isRecord(previous) ? previous.revision : undefined, sharedTime());
     return encryptLocal(checkPhoto({ photo, revision }), identity, random);
   });
   accountChanged();
 }
 
 function checkPhoto(value: unknown): OwnProfilePhoto {
-  if (!isRecord(value) || !isContactPhoto(value.photo) || !isProfileRevision(value.revision, Date.now())) {
+  if (!isRecord(value) || !isContactPhoto(value.photo) || !isProfileRevision(value.revision, sharedTime())) {
     throw new Error(INVALID_CONTACT);
   }
   return { photo: value.photo, revision: value.revision };

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import {
   type AccountSettings,
@@ -69,7 +70,7 @@ function joinedSettings(all: readonly AccountSettings[]): AccountSettings {
 }
 
 function revisionAfter(previous: AccountSettings | null, name: string): number {
-  const now = Date.now();
+  const now = sharedTime();
   const revision = previous?.profileRevision ?? 0;
   return previous?.displayName === name && isProfileRevision(revision, now) ? revision : nextRevision(revision, now);
 }

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
@@ -28,7 +29,7 @@ export async function clearLocalChat(peer: string, identity?: Identity): Promise
   validatePublicKey(peer);
   const own = { ...(identity ?? (await getIdentity())) };
   const owner = own.publicKey;
-  const clearedAt = Date.now();
+  const clearedAt = sharedTime();
   const keys = personalHistoryKeys(owner, peer);
   const histories = await Promise.all(
     keys.map(async key => {

@@ -1,5 +1,6 @@
 import { raceAbort } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
+import { hearServerTime } from '@/basics/shared-time';
 import { FILE_PART_BINARY_TYPE } from '@/core/formats/file-part-batch';
 import {
   InvalidServerControlResponse,
@@ -42,6 +43,7 @@ export async function exchange(
   { signal, dispatchCheck, accept }: RequestOptions,
   asksForJSON: boolean,
 ): Promise<unknown> {
+  const askedAt = Date.now();
   const method = body ? 'POST' : 'GET';
   const timeout = timeoutOf(path, body);
   const { controller, close } = serverControlReadTransport(client.abort.signal, signal);
@@ -91,6 +93,7 @@ export async function exchange(
       throw refusal(client, response.status, reply, retire);
     }
     result = 'ok';
+    if (isRecord(reply)) hearServerTime(reply.serverTime, askedAt);
     return reply;
   } catch (error) {
     if (!isExpired) {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { sharedTime } from '@/basics/shared-time';
 import { callLabel } from '@/calls/state/call-labels';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { isStartCallFailure } from '@/calls/state/call-state';
@@ -42,7 +43,7 @@ export function CallEndNotice({ peer, clearedAt, failuresSince, calls }: CallEnd
   const { call, scope, failedAt } = useHub(hub => endedCall(hub?.dialogs.get(peer), clearedAt));
   const isFailure = isStartCallFailure(call?.reason);
   const row = calls.find(({ id }) => id === call?.session);
-  const isOld = row !== undefined && row.time < Date.now() - RECENT_MS;
+  const isOld = row !== undefined && row.time < sharedTime() - RECENT_MS;
   const isTold = useTold(scope, isFailure || isOld ? undefined : call?.session);
   const hasFailureRow = calls.some(({ reason }) => isStartCallFailure(reason));
   const isShown = isFailure ? !hasFailureRow && failedAt > failuresSince : isTold;

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { sharedTime } from '@/basics/shared-time';
 import { t } from '@/core/i18n/language';
 import { LOCATION_HIDE_DELAY_MS } from '@/model/messages/live-location';
 import { loadLocalChatMessages } from '@/model/messages/local/chat-loaders';
@@ -49,7 +50,7 @@ const isShown = (message: ChatMessage, now: number) =>
 
 /** What the timeline shows of them. The same list as long as it holds the same. */
 export function useVisibleChatMessages(messages: readonly ChatMessage[]): readonly ChatMessage[] {
-  const [now, setNow] = useState(Date.now);
+  const [now, setNow] = useState(() => sharedTime());
   const { shown, next } = useMemo(() => {
     const shown = messages.filter(message => isShown(message, now));
     const next = shown.reduce((earliest, message) => Math.min(earliest, hiddenAt(message)), Number.POSITIVE_INFINITY);
@@ -57,7 +58,7 @@ export function useVisibleChatMessages(messages: readonly ChatMessage[]): readon
   }, [messages, now]);
   useEffect(() => {
     if (next === Number.POSITIVE_INFINITY) return;
-    const timer = setTimeout(() => setNow(Math.max(next, Date.now())), Math.max(0, next - Date.now()));
+    const timer = setTimeout(() => setNow(Math.max(next, sharedTime())), Math.max(0, next - sharedTime()));
     return () => clearTimeout(timer);
   }, [next]);
   return shown;

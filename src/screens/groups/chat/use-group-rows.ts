@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { sharedTime } from '@/basics/shared-time';
 import { useSendingOf } from '@/screens/chat/timeline/use-sending-of';
 import { createGroupRows, type GroupRow, shownNotices } from './group-rows';
 import type { OpenGroup } from './use-open-group';
@@ -16,7 +17,7 @@ export function useGroupRows({ open, found, selected, isSelecting }: GroupRowsOp
   const [build] = useState(createGroupRows);
   const notices = group?.state === 'active' ? group.membershipNotices : undefined;
   const oldest = hasOlder ? (messages[0]?.time ?? 0) : 0;
-  const events = useMemo(() => shownNotices(notices ?? [], { now: Date.now(), oldest }), [notices, oldest]);
+  const events = useMemo(() => shownNotices(notices ?? [], { now: sharedTime(), oldest }), [notices, oldest]);
   const sendingOf = useSendingOf(chat, messages);
   return useMemo(
     () =>
