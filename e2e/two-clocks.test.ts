@@ -40,3 +40,32 @@ browserTest('two people write and call each other, though their clocks are 20 mi
   await press(boris, 'Позвонить ещё раз');
   await press(anna, 'Отклонить');
 });
+
+browserTest(
+  'what was written without a network is shown to the other one, and counts as read only then',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const boris = await open('Boris', { account: true });
+    await openChat(anna, 'Boris');
+    await openChat(boris, 'Anna');
+    await write(anna, 'Hello');
+    await message(boris, 'Hello').waitFor();
+    for (const place of ['in the chat', 'at home']) {
+      await boris.context().setOffline(true);
+      await write(boris, `Written ${place}`);
+      for (let n = 1; n <= 9; n++) await write(anna, `Message ${n}, long enough to fill two lines of the bubble`);
+      if (place === 'at home') await anna.getByRole('button', { name: 'К списку собеседников' }).click();
+      await boris.context().setOffline(false);
+      const late = message(boris, place);
+      if (place === 'at home') {
+        await late.getByRole('img', { name: 'Доставлено, не прочитано' }).waitFor();
+        await openChat(anna, 'Boris');
+      }
+      await late.getByRole('img', { name: 'Прочитано', exact: true }).waitFor();
+      const { y } = (await message(anna, place).boundingBox())!;
+      expect(y, place).toBeGreaterThan(0);
+    }
+  },
+  // The browser tells of each request that has failed.
+  { expected: /ERR_INTERNET_DISCONNECTED/ },
+);

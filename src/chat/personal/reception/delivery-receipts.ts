@@ -1,6 +1,7 @@
 import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { findMessage } from '@/model/messages/history-merge';
+import { lateAmong } from '@/model/messages/late-messages';
 import type { Conversation } from '../conversation/conversation';
 import { parseReceipt } from './receipt-records';
 import { createWaitingList } from './waiting-list';
@@ -18,7 +19,8 @@ export const deliveryReceiptsOperations = {
     const message = findMessage(this.messages, { id: packet.id, from: 'peer' });
     const isText = packet.type === 'text' && message && !message.deleted && !message.profileCover;
     // Read only now: the message is stored and shown. A text that came as the app was killed stays unread.
-    if (isText && (message.readAt || this.hooks.canReadIncomingText())) {
+    const isOnScreen = isText && this.hooks.canReadIncomingText() && !lateAmong(this.messages)(message);
+    if (isText && (message.readAt || isOnScreen)) {
       const read = this.markRead([packet.id]);
       if (!isSecure) await read;
       else read.catch(() => {});

@@ -57,8 +57,13 @@ function Message({ row }: { row: MessageRow }) {
         onExit={actions.exit}
         style={own ? styles.ownMessage : styles.message}
       >
-        {/* Texts count as read with the chat. */}
-        {message.attachment || message.voice ? <View ref={actions.measure(row.key)}>{bubble}</View> : bubble}
+        {own ? (
+          bubble
+        ) : (
+          <View ref={actions.measure(row.key)} collapsable={false}>
+            {bubble}
+          </View>
+        )}
         {isFound && <FoundFrame />}
       </MessageInteraction>
       {contact.service === 'support' && !own && !deleted && !secureFailure && (

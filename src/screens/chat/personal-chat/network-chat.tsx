@@ -41,7 +41,7 @@ import { ChatHeader } from './chat-header';
 import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-messages';
 import { ChatRow } from './chat-row';
 import { EmptyChat } from './empty-chat';
-import { useReadMarking } from './read-marking';
+import { isUnread, useReadMarking } from './read-marking';
 import { ChatRowContext, type ChatRows, type RowActions } from './row-context';
 import { failuresForgottenAt, shownCalls } from './shown-calls';
 import { createTimelineRows, rowKeyOf, type TimelineRow } from './timeline-rows';
@@ -121,9 +121,12 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     dialog: canMessage ? dialog : undefined,
     peer,
     messages: source.messages,
+    shown: messages,
     isVisible,
+    isAtEnd: frame.isTailSeen,
     seen,
     isService: !!contact.service || contact.testSlot !== undefined,
+    show: message => list.current?.showRow(rowKeyOf(rows, historyKey(message))),
   });
 
   const typing = useChatTyping(
@@ -203,7 +206,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
             rows={rows}
             keyOf={keyOfRow}
             draw={drawRow}
-            partsOf={mediaOf}
+            partsOf={unreadOf}
             onTouchEnd={composer.putAway}
             empty={<EmptyChat isReady={source.isReady} error={source.error} isBlocked={chat.isBlocked} />}
             afterNewest={
@@ -312,12 +315,15 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   );
 }
 
-/** What counts as read only once it was seen; the photos of an album are seen one by one. */
-function mediaOf(row: TimelineRow, index: number): VisibilityCandidate[] {
+/** What counts as read once it was seen; the photos of an album are seen one by one. */
+function unreadOf(row: TimelineRow, index: number): VisibilityCandidate[] {
   if (row.kind === 'event') return [];
-  return (row.album ?? [row.message])
-    .filter(({ attachment, voice }) => attachment || voice)
-    .map(message => ({ key: historyKey(message), index, time: message.time, media: true }));
+  return (row.album ?? [row.message]).filter(isUnread).map(message => ({
+    key: historyKey(message),
+    index,
+    time: message.time,
+    media: !!(message.attachment || message.voice),
+  }));
 }
 
 const keyOfRow = ({ key }: TimelineRow) => key;

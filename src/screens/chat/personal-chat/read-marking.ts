@@ -1,11 +1,16 @@
-import { useEffect } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { Dialog } from '@/chat/personal/messenger/dialog';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { lateAmong } from '@/model/messages/late-messages';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
-const isUnread = ({ from, readAt, deleted, statusStory, profileCover }: ChatMessage) =>
+/** Whoever has a message on screen has seen it by then. */
+const UNNOTICED_MS = 1000;
+
+export const isUnread = ({ from, readAt, deleted, statusStory, profileCover }: ChatMessage) =>
   from === 'peer' && !readAt && !deleted && !statusStory && !profileCover;
-const hasMedia = ({ voice, attachment }: ChatMessage) => !!(voice || attachment);
+const isUnreadText = (message: ChatMessage) => isUnread(message) && !message.voice && !message.attachment;
 
 type ReadMarkingProps = {
   hub: Messenger | undefined;
@@ -13,16 +18,25 @@ type ReadMarkingProps = {
   dialog: Dialog | undefined;
   peer: string;
   messages: readonly ChatMessage[];
+  /** Those that have a row. */
+  shown: readonly ChatMessage[];
   /** Nothing lies over the chat, and the app is in front. */
   isVisible: boolean;
+  /** The newest message is on screen. */
+  isAtEnd: boolean;
   /** The rows that the user really sees, by `historyKey`. */
   seen: ReadonlySet<string>;
   /** Somebody with whom nothing has to be protected: the support, or a test contact. */
   isService: boolean;
+  show: (message: ChatMessage) => void;
 };
 
-/** Messages count as read once the user has had them before their eyes: texts with the chat, media by themselves. */
-export function useReadMarking({ hub, dialog, peer, messages, isVisible, seen, isService }: ReadMarkingProps): void {
+/**
+ * Messages count as read once the user has had them before their eyes: new texts with the chat, media and late texts by
+ * themselves. Whoever waits at the newest end is shown each late one.
+ */
+export function useReadMarking(props: ReadMarkingProps): void {
+  const { hub, dialog, peer, messages, shown, isVisible, isAtEnd, seen, isService } = props;
   useEffect(() => hub?.dismissHomeAlerts(peer), [hub, peer]);
   const isLoaded = dialog !== undefined;
   useEffect(() => {
@@ -36,19 +50,32 @@ export function useReadMarking({ hub, dialog, peer, messages, isVisible, seen, i
     return () => hub.markRead();
   }, [hub, dialog, peer, isVisible, isService]);
 
+  const late = useMemo(() => shown.filter(isUnreadText).filter(lateAmong(shown)), [shown]);
   useEffect(() => {
     if (!dialog || !isVisible) return;
-    const texts = messages.filter(message => isUnread(message) && !hasMedia(message));
+    const texts = messages.filter(message => isUnreadText(message) && !late.includes(message));
     const marked = texts.length
       ? dialog.conversation.markRead(texts.map(({ id }) => id))
       : dialog.conversation.flushReadReceipts();
     // The next change of the chat tries again.
     marked.catch(() => {});
-  }, [dialog, messages, isVisible]);
+  }, [dialog, messages, late, isVisible]);
 
   useEffect(() => {
     if (!dialog || !seen.size) return;
-    const media = messages.filter(message => seen.has(historyKey(message)) && isUnread(message) && hasMedia(message));
-    if (media.length) dialog.conversation.markRead(media.map(({ id }) => id)).catch(() => {});
+    const read = messages.filter(message => isUnread(message) && seen.has(historyKey(message)));
+    if (read.length) dialog.conversation.markRead(read.map(({ id }) => id)).catch(() => {});
   }, [dialog, messages, seen]);
+
+  const [led] = useState(() => new Set<string>());
+  const missed = late.find(message => !seen.has(historyKey(message)) && !led.has(message.id));
+  const show = useSteadyHandler((message: ChatMessage) => {
+    led.add(message.id);
+    props.show(message);
+  });
+  useEffect(() => {
+    if (!dialog || !missed || !isVisible || !isAtEnd) return;
+    const timer = setTimeout(show, UNNOTICED_MS, missed);
+    return () => clearTimeout(timer);
+  }, [dialog, missed, isVisible, isAtEnd, show]);
 }
