@@ -20,7 +20,7 @@ beforeAll(() => {
 
 const boris = person('b', { name: 'Boris' });
 const list = { supported: true, selected: 'receiver', devices: [{ id: 'receiver', kind: 'receiver' }] };
-const conversation = { videoStreams: () => ({}), audioOutputs: async () => list, recoveringIce: false };
+const calls = { videoStreams: () => ({}), audioOutputs: async () => list, recoveringIce: false };
 
 let source: ReturnType<typeof createMessengerSource>;
 let hub: Messenger;
@@ -36,7 +36,7 @@ const isCovered = () => source.current().chatCovered;
 
 beforeEach(() => {
   const call: CallState = { phase: 'incoming', session: 'a', voice: true, incoming: true };
-  const dialog = { contact: boris, call, conversation, audioBlocked: false };
+  const dialog = { contact: boris, call, conversation: { calls }, audioBlocked: false };
   hub = {
     publicKey: 'anna',
     active: boris.publicKey,
@@ -88,10 +88,10 @@ test('a call stays in sight while it rings, can be made small later, and comes b
 test.each([false, true])('nobody is told that they talk while the connection is lost (video: %s)', async video => {
   await changeCall({ phase: 'active', video });
   await show();
-  conversation.recoveringIce = true;
+  calls.recoveringIce = true;
   await changeCall({});
   expect(screen.getByText('Восстанавливаем соединение…')).toBeDefined();
-  conversation.recoveringIce = false;
+  calls.recoveringIce = false;
   await changeCall({});
   expect(screen.queryByText('Восстанавливаем соединение…')).toBeNull();
 });

@@ -28,10 +28,10 @@ export function callActions(
   async function act({ kind, cameraEnabled }: AndroidAction, dialog: SystemCallDialog, isVisible: boolean) {
     const { call, conversation, contact } = dialog;
     if (kind === 'answer') return call.phase === 'incoming' ? host.accept(contact.publicKey) : undefined;
-    if (kind === 'mute') return conversation.mute(!call.localMuted);
+    if (kind === 'mute') return conversation.calls.mute(!call.localMuted);
     if (kind !== 'camera') return host.hangup(contact.publicKey);
     if (call.phase !== 'active' || !call.video || !isVisible) return;
-    await conversation.setCameraEnabled(cameraEnabled ?? call.camera !== 'on');
+    await conversation.calls.setCameraEnabled(cameraEnabled ?? call.camera !== 'on');
   }
 
   async function run(action: AndroidAction, dialog: SystemCallDialog, isVisible: boolean): Promise<void> {

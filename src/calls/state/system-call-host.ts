@@ -15,10 +15,12 @@ export type SystemCallDialog = {
   readonly offer?: unknown;
   readonly initialized: boolean;
   readonly conversation: {
-    dismiss(reason: string, endReason?: CallEndReason): void;
-    mute(isMuted: boolean): void;
-    setCameraEnabled(isEnabled: boolean): Promise<void>;
-    videoStreams(): VideoStreams;
+    readonly calls: {
+      finish(reason: string, endReason?: CallEndReason): void;
+      mute(isMuted: boolean): void;
+      setCameraEnabled(isEnabled: boolean): Promise<void>;
+      videoStreams(): VideoStreams;
+    };
   };
 };
 

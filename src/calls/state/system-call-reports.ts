@@ -90,7 +90,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     if (!isValid()) return;
     if (status?.active === false) {
       await finish(session);
-      if (isValid()) dialog.conversation.dismiss('Звонок уже завершён');
+      if (isValid()) dialog.conversation.calls.finish('Звонок уже завершён');
       return;
     }
     if (told.get(session) === state) return;
@@ -141,7 +141,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     if (!isCurrent(dialog, call)) return;
     // As the contact's own signal would end it, which may still be on its way.
     const end = remoteCallEnd(dialog.call, status.reason === 'declined' ? 'declined' : undefined);
-    dialog.conversation.dismiss(end.reason, end.endReason);
+    dialog.conversation.calls.finish(end.reason, end.endReason);
   }
 
   async function tell(dialog: SystemCallDialog): Promise<void> {
@@ -241,7 +241,7 @@ function isTalking({ phase }: CallState): boolean {
 
 function presentationOf({ call, contact, conversation }: SystemCallDialog) {
   const { startedAt = 0, localMuted = false, camera = 'off', cameraFacing = 'user', peerCamera } = call;
-  const { local, remote } = conversation.videoStreams();
+  const { local, remote } = conversation.calls.videoStreams();
   const isPeerSeen = peerCamera !== 'off' && peerCamera !== 'interrupted';
   return {
     label: callLabel(call),

@@ -41,10 +41,12 @@ function newPhone() {
 function newHub(call: Partial<CallState>) {
   const contact = { publicKey: PEER, name: 'Boris' };
   const conversation = {
-    dismiss: vi.fn((reason: string) => change({ phase: 'ended', reason })),
-    mute: vi.fn(),
-    setCameraEnabled: vi.fn(),
-    videoStreams: () => ({}),
+    calls: {
+      finish: vi.fn((reason: string) => change({ phase: 'ended', reason })),
+      mute: vi.fn(),
+      setCameraEnabled: vi.fn(),
+      videoStreams: () => ({}),
+    },
   };
   const dialog = {
     contact,
@@ -119,7 +121,7 @@ test('what the server calls over doesn’t ring', async () => {
   const { hub, conversation } = newHub({});
   hub.api.nativeCallStatus.mockResolvedValue({ active: false });
   await start(hub);
-  expect(conversation.dismiss).toHaveBeenCalledWith('Звонок уже завершён');
+  expect(conversation.calls.finish).toHaveBeenCalledWith('Звонок уже завершён');
   expect(phone.told).not.toContain('ring a');
 });
 
@@ -127,12 +129,12 @@ test('an own call that was declined at the server ends here', async () => {
   const { hub, conversation } = newHub({ phase: 'ringing', incoming: false });
   await start(hub);
   await calls.begin('a', PEER, 'Boris', false);
-  expect(conversation.dismiss).not.toHaveBeenCalled();
+  expect(conversation.calls.finish).not.toHaveBeenCalled();
   hub.api.nativeCallStatus.mockResolvedValue({ active: false, reason: 'declined' });
   await vi.advanceTimersByTimeAsync(3000);
   await settle();
   // As it does when the contact's own signal comes first: then it can be placed again.
-  expect(conversation.dismiss).toHaveBeenCalledWith('Звонок отклонён', 'declined');
+  expect(conversation.calls.finish).toHaveBeenCalledWith('Звонок отклонён', 'declined');
 });
 
 test('the service is asked for nothing while only messages come', async () => {

@@ -70,7 +70,7 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
       if (topic !== 'closed') return sync();
       for (const { call, contact, conversation } of host.dialogs.values()) {
         if (!call.voice || !liveCall(call)) continue;
-        host.hangup(contact.publicKey).catch(() => conversation.dismiss('Звонок завершён'));
+        host.hangup(contact.publicKey).catch(() => conversation.calls.finish('Звонок завершён'));
       }
     }),
   ];

@@ -92,7 +92,7 @@ function hintsOf(call: ShownCall): string[] {
 }
 
 function controlsOf(call: ShownCall, actions: CallScreenProps['actions']): ReactNode {
-  const { phase, session, conversation, localMuted } = call;
+  const { phase, session, calls, localMuted } = call;
   if (phase === 'incoming') return <AnswerButtons actions={actions} />;
   if (phase !== 'active') return <WaitingButtons call={call} actions={actions} />;
   const mic = <MicButton call={call} caption={t(localMuted ? 'Выключен' : 'Микрофон')} />;
@@ -103,7 +103,7 @@ function controlsOf(call: ShownCall, actions: CallScreenProps['actions']): React
       ) : (
         <ChatLink onPress={actions.openChat} />
       )}
-      <SpeakerButton key={session} conversation={conversation} leading={mic} />
+      <SpeakerButton key={session} calls={calls} leading={mic} />
       <HangupButton actions={actions} />
     </>
   );

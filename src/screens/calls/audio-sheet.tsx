@@ -17,7 +17,7 @@ type AudioSheetProps = { call: ShownCall; isOpen: boolean; onClose: () => void }
 export function AudioSheet({ call, isOpen, onClose }: AudioSheetProps) {
   useLanguage();
   const insets = useInsets();
-  const { session, conversation, quality } = call;
+  const { session, calls, quality } = call;
   return (
     <SequencedModal visible={isOpen} transparent animationType="fade" onRequestClose={onClose}>
       <Pressable
@@ -34,7 +34,7 @@ export function AudioSheet({ call, isOpen, onClose }: AudioSheetProps) {
           <CloseButton size={22} color={callColors.ink} label={t('Закрыть настройки звука')} onPress={onClose} />
         </View>
         <ScrollView contentContainerStyle={styles.content}>
-          <OutputList key={session} conversation={conversation} />
+          <OutputList key={session} calls={calls} />
           <CallVoiceQuality state={quality} />
         </ScrollView>
       </View>

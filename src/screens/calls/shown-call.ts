@@ -1,7 +1,7 @@
 import type { VideoStreams } from '@/calls/session/peer-session';
 import { callLabel } from '@/calls/state/call-labels';
 import { busyCall, type CallState } from '@/calls/state/call-state';
-import type { Conversation } from '@/chat/personal/conversation/conversation';
+import type { ConversationCalls } from '@/chat/personal/calls/conversation-calls';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
@@ -10,7 +10,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 export type ShownCall = CallState &
   VideoStreams & {
     readonly contact: Contact;
-    readonly conversation: Conversation;
+    readonly calls: ConversationCalls;
     /** The contact's voice can't be played now. */
     readonly audioBlocked: boolean;
     /** The two can't hear each other until a new way is found. */
@@ -43,10 +43,10 @@ export function shownCall(hub: Messenger | undefined): ShownCall | undefined {
   const peer = hub?.active ?? hub?.busyFeedback?.peer;
   const dialog = peer === undefined ? undefined : hub!.dialogs.get(peer);
   if (!dialog) return undefined;
-  const { call, contact, conversation, audioBlocked } = dialog;
+  const { call, contact, audioBlocked } = dialog;
+  const { calls } = dialog.conversation;
   if (hub!.active === undefined && (call.session !== hub!.busyFeedback!.session || !busyCall(call))) return undefined;
-  const isRecovering = conversation.recoveringIce;
-  return { ...call, ...conversation.videoStreams(), contact, conversation, audioBlocked, isRecovering };
+  return { ...call, ...calls.videoStreams(), contact, calls, audioBlocked, isRecovering: calls.recoveringIce };
 }
 
 /** How a call stands, for those who look at it. */

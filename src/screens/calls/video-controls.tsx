@@ -55,7 +55,7 @@ function statusOf(call: ShownCall): string {
 }
 
 function buttonsOf(call: ShownCall, actions: CallScreenProps['actions']): ReactNode {
-  const { phase, conversation, camera = 'off' } = call;
+  const { phase, calls, camera = 'off' } = call;
   if (phase === 'incoming') return <AnswerButtons actions={actions} isVideo style={styles.lifted} />;
   if (phase === 'ended') return <AfterCall actions={actions} style={styles.lifted} />;
   if (phase !== 'active') return <WaitingButtons call={call} actions={actions} />;
@@ -71,7 +71,7 @@ function buttonsOf(call: ShownCall, actions: CallScreenProps['actions']): ReactN
           caption={t('Камера')}
           isChosen={!isOn}
           isDisabled={camera === 'starting'}
-          onPress={() => actions.act(() => conversation.setCameraEnabled(!isOn))}
+          onPress={() => actions.act(() => calls.setCameraEnabled(!isOn))}
         />
         <CallControl
           icon="switchCamera"
@@ -79,7 +79,7 @@ function buttonsOf(call: ShownCall, actions: CallScreenProps['actions']): ReactN
           label={t('Переключить камеру')}
           caption={t('Повернуть')}
           isDisabled={!isOn}
-          onPress={() => actions.act(() => conversation.switchCamera())}
+          onPress={() => actions.act(() => calls.switchCamera())}
         />
         <HangupButton actions={actions} size={54} />
       </View>

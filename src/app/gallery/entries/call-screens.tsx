@@ -1,6 +1,6 @@
 import { View } from 'react-native';
 import type { CallState } from '@/calls/state/call-state';
-import type { Conversation } from '@/chat/personal/conversation/conversation';
+import type { ConversationCalls } from '@/chat/personal/calls/conversation-calls';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { InsetsProvider, initialInsets } from '@/platform/window-frame';
@@ -37,7 +37,7 @@ function sample(state: Partial<CallState>): ShownCall {
     startedAt: Date.now() - 754_000,
     route: 'direct',
     contact: { publicKey: 'a', name: 'Wilhelmina von Hohenberg-Sonnenfeld', mode: 'vps-relay', favorite: false },
-    conversation: { audioOutputs: async () => outputs, mute: nothing } as unknown as Conversation,
+    calls: { audioOutputs: async () => outputs, mute: nothing } as unknown as ConversationCalls,
     audioBlocked: false,
     isRecovering: false,
     ...state,

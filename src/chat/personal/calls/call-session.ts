@@ -9,7 +9,7 @@ import type {
 import type { CallState } from '@/calls/state/call-state';
 import type { SessionDescription } from '@/model/calls/session-description';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
-import type { Conversation } from '../conversation/conversation';
+import type { ConversationCalls } from './conversation-calls';
 
 /** What calls are held with. */
 export type CallSessions = {
@@ -38,66 +38,69 @@ export function provideCallSessions(sessions: CallSessions): void {
 
 export const canHoldCalls = (): boolean => provided !== undefined;
 
-export const callSessionOperations = {
-  /** Opens the connection of the call that began in `epoch`; with `offer` that of the peer's call. */
-  async newSession(this: Conversation, epoch: number, offer?: SessionDescription): Promise<PeerSession> {
-    if (!provided) throw new Error('Не удалось начать звонок. Попробуйте снова.');
-    if (this.peerSession) throw new Error('Сначала завершите текущий звонок.');
-    const { server } = this;
-    if (!server) throw new Error('Сервер пока недоступен. Попробуйте через несколько секунд.');
-    const { open, quality } = provided;
-    const mayBeDirect = !offer || (offer.iceProtocol === 2 && offer.callRouting === 'direct-preferred');
-    const [iceServers, policy, qualityMode] = await Promise.all([
-      server.iceServers(),
-      mayBeDirect ? server.getCallRouting() : undefined,
-      quality.loadVoiceQuality(),
-    ]);
-    if (this.epoch !== epoch) throw new Error('Вызов отменён.');
-    const session = open({
-      mode: this.mode,
-      iceServers,
-      callbacks: callbacksOf(this, epoch),
-      qualityMode,
-      routing: policy?.routing ?? 'relay',
-    });
-    this.peerSession = session;
-    this.cleanupQuality = followQuality(session, quality);
-    const { localMuted, video } = this.call;
-    // Said before there was anything to mute.
-    if (localMuted) session.mute(true);
-    if (video && this.togetherAdaptiveSession === this.call.session) session.setTogetherCallAdaptation(true);
-    return session;
-  },
-};
+/** Opens the connection of the call that began in `epoch`; with `offer` that of the peer's call. */
+export async function newSession(
+  calls: ConversationCalls,
+  epoch: number,
+  offer?: SessionDescription,
+): Promise<PeerSession> {
+  if (!provided) throw new Error('Не удалось начать звонок. Попробуйте снова.');
+  if (calls.peerSession) throw new Error('Сначала завершите текущий звонок.');
+  const { server, mode } = calls.chat;
+  if (!server) throw new Error('Сервер пока недоступен. Попробуйте через несколько секунд.');
+  const { open, quality } = provided;
+  const mayBeDirect = !offer || (offer.iceProtocol === 2 && offer.callRouting === 'direct-preferred');
+  const [iceServers, policy, qualityMode] = await Promise.all([
+    server.iceServers(),
+    mayBeDirect ? server.getCallRouting() : undefined,
+    quality.loadVoiceQuality(),
+  ]);
+  if (calls.epoch !== epoch) throw new Error('Вызов отменён.');
+  const session = open({
+    mode,
+    iceServers,
+    callbacks: callbacksOf(calls, epoch),
+    qualityMode,
+    routing: policy?.routing ?? 'relay',
+  });
+  calls.peerSession = session;
+  calls.cleanupQuality = followQuality(session, quality);
+  const { localMuted, video } = calls.call;
+  // Said before there was anything to mute.
+  if (localMuted) session.mute(true);
+  if (video && calls.togetherAdaptiveSession === calls.call.session) session.setTogetherCallAdaptation(true);
+  return session;
+}
 
 /** Lets the peer know, if possible, that a call is over without anybody having hung up. */
-export function tellEnded(conversation: Conversation, session: string): void {
-  conversation.transmit(conversation.packet('hangup', { session })).catch(() => {});
+export function tellEnded({ chat }: ConversationCalls, session: string): void {
+  chat.transmit(chat.packet('hangup', { session })).catch(() => {});
 }
 
 /** What a session tells of a call that is over has no effect. */
-function callbacksOf(conversation: Conversation, epoch: number): PeerSessionCallbacks {
+function callbacksOf(calls: ConversationCalls, epoch: number): PeerSessionCallbacks {
+  const { chat } = calls;
   const whileCurrent =
     <Values extends unknown[]>(act: (...values: Values) => void) =>
     (...values: Values) => {
-      if (conversation.epoch === epoch) act(...values);
+      if (calls.epoch === epoch) act(...values);
     };
-  const show = (change: Partial<CallState>) => conversation.setCall({ ...conversation.call, ...change });
+  const show = (change: Partial<CallState>) => calls.setCall({ ...calls.call, ...change });
   const share = (change: Partial<CallState>) => {
     show(change);
-    conversation.shareMediaState();
+    calls.shareMediaState();
   };
   return {
     async ice(signal) {
-      if (conversation.epoch === epoch) await conversation.transmit(conversation.packet('ice', signal));
+      if (calls.epoch === epoch) await chat.transmit(chat.packet('ice', signal));
     },
-    refreshIce: () => conversation.server!.iceServers(),
+    refreshIce: () => chat.server!.iceServers(),
     recovering: whileCurrent(isRecovering => {
-      conversation.recoveringIce = isRecovering;
+      calls.recoveringIce = isRecovering;
       show({});
     }),
-    status: whileCurrent(text => conversation.hooks.status(text)),
-    audioBlocked: conversation.hooks.audioBlocked,
+    status: whileCurrent(text => chat.hooks.status(text)),
+    audioBlocked: chat.hooks.audioBlocked,
     microphone: whileCurrent(microphone => share({ microphone })),
     background: whileCurrent(background => share({ background })),
     awake: whileCurrent(screenAwake => show({ screenAwake })),
@@ -107,17 +110,17 @@ function callbacksOf(conversation: Conversation, epoch: number): PeerSessionCall
     quality: whileCurrent(quality => show({ quality })),
     route: whileCurrent(route => show({ route })),
     traffic: whileCurrent(({ audio, video }) => {
-      const { phase, session } = conversation.call;
-      if (phase === 'active') conversation.server?.reportMedia(session, audio, video).catch(() => {});
+      const { phase, session } = calls.call;
+      if (phase === 'active') chat.server?.reportMedia(session, audio, video).catch(() => {});
     }),
     connected: whileCurrent(() => {
-      clearTimeout(conversation.deadline);
-      share({ phase: 'active', startedAt: conversation.call.startedAt ?? Date.now() });
+      clearTimeout(calls.deadline);
+      share({ phase: 'active', startedAt: calls.call.startedAt ?? Date.now() });
     }),
     trace: whileCurrent(nativeReceptionTrace),
     ended: whileCurrent(reason => {
-      conversation.finish(reason);
-      tellEnded(conversation, conversation.call.session);
+      calls.finish(reason);
+      tellEnded(calls, calls.call.session);
     }),
   };
 }

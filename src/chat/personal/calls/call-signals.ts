@@ -10,9 +10,9 @@ import {
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { parseIceSignal } from '@/model/calls/ice-signal';
 import { assertSessionDescription } from '@/model/calls/session-description';
-import type { Conversation } from '../conversation/conversation';
+import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { canHoldCalls, tellEnded } from './call-session';
-import { CONNECTING_MS, RINGING_MS } from './conversation-calls';
+import { CONNECTING_MS, type ConversationCalls, RINGING_MS } from './conversation-calls';
 
 /** A signal that is further away from the own clock says nothing of the present. */
 const CURRENT_MS = 90_000;
@@ -23,122 +23,106 @@ const CAMERAS: readonly CameraState[] = ['on', 'off', 'starting', 'interrupted']
 
 type Data = PeerPacket['data'];
 
-export const callSignalsOperations = {
-  /** Applies an opened call signal of the peer. False when it is to come again: what it belongs to isn't there yet. */
-  async receiveCallSignal(this: Conversation, packet: PeerPacket): Promise<boolean> {
-    const { type, id, time, data } = packet;
-    const age = sharedTime() - time;
-    if (type === 'missed' || (type === 'offer' && (age > RINGING_MS || !canHoldCalls()))) {
-      const isCall = type === 'missed' || data.voice === true;
-      if (isCall && isHex(data.session, 32)) this.hooks.missed(data.session, time, data.video === true);
-      return true;
-    }
-    if (Math.abs(age) > CURRENT_MS || this.seen.has(id)) return true;
+/** Applies an opened call signal of the peer. False when it is to come again: what it belongs to isn't there yet. */
+export async function receiveCallSignal(calls: ConversationCalls, packet: PeerPacket): Promise<boolean> {
+  const { type, id, time, data } = packet;
+  const age = sharedTime() - time;
+  if (type === 'missed' || (type === 'offer' && (age > RINGING_MS || !canHoldCalls()))) {
+    const isCall = type === 'missed' || data.voice === true;
+    if (isCall && isHex(data.session, 32)) calls.chat.hooks.missed(data.session, time, data.video === true);
+    return true;
+  }
+  if (Math.abs(age) > CURRENT_MS || calls.seen.has(id)) return true;
 
-    const isDone = type === 'offer' ? await receiveOffer(this, data, age) : await receiveInCall(this, packet);
-    if (isDone) remember(this.seen, id);
-    return isDone;
-  },
+  const isDone = type === 'offer' ? await receiveOffer(calls, data, age) : await receiveInCall(calls, packet);
+  if (isDone) remember(calls.seen, id);
+  return isDone;
+}
 
-  /** Tells the peer of the own microphone and camera, while the two are in a call. */
-  shareMediaState(this: Conversation): void {
-    const { call } = this;
-    if (!call.voice || !liveCall(call)) return;
-    const { session, video, microphone = 'ready', background = false, camera = 'off', videoAdaptation } = call;
-    const state = {
-      session,
-      sequence: ++this.mediaSequence,
-      microphone,
-      background,
-      ...(video && { camera: videoAdaptation?.mode === 'audio' ? 'off' : camera }),
-    };
-    this.transmit(this.packet('media', state)).catch(() => {});
-  },
-};
+/** Whether a packet is a candidate for the connection of the live call, and was taken. */
+export function isTakenCandidate({ seen, call }: ConversationCalls, packet: PeerPacket): boolean {
+  const { id, type, data } = packet;
+  const isCandidate = type === 'ice' && data.kind === 'candidate' && isStrictRtcPacket(packet);
+  return isCandidate && seen.has(id) && call.session === data.session && liveCall(call);
+}
 
 function remember(seen: Set<string>, id: string): void {
   seen.add(id);
   if (seen.size > MOST_SEEN) seen.delete(seen.values().next().value!);
 }
 
-async function receiveOffer(conversation: Conversation, data: Data, age: number): Promise<boolean> {
+async function receiveOffer(calls: ConversationCalls, data: Data, age: number): Promise<boolean> {
   assertSessionDescription(data);
-  const { identity, peer, hooks } = conversation;
+  const { chat } = calls;
+  const { identity, peer, hooks } = chat;
   const { type, session, voice, video = false, togetherEnvelope } = data;
   if (type !== 'offer' || (togetherEnvelope && ![peer, identity.publicKey].includes(togetherEnvelope.owner))) {
     throw new Error('Неверное приглашение к соединению.');
   }
-  endOutdatedCall(conversation, session, voice);
-  const decision = incomingDecision(conversation.call, session, identity.publicKey, peer);
+  endOutdatedCall(calls, session, voice);
+  const decision = incomingDecision(calls.call, session, identity.publicKey, peer);
   if (decision === 'duplicate') return true;
   // The own offer goes first: then they take it, and don't hear that this side is busy.
-  if (decision === 'busy' && conversation.call.phase === 'preparing') return false;
+  if (decision === 'busy' && calls.call.phase === 'preparing') return false;
   const place = decision === 'busy' ? 'busy' : await hooks.reserveIncoming(data);
-  if (conversation.closed || place === 'elsewhere') return false;
+  if (chat.closed || place === 'elsewhere') return false;
   if (place === 'busy') {
-    await conversation.transmit(conversation.packet('hangup', { session, reason: 'busy' }));
+    await chat.transmit(chat.packet('hangup', { session, reason: 'busy' }));
     return true;
   }
 
-  if (decision === 'replace-outgoing') giveUpOwnCall(conversation);
-  conversation.pendingOffer = data;
-  conversation.setCall({ phase: 'incoming', session, voice, video, incoming: true, togetherEnvelope });
-  conversation.expiresIn(Math.max(SHORTEST_RINGING_MS, RINGING_MS - Math.max(0, age)));
+  if (decision === 'replace-outgoing') giveUpOwnCall(calls);
+  calls.pendingOffer = data;
+  calls.setCall({ phase: 'incoming', session, voice, video, incoming: true, togetherEnvelope });
+  calls.expiresIn(Math.max(SHORTEST_RINGING_MS, RINGING_MS - Math.max(0, age)));
   hooks.offer(data);
   // Nobody waits for it: the next signal may take the call back.
-  conversation.transmit(conversation.packet('ringing', { session })).catch(() => {});
+  chat.transmit(chat.packet('ringing', { session })).catch(() => {});
   return true;
 }
 
 /** Whoever calls anew has given up what the two had before, even if their hang-up was lost. */
-function endOutdatedCall(conversation: Conversation, session: string, voice: boolean): void {
-  const { call } = conversation;
+function endOutdatedCall(calls: ConversationCalls, session: string, voice: boolean): void {
+  const { call } = calls;
   if (call.session === session) return;
-  if (call.phase === 'incoming') conversation.finish('Собеседник отменил звонок', 'cancelled');
-  if (call.phase === 'active' && !call.voice && voice) conversation.finish('Собеседник предлагает голосовой звонок');
+  if (call.phase === 'incoming') calls.finish('Собеседник отменил звонок', 'cancelled');
+  if (call.phase === 'active' && !call.voice && voice) calls.finish('Собеседник предлагает голосовой звонок');
 }
 
 /** Two have called each other at once: the other one's call goes on, and this one ends without a word. */
-function giveUpOwnCall(conversation: Conversation): void {
-  const { server, call, wakeId } = conversation;
-  conversation.epoch++;
-  clearTimeout(conversation.deadline);
-  conversation.cleanupQuality?.();
-  conversation.cleanupQuality = undefined;
-  conversation.peerSession?.close();
-  conversation.peerSession = undefined;
-  conversation.wakeId = undefined;
-  if (wakeId) server?.cancelWake(wakeId).catch(() => {});
-  if (server?.instance) server.releaseCall(call.session, server.instance).catch(() => {});
+function giveUpOwnCall(calls: ConversationCalls): void {
+  const { server } = calls.chat;
+  calls.disconnect();
+  if (server?.instance) server.releaseCall(calls.call.session, server.instance).catch(() => {});
 }
 
 /** What a signal does to the live call that it belongs to. */
 const effects: {
-  readonly [type in PeerPacket['type']]?: (conversation: Conversation, data: Data) => Promise<boolean> | boolean;
+  readonly [type in PeerPacket['type']]?: (calls: ConversationCalls, data: Data) => Promise<boolean> | boolean;
 } = {
-  ringing(conversation) {
-    const { call } = conversation;
-    if (call.phase === 'preparing' || call.phase === 'calling') conversation.setCall({ ...call, phase: 'ringing' });
+  ringing(calls) {
+    const { call } = calls;
+    if (call.phase === 'preparing' || call.phase === 'calling') calls.setCall({ ...call, phase: 'ringing' });
     return true;
   },
 
-  async answer(conversation, data) {
-    const { peerSession, call, epoch, hooks } = conversation;
+  async answer(calls, data) {
+    const { peerSession, call, epoch, chat } = calls;
     if (!peerSession || (call.phase !== 'calling' && call.phase !== 'ringing')) return false;
     try {
       assertSessionDescription(data);
       await peerSession.applyAnswer(data);
     } catch (failure) {
-      if (conversation.epoch !== epoch) return true;
+      if (calls.epoch !== epoch) return true;
       const reason = (failure as Error).message || 'Не удалось соединить звонок.';
-      conversation.finish(reason);
-      hooks.error(reason);
-      tellEnded(conversation, call.session);
+      calls.finish(reason);
+      chat.hooks.error(reason);
+      tellEnded(calls, call.session);
       return true;
     }
-    if (conversation.epoch !== epoch || conversation.call.phase === 'active') return true;
-    conversation.setCall({ ...conversation.call, phase: 'connecting' });
-    conversation.expiresIn(CONNECTING_MS);
+    if (calls.epoch !== epoch || calls.call.phase === 'active') return true;
+    calls.setCall({ ...calls.call, phase: 'connecting' });
+    calls.expiresIn(CONNECTING_MS);
     return true;
   },
 
@@ -148,26 +132,26 @@ const effects: {
     return true;
   },
 
-  media(conversation, { sequence, microphone, background, camera }) {
-    const { call, receivedMediaSequence } = conversation;
+  media(calls, { sequence, microphone, background, camera }) {
+    const { call, receivedMediaSequence } = calls;
     const isNew = isIntegerWithin(sequence, receivedMediaSequence + 1);
     if (!isNew || !isOneOf(microphone, MICROPHONES) || typeof background !== 'boolean') return true;
-    conversation.receivedMediaSequence = sequence;
+    calls.receivedMediaSequence = sequence;
     const picture = call.video && isOneOf(camera, CAMERAS) ? { peerCamera: camera } : {};
-    conversation.setCall({ ...call, peerMicrophone: microphone, peerBackground: background, ...picture });
+    calls.setCall({ ...call, peerMicrophone: microphone, peerBackground: background, ...picture });
     return true;
   },
 
-  hangup(conversation, { reason }) {
-    const end = remoteCallEnd(conversation.call, reason);
-    conversation.finish(end.reason, end.endReason);
+  hangup(calls, { reason }) {
+    const end = remoteCallEnd(calls.call, reason);
+    calls.finish(end.reason, end.endReason);
     return true;
   },
 };
 
-async function receiveInCall(conversation: Conversation, { type, data }: PeerPacket): Promise<boolean> {
+async function receiveInCall(calls: ConversationCalls, { type, data }: PeerPacket): Promise<boolean> {
   const apply = effects[type];
   if (!apply) return true;
-  if (data.session !== conversation.call.session) return false;
-  return !liveCall(conversation.call) || apply(conversation, data);
+  if (data.session !== calls.call.session) return false;
+  return !liveCall(calls.call) || apply(calls, data);
 }

@@ -45,7 +45,7 @@ async function startChat(server = newServer()) {
 type Started = Awaited<ReturnType<typeof startChat>>;
 
 const answered = async ({ chat, receive }: Started) => {
-  await chat.start(true, SESSION);
+  await chat.calls.start(true, SESSION);
   await receive('answer', describe('answer', SESSION));
 };
 
@@ -58,7 +58,7 @@ test.each<[string, string, number, string, string[], (started: Started) => Promi
     ['hangup ended'],
     async ({ chat }) => {
       chat.server!.iceServers = () => new Promise(() => {});
-      void chat.start(true, SESSION);
+      void chat.calls.start(true, SESSION);
     },
   ],
   [
@@ -67,7 +67,7 @@ test.each<[string, string, number, string, string[], (started: Started) => Promi
     45_000,
     'Нет ответа',
     ['offer', 'hangup ended', 'missed'],
-    ({ chat }) => chat.start(true, SESSION),
+    ({ chat }) => chat.calls.start(true, SESSION),
   ],
   ['finds no path', 'connecting', 30_000, 'Нет ответа', ['offer', 'hangup ended'], answered],
   [
@@ -82,22 +82,22 @@ test.each<[string, string, number, string, string[], (started: Started) => Promi
   const started = await startChat();
   await begin(started);
   await vi.advanceTimersByTimeAsync(after - 1);
-  expect(started.chat.call.phase).toBe(phase);
+  expect(started.chat.calls.call.phase).toBe(phase);
   await vi.advanceTimersByTimeAsync(1);
-  expect(started.chat.call).toMatchObject({ phase: 'ended', session: SESSION, reason });
+  expect(started.chat.calls.call).toMatchObject({ phase: 'ended', session: SESSION, reason });
   expect(started.sent()).toEqual(packets);
-  expect(started.chat.peerSession).toBeUndefined();
+  expect(started.chat.calls.peerSession).toBeUndefined();
 });
 
 test('hanging up ends the call at once, also where the peer cannot be told', async () => {
   const { chat, server } = await startChat();
-  await chat.start(true, SESSION);
+  await chat.calls.start(true, SESSION);
   server.refuses = () => {
     throw new Error('No network');
   };
   const { calls } = server;
-  const hangup = chat.hangup();
-  expect(chat.call).toMatchObject({ phase: 'ended', endReason: 'cancelled' });
+  const hangup = chat.calls.hangup();
+  expect(chat.calls.call).toMatchObject({ phase: 'ended', endReason: 'cancelled' });
   await expect(hangup).rejects.toThrow('No network');
   // The missed call is told of all the same.
   expect(server.calls - calls).toBe(2);
@@ -110,12 +110,12 @@ test('what an ended call still brings changes nothing of the next one', async ()
     finish = resolve;
   });
   const opened = recordSessions(({ offer }) => offer.mockReturnValueOnce(late));
-  const starting = chat.start(true, SESSION);
+  const starting = chat.calls.start(true, SESSION);
   await vi.waitFor(() => expect(opened).toHaveLength(1));
-  await chat.hangup();
+  await chat.calls.hangup();
   recordSessions();
-  await chat.start(true, idOf(101));
-  const { call } = chat;
+  await chat.calls.start(true, idOf(101));
+  const { call } = chat.calls;
   finish(describe('offer', SESSION));
   await starting;
   const { connected, ended, microphone } = opened[0]!.callbacks;
@@ -123,7 +123,7 @@ test('what an ended call still brings changes nothing of the next one', async ()
   microphone('muted');
   ended('Late');
   expect(await receive('hangup', { session: SESSION })).toBe(false);
-  expect(chat.call).toBe(call);
+  expect(chat.calls.call).toBe(call);
   expect(sent()).toEqual(['hangup ended', 'offer']);
 });
 
@@ -134,8 +134,8 @@ test.each([
   const { chat, sent } = await startChat();
   const refusal = new Error('Разрешите доступ к камере в настройках устройства.');
   recordSessions(({ offer }) => offer.mockRejectedValue(refusal));
-  await expect(chat.start(true, SESSION, video)).rejects.toThrow(refusal);
-  expect(chat.call).toMatchObject({ phase: 'ended', reason });
+  await expect(chat.calls.start(true, SESSION, video)).rejects.toThrow(refusal);
+  expect(chat.calls.call).toMatchObject({ phase: 'ended', reason });
   expect(sent()).toEqual([]);
 });
 
@@ -147,8 +147,8 @@ test('signals count in the order in which they were meant, and only once', async
   expect(await receive('ice', candidate)).toBe(false);
   expect(await receive('offer', describe('offer', SESSION, true))).toBe(true);
   expect(await receive('ice', candidate)).toBe(false);
-  chat.mute(true);
-  await chat.accept({ session: SESSION });
+  chat.calls.mute(true);
+  await chat.calls.accept({ session: SESSION });
   expect(sessions[0]!.mute).toHaveBeenCalledWith(true);
   expect(await receive('ice', candidate)).toBe(true);
   expect(sessions[0]!.receiveIce).toHaveBeenCalledWith(candidate);
@@ -157,7 +157,7 @@ test('signals count in the order in which they were meant, and only once', async
   await receive('media', { ...state, sequence: 2 });
   await receive('media', { ...state, sequence: 1, microphone: 'muted' });
   await receive('media', { ...state, sequence: 3, microphone: 'unknown' });
-  expect(chat.call).toMatchObject({ peerMicrophone: 'ready', peerBackground: false, peerCamera: 'on' });
+  expect(chat.calls.call).toMatchObject({ peerMicrophone: 'ready', peerBackground: false, peerCamera: 'on' });
 });
 
 test('an answer that does not fit ends the call on both sides', async () => {
@@ -165,9 +165,9 @@ test('an answer that does not fit ends the call on both sides', async () => {
   recordSessions(({ applyAnswer }) =>
     applyAnswer.mockRejectedValue(new Error('Ответ относится к другому соединению.')),
   );
-  await chat.start(true, SESSION);
+  await chat.calls.start(true, SESSION);
   expect(await receive('answer', describe('answer', SESSION))).toBe(true);
-  expect(chat.call).toMatchObject({ phase: 'ended', reason: 'Ответ относится к другому соединению.' });
+  expect(chat.calls.call).toMatchObject({ phase: 'ended', reason: 'Ответ относится к другому соединению.' });
   expect(shown.errors).toEqual(['Ответ относится к другому соединению.']);
   expect(sent()).toEqual(['offer', 'hangup']);
 });
@@ -177,24 +177,24 @@ test('whoever keeps the own call says so only once that has been offered', async
   let friend = newFriend();
   while (friend.key < publicKey) friend = newFriend();
   const { chat, receive, sent } = await startChat(newServer(friend));
-  const starting = chat.start(true, SESSION);
+  const starting = chat.calls.start(true, SESSION);
   // Otherwise the other one would hear “busy” before it rings.
   expect(await receive('offer', describe('offer', idOf(101)))).toBe(false);
   await starting;
   expect(await receive('offer', describe('offer', idOf(101)))).toBe(true);
   expect(sent()).toEqual(['offer', 'hangup busy']);
-  expect(chat.call).toMatchObject({ phase: 'calling', session: SESSION });
+  expect(chat.calls.call).toMatchObject({ phase: 'calling', session: SESSION });
 });
 
 test('a new choice of quality reaches the running call, and no other one', async () => {
   const { chat } = await startChat();
   const sessions = recordSessions();
-  await chat.start(true, SESSION);
+  await chat.calls.start(true, SESSION);
   const { setQuality } = sessions[0]!;
   chosen.changes.notify();
   chosen.voice.ceiling = 48;
   chosen.changes.notify();
-  await chat.hangup();
+  await chat.calls.hangup();
   chosen.voice.ceiling = 64;
   chosen.changes.notify();
   expect(setQuality.mock.calls).toEqual([

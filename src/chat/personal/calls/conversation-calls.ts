@@ -1,11 +1,14 @@
-import { type CallEndReason, isCalling, liveCall } from '@/calls/state/call-state';
+import type { PeerSession, VideoStreams } from '@/calls/session/peer-session';
+import { type CallEndReason, type CallState, emptyCall, isCalling, liveCall } from '@/calls/state/call-state';
 import { hex } from '@/core/crypto/codecs';
+import { t } from '@/core/i18n/language';
 import type { SessionDescription } from '@/model/calls/session-description';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
+import type { CallAudioOutputs } from '@/native/android-runtime';
 import { randomBytes } from '@/platform/random';
-import type { Conversation } from '../conversation/conversation';
+import type { ChatCore } from '../conversation/chat-core';
 import { traced } from '../polling/traced-step';
-import { tellEnded } from './call-session';
+import { newSession, tellEnded } from './call-session';
 
 const PREPARING_MS = 30_000;
 /** So long a call rings. */
@@ -18,10 +21,29 @@ export const CALL_DECLINED = 'Вы отклонили звонок';
 
 export const newCallSession = (): string => hex(randomBytes(16));
 
-export const conversationCallsOperations = {
+/** The calls with one contact. There is one at a time. */
+export class ConversationCalls {
+  call: CallState = { ...emptyCall };
+  /** Rises with every end and beginning of a call; work that began before drops its result. */
+  epoch = 0;
+  peerSession?: PeerSession | undefined;
+  /** The call of the peer that waits for an answer. */
+  pendingOffer?: SessionDescription | undefined;
+  recoveringIce = false;
+  /** Ids of received call signals. */
+  readonly seen = new Set<string>();
+  receivedMediaSequence = -1;
+  deadline?: ReturnType<typeof setTimeout>;
+  cleanupQuality?: (() => void) | undefined;
+  togetherAdaptiveSession?: string | undefined;
+  private mediaSequence = 0;
+  /** The push that woke the other phone for a call. */
+  private wakeId?: string | undefined;
+
+  constructor(readonly chat: ChatCore) {}
+
   /** Places a call, unless there is one. Fails with what kept the offer from leaving; the call has ended by then. */
   async start(
-    this: Conversation,
     voice: boolean,
     session: string = newCallSession(),
     video = false,
@@ -29,21 +51,22 @@ export const conversationCallsOperations = {
   ): Promise<void> {
     if (liveCall(this.call)) return;
     this.epoch++;
-    const { epoch, server } = this;
+    const { epoch, chat } = this;
+    const { server, hooks } = chat;
     this.setCall({ phase: 'preparing', session, voice, video, incoming: false, togetherEnvelope });
     this.expiresIn(PREPARING_MS);
-    this.hooks.status('Готовим соединение…');
+    hooks.status('Готовим соединение…');
     try {
-      const [protocol, connection] = await Promise.all([server?.callProtocol(this.peer), this.newSession(epoch)]);
+      const [protocol, connection] = await Promise.all([server?.callProtocol(chat.peer), newSession(this, epoch)]);
       if (this.epoch !== epoch) return;
       const offer = await connection.offer(session, voice, video, protocol === 2, togetherEnvelope);
       if (this.epoch !== epoch) return;
       this.setCall({ ...this.call, phase: 'calling' });
       this.expiresIn(RINGING_MS);
-      const packet = this.packet('offer', offer);
+      const packet = chat.packet('offer', offer);
       this.wakeId = packet.id;
-      await this.transmit(packet);
-      if (this.epoch === epoch) this.hooks.status('Ожидаем ответа собеседника');
+      await chat.transmit(packet);
+      if (this.epoch === epoch) hooks.status('Ожидаем ответа собеседника');
       // The phone that it would wake has nobody to talk to any more.
       else server?.cancelWake(packet.id).catch(() => {});
     } catch (failure) {
@@ -51,21 +74,21 @@ export const conversationCallsOperations = {
       this.finish(endOf(failure, video, 'Не удалось начать звонок. Попробуйте снова.'));
       throw failure;
     }
-  },
+  }
 
   /** Answers the call that rings, if it is that of `offer`. Fails with what kept it from that; the call has ended by then. */
-  async accept(this: Conversation, { session }: Pick<SessionDescription, 'session'>): Promise<void> {
-    const offer = this.pendingOffer;
+  async accept({ session }: Pick<SessionDescription, 'session'>): Promise<void> {
+    const { pendingOffer: offer, chat } = this;
     if (this.call.phase !== 'incoming' || offer?.session !== session) return;
     this.epoch++;
     const { epoch } = this;
     this.setCall({ ...this.call, phase: 'connecting' });
-    this.hooks.offer();
+    chat.hooks.offer();
     this.expiresIn(CONNECTING_MS);
     try {
-      const answer = await traced('answer-prepare', async () => (await this.newSession(epoch, offer)).accept(offer));
+      const answer = await traced('answer-prepare', async () => (await newSession(this, epoch, offer)).accept(offer));
       if (this.epoch !== epoch) return;
-      await traced('answer-send', () => this.transmit(this.packet('answer', answer)));
+      await traced('answer-send', () => chat.transmit(chat.packet('answer', answer)));
       if (this.epoch === epoch) this.pendingOffer = undefined;
     } catch (failure) {
       if (this.epoch !== epoch) return;
@@ -73,31 +96,139 @@ export const conversationCallsOperations = {
       tellEnded(this, session);
       throw failure;
     }
-  },
+  }
 
   /** Ends the call at once, and tells the peer. Fails when they could not be told. */
-  async hangup(this: Conversation, reason: string = CALL_ENDED): Promise<void> {
-    const { session, phase, voice, video, startedAt } = this.call;
-    const isLive = liveCall(this.call);
+  async hangup(reason: string = CALL_ENDED): Promise<void> {
+    const { chat, call } = this;
+    const { session, phase, voice, video, startedAt } = call;
     const isIncoming = phase === 'incoming';
-    const isUnanswered = startedAt === undefined && (isIncoming || isCalling(this.call));
+    const isUnanswered = startedAt === undefined && (isIncoming || isCalling(call));
     const isWished = reason === CALL_ENDED || reason === CALL_DECLINED;
     this.finish(reason, isUnanswered && isWished ? (isIncoming ? 'declined' : 'cancelled') : undefined);
-    if (!isLive) return;
+    if (!liveCall(call)) return;
     try {
-      await this.transmit(this.packet('hangup', { session, reason: isIncoming ? 'declined' : 'ended' }));
+      await chat.transmit(chat.packet('hangup', { session, reason: isIncoming ? 'declined' : 'ended' }));
     } finally {
       if (voice && (phase === 'calling' || phase === 'ringing')) {
-        await this.transmit(this.packet('missed', { session, ...(video && { video }) }));
+        await chat.transmit(chat.packet('missed', { session, ...(video && { video }) }));
       }
     }
-  },
+  }
 
-  /** Ends the call on this side alone. */
-  dismiss(this: Conversation, reason: string, endReason?: CallEndReason): void {
-    this.finish(reason, endReason);
-  },
-};
+  /** Ends the call on this side alone. `reason` is for the user. */
+  finish(reason: string, endReason?: CallEndReason): void {
+    const { hooks } = this.chat;
+    this.disconnect();
+    this.recoveringIce = false;
+    this.togetherAdaptiveSession = undefined;
+    this.pendingOffer = undefined;
+    hooks.offer();
+    this.setCall({ ...this.call, phase: 'ended', reason, endReason });
+    hooks.status(t('Соединение завершено · {0}', [t(reason)]));
+  }
+
+  /** Drops the connection of the call: what it still tells has no effect, and nobody waits for an answer any more. */
+  disconnect(): void {
+    this.epoch++;
+    clearTimeout(this.deadline);
+    this.cleanupQuality?.();
+    this.cleanupQuality = undefined;
+    if (this.wakeId) this.chat.server?.cancelWake(this.wakeId).catch(() => {});
+    this.wakeId = undefined;
+    this.peerSession?.close();
+    this.peerSession = undefined;
+  }
+
+  /** Hangs up when the call is still unanswered after this time. */
+  expiresIn(milliseconds: number): void {
+    clearTimeout(this.deadline);
+    const { session } = this.call;
+    this.deadline = setTimeout(() => {
+      if (this.call.session !== session || !liveCall(this.call)) return;
+      this.hangup(this.call.phase === 'incoming' ? 'Пропущенный звонок' : 'Нет ответа').catch(() => {});
+    }, milliseconds);
+  }
+
+  setCall(call: CallState): void {
+    if (call.session !== this.call.session) {
+      this.mediaSequence = 0;
+      this.receivedMediaSequence = -1;
+    }
+    this.call = call;
+    if (!this.chat.closed) this.chat.hooks.call({ ...call });
+  }
+
+  /** While a call is being connected or brought back, its signals are asked for more often. */
+  needsFastPolling(): boolean {
+    return this.recoveringIce || (liveCall(this.call) && this.call.phase !== 'active');
+  }
+
+  /** Tells the peer of the own microphone and camera, while the two are in a call. */
+  shareMediaState(): void {
+    const { call, chat } = this;
+    if (!call.voice || !liveCall(call)) return;
+    const { session, video, microphone = 'ready', background = false, camera = 'off', videoAdaptation } = call;
+    const state = {
+      session,
+      sequence: ++this.mediaSequence,
+      microphone,
+      background,
+      ...(video && { camera: videoAdaptation?.mode === 'audio' ? 'off' : camera }),
+    };
+    chat.transmit(chat.packet('media', state)).catch(() => {});
+  }
+
+  /** A call that has no connection yet begins like that. */
+  mute(localMuted: boolean): void {
+    this.peerSession?.mute(localMuted);
+    this.setCall({ ...this.call, localMuted });
+  }
+
+  async recoverMicrophone(): Promise<void> {
+    await this.peerSession?.recoverMicrophone();
+  }
+
+  /** Lets the peer be heard again. */
+  async resumeAudio(): Promise<void> {
+    await this.peerSession?.resumeAudio();
+  }
+
+  async audioOutputs(): Promise<CallAudioOutputs> {
+    if (!this.peerSession) throw new Error('Сначала начните разговор.');
+    return this.peerSession.audioOutputs();
+  }
+
+  /** Gives the outputs after the switch. */
+  async selectAudioOutput(output: string): Promise<CallAudioOutputs> {
+    return this.requireSession().selectAudioOutput(output);
+  }
+
+  videoStreams(): VideoStreams {
+    return this.peerSession?.videoStreams() ?? {};
+  }
+
+  async setCameraEnabled(isEnabled: boolean): Promise<void> {
+    await this.requireSession().setCameraEnabled(isEnabled);
+  }
+
+  async switchCamera(): Promise<void> {
+    await this.requireSession().switchCamera();
+  }
+
+  /** While the two watch something together, the picture of their call gives way to it. */
+  setTogetherCallAdaptation(session: string, isEnabled: boolean): void {
+    const { call, chat } = this;
+    if (chat.closed || session !== call.session || !call.video || !liveCall(call)) return;
+    this.togetherAdaptiveSession = isEnabled ? session : undefined;
+    this.peerSession?.setTogetherCallAdaptation(isEnabled);
+  }
+
+  private requireSession(): PeerSession {
+    if (!this.peerSession) throw new Error('Разговор завершён.');
+    return this.peerSession;
+  }
+}
 
 /** Calls with a picture have more that can go wrong, and that the user can mend. */
 function endOf(failure: unknown, video: boolean | undefined, usual: string): string {

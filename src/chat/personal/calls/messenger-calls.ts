@@ -63,8 +63,8 @@ export const messengerCallsOperations = {
     if (!isRinging()) return;
     const reply = await traced('answer-reserve', () => this.api!.nativeCallReserve(session, peer));
     if (!isRinging()) return;
-    if (isAllowed(reply)) await dialog.conversation.accept(offer);
-    else dialog.conversation.dismiss(ELSEWHERE);
+    if (isAllowed(reply)) await dialog.conversation.calls.accept(offer);
+    else dialog.conversation.calls.finish(ELSEWHERE);
   },
 
   /** Ends or declines the call with a contact. It has ended here even when that fails. */
@@ -72,10 +72,11 @@ export const messengerCallsOperations = {
     const dialog = this.dialogs.get(peer);
     if (this.closed || !dialog) return;
     this.attempt++;
-    const { conversation, call } = dialog;
+    const { call } = dialog;
+    const { calls } = dialog.conversation;
     const { session } = call;
     if (!liveCall(call)) return;
-    if (conversation.call.session !== session) {
+    if (calls.call.session !== session) {
       // The server is still being asked for it.
       return changeCall(this, dialog, { ...call, phase: 'ended', reason: CALL_ENDED, endReason: 'cancelled' });
     }
@@ -85,9 +86,9 @@ export const messengerCallsOperations = {
       isRinging && call.voice ? this.api!.nativeCallEnd(session, peer, 'declined', this.instance) : undefined;
     const isOver = decline && (await isRefused(decline));
     if (!isCallOf(this, dialog, session) || !liveCall(dialog.call)) return;
-    if (isOver) return conversation.dismiss(OVER);
+    if (isOver) return calls.finish(OVER);
     try {
-      await conversation.hangup(isRinging ? CALL_DECLINED : CALL_ENDED);
+      await calls.hangup(isRinging ? CALL_DECLINED : CALL_ENDED);
     } finally {
       if (isCallOf(this, dialog, session)) {
         dialog.call = { ...dialog.call, reason: CALL_ENDED };
@@ -140,7 +141,7 @@ async function placeCall(hub: Messenger, dialog: Dialog, wish: Wish): Promise<vo
     if (!isRecord(claim) || claim.ok !== true) return refuseCall(hub, dialog, isRecord(claim) ? claim : {});
     if (voice) await hub.system?.begin(session, peer, name, video);
     if (!isCurrent()) return release();
-    await dialog.conversation.start(voice, session, video, togetherEnvelope);
+    await dialog.conversation.calls.start(voice, session, video, togetherEnvelope);
   } catch (failure) {
     if (isCurrent()) {
       const reason = (video && (failure as Error).message) || NOT_STARTED;
@@ -186,7 +187,7 @@ async function upgradeToVoice(
   hub.toast = UPGRADING;
   hub.emit();
   try {
-    await dialog.conversation.hangup('Переходим к голосовому звонку');
+    await dialog.conversation.calls.hangup('Переходим к голосовому звонку');
     await hub.api!.releaseCall(session, hub.instance);
     if (hub.closed || hub.attempt !== attempt || hub.active !== undefined) return;
     hub.upgrading = undefined;

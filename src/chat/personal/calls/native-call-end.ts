@@ -25,19 +25,19 @@ export const nativeCallEndOperations = {
     if (talking?.call.phase === 'active' && instance === this.instance && terminalReason === 'ended') {
       // The two must not hear each other until the server has answered. What it is told below releases the call, too.
       this.endingNativeSession = session;
-      talking.conversation.hangup(CALL_ENDED).catch(() => {});
+      talking.conversation.calls.hangup(CALL_ENDED).catch(() => {});
       this.endingNativeSession = undefined;
     }
     const reply = await api.nativeCallEnd(session, peer, terminalReason, instance);
     assertOpen(this);
     if (!isRecord(reply) || reply.allowed !== true) {
-      liveDialog()?.conversation.dismiss('Звонок уже завершён');
+      liveDialog()?.conversation.calls.finish('Звонок уже завершён');
       await this.saveLocal();
       return assertOpen(this);
     }
     const reason = (reply.reason ?? terminalReason) === 'declined' ? CALL_DECLINED : CALL_ENDED;
     await liveDialog()
-      ?.conversation.hangup(reason)
+      ?.conversation.calls.hangup(reason)
       .catch(() => {});
     assertOpen(this);
     recordEnd(this, terminal, reason);

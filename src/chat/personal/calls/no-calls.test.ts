@@ -9,11 +9,11 @@ test('where no calls can be held none is placed, and one that comes is missed at
   const server = newServer();
   const { chat, identity, friend } = await startChat(server);
   Object.assign(server, { callProtocol: async () => 2 });
-  await expect(chat.start(true)).rejects.toThrow('Не удалось начать звонок. Попробуйте снова.');
-  expect(chat.call).toMatchObject({ phase: 'ended', reason: 'Не удалось начать звонок. Попробуйте снова.' });
+  await expect(chat.calls.start(true)).rejects.toThrow('Не удалось начать звонок. Попробуйте снова.');
+  expect(chat.calls.call).toMatchObject({ phase: 'ended', reason: 'Не удалось начать звонок. Попробуйте снова.' });
   const offer = friend.packet(identity.publicKey, 'offer', { ...describe('offer', idOf(100)) }, idOf(1));
   expect(await chat.receive(offer)).toBe(true);
   expect(chat.hooks.missed).toHaveBeenCalledWith(idOf(100), offer.time, false);
-  expect(chat.call.phase).toBe('ended');
+  expect(chat.calls.call.phase).toBe('ended');
   expect(server.calls).toBe(0);
 });

@@ -158,7 +158,7 @@ test('a call that the phone itself declines ends everywhere', async () => {
 
 test('a session without sound makes way for a call', async () => {
   const { conversation } = anna.hub.dialogs.get(boris.key)!;
-  conversation.setCall({ phase: 'active', session: 'c'.repeat(32), voice: false });
+  conversation.calls.setCall({ phase: 'active', session: 'c'.repeat(32), voice: false });
   await anna.hub.call(boris.key);
   await phasesBecome('ringing', 'incoming');
   expect(callOf(boris).voice).toBe(true);

@@ -20,13 +20,10 @@ export const closingOperations = {
     this.pausedUploads.clear();
     this.historyAbort.abort();
     this.history.close();
-    this.epoch++;
-    this.cleanupQuality?.();
-    clearTimeout(this.deadline);
     clearTimeout(this.timer);
     clearTimeout(this.mediaV2ReconcileTimer);
     this.server?.close();
-    this.peerSession?.close();
+    this.calls.disconnect();
   },
 
   /** Closes, and resolves when nothing of the chat is written any more. */

@@ -1,12 +1,9 @@
 import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
-import type { PeerSession } from '@/calls/session/peer-session';
-import { type CallState, emptyCall } from '@/calls/state/call-state';
 import type { Identity } from '@/core/crypto/identity';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { pairEpoch } from '@/core/storage/history/pair-state';
-import type { SessionDescription } from '@/model/calls/session-description';
 import { PendingComposerText } from '@/model/contacts/composer/pending-messages';
 import { compareChatMessages } from '@/model/messages/history-merge';
 import type { LocationStop } from '@/model/messages/live-location';
@@ -33,10 +30,7 @@ import { streamingVideoOperations } from '../../media/outgoing/streaming-video';
 import { videoBindingOperations } from '../../media/outgoing/video-binding';
 import { type MediaV2Job, videoJobOperations } from '../../media/outgoing/video-job';
 import { videoRecoveryOperations } from '../../media/outgoing/video-recovery';
-import { callControlsOperations } from '../calls/call-controls';
-import { callSessionOperations } from '../calls/call-session';
-import { callSignalsOperations } from '../calls/call-signals';
-import { conversationCallsOperations } from '../calls/conversation-calls';
+import { ConversationCalls } from '../calls/conversation-calls';
 import { clearChatOperations } from '../changes/clear-chat';
 import { deleteForAllOperations } from '../changes/delete-for-all';
 import { deleteMessagesOperations } from '../changes/delete-messages';
@@ -77,7 +71,6 @@ import { profileAnnouncementOperations, type SentProfile } from '../transport/pr
 import { serverLinkOperations } from '../transport/server-link';
 import { stableEnvelopeOperations } from '../transport/stable-envelope';
 import { transmitOperations } from '../transport/transmit';
-import { callDeadlineOperations } from './call-deadline';
 import { closingOperations } from './closing';
 import { composerOverlayOperations, type VisibleMessages } from './composer-overlay';
 import { historyCommitOperations } from './history-commit';
@@ -95,7 +88,6 @@ import { workIndexOperations } from './work-index';
 const areas = [
   workIndexOperations,
   outgoingPlacesOperations,
-  callDeadlineOperations,
   historyLoadOperations,
   historyCommitOperations,
   secureCallbacksOperations,
@@ -136,10 +128,6 @@ const areas = [
   flushDeletionsOperations,
   clearChatOperations,
   importedHistoryOperations,
-  callSignalsOperations,
-  conversationCallsOperations,
-  callSessionOperations,
-  callControlsOperations,
   sendAttachmentOperations,
   fileUploadOperations,
   localMediaOperations,
@@ -253,21 +241,7 @@ export class Conversation {
   /** Envelopes of which the server is still to hear, while the user reads them already. */
   readonly foregroundDeliveryAcks = new Set<string>();
 
-  call: CallState = { ...emptyCall };
-  /** Rises with every end and beginning of a call; work that began before drops its result. */
-  epoch = 0;
-  /** Ids of received call signals. */
-  readonly seen = new Set<string>();
-  recoveringIce = false;
-  mediaSequence = 0;
-  receivedMediaSequence = -1;
-  deadline?: ReturnType<typeof setTimeout> | undefined;
-  /** The push that woke the other phone for a call. */
-  wakeId?: string | undefined;
-  peerSession?: PeerSession | undefined;
-  pendingOffer?: SessionDescription | undefined;
-  cleanupQuality?: (() => void) | undefined;
-  togetherAdaptiveSession?: string | undefined;
+  readonly calls = new ConversationCalls(this);
 
   constructor(
     readonly identity: Identity,

@@ -60,7 +60,7 @@ export const wakeRequestsOperations = {
 };
 
 export function needsFastPolling({ dialogs }: Messenger): boolean {
-  for (const { conversation } of dialogs.values()) if (conversation.needsFastPolling()) return true;
+  for (const { conversation } of dialogs.values()) if (conversation.calls.needsFastPolling()) return true;
   return false;
 }
 

@@ -2,6 +2,7 @@ import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { pairMediaV2OpenControl } from '../../media/transfer/sealed-headers';
+import { receiveCallSignal } from '../calls/call-signals';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket } from '../transport/packet-kinds';
 import { parsePacketContent } from './packet-content';
@@ -39,7 +40,7 @@ export const receivePacketOperations = {
       return false;
     }
     // A signal is read only when it still matters.
-    if (!isMessagePacket(packet)) return this.receiveCallSignal(packet);
+    if (!isMessagePacket(packet)) return receiveCallSignal(this.calls, packet);
 
     if (!source && pairMediaV2OpenControl(packet)) {
       if (!options.envelope) throw new Error('Сервер не вернул заголовок потокового видео.');

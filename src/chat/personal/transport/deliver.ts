@@ -1,9 +1,8 @@
-import { liveCall } from '@/calls/state/call-state';
 import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { assertLegacyWrite, LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
+import { isTakenCandidate } from '../calls/call-signals';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket } from './packet-kinds';
 
@@ -34,7 +33,8 @@ export const deliverOperations = {
   ): Promise<void> {
     const { sender, id, kind } = envelope;
     const isMessage = kind === 'message';
-    const { epoch, server, foregroundDeliveryAcks } = this;
+    const { calls, server, foregroundDeliveryAcks } = this;
+    const { epoch } = calls;
     const isReceivable = () => !this.closed && (!isMessage || this.hooks.canReceiveMessage());
     if (sender !== this.peer || !isReceivable() || foregroundDeliveryAcks.has(id)) return;
     if (isMessage) {
@@ -57,11 +57,11 @@ export const deliverOperations = {
     if (!isDone || !isReceivable()) return;
     const isCurrent = () => !this.closed && this.server === server;
     if (isFast) {
-      void confirmBehind(this, packet, server, () => isCurrent() && this.epoch === epoch && isReceivable());
+      void confirmBehind(this, packet, server, () => isCurrent() && calls.epoch === epoch && isReceivable());
       return;
     }
     if (isMessage || isCallToRemember(packet)) await this.hooks.processed(id);
-    if (this.epoch === epoch && isCandidateOfCall(this, packet) && isCurrent() && deferAck?.(isCurrent)) return;
+    if (calls.epoch === epoch && isTakenCandidate(calls, packet) && isCurrent() && deferAck?.(isCurrent)) return;
     if (isReceivable()) await this.server?.ack(sender, id);
   },
 };
@@ -93,12 +93,6 @@ function isShownAtOnce({ type, data }: PeerPacket): boolean {
 /** Signals that leave a trace in the list of calls. */
 function isCallToRemember({ type, data }: PeerPacket): boolean {
   return type === 'missed' || (type === 'offer' && data.voice === true);
-}
-
-function isCandidateOfCall({ seen, call }: Conversation, packet: PeerPacket): boolean {
-  const { id, type, data } = packet;
-  const isCandidate = type === 'ice' && data.kind === 'candidate' && isStrictRtcPacket(packet);
-  return isCandidate && seen.has(id) && call.session === data.session && liveCall(call);
 }
 
 /** Tells the sender and the server while nobody waits for it. After a failure the envelope comes again. */

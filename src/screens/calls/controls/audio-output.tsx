@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { Conversation } from '@/chat/personal/conversation/conversation';
+import type { ConversationCalls } from '@/chat/personal/calls/conversation-calls';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -15,14 +15,14 @@ const REFRESH_MS = 1000;
 /** A switch that takes no longer needs no word. */
 const SLOW_MS = 400;
 
-function useOutputs(conversation: Conversation) {
-  const [control] = useState(() => createOutputControl(conversation));
+function useOutputs(calls: ConversationCalls) {
+  const [control] = useState(() => createOutputControl(calls));
   return { control, ...useSyncExternalStore(control.watch, control.snapshot, control.snapshot) };
 }
 
 type SpeakerButtonProps = {
   /** Give it the call's session as its key: another call has other outputs. */
-  conversation: Conversation;
+  calls: ConversationCalls;
   /** The buttons before it. */
   leading?: ReactNode;
   size?: number;
@@ -31,9 +31,9 @@ type SpeakerButtonProps = {
 };
 
 /** The button for the loudspeaker, between the others of a call. */
-export function SpeakerButton({ conversation, leading, size = 78, isFollowing = false }: SpeakerButtonProps) {
+export function SpeakerButton({ calls, leading, size = 78, isFollowing = false }: SpeakerButtonProps) {
   useLanguage();
-  const { control, list, isBusy, message } = useOutputs(conversation);
+  const { control, list, isBusy, message } = useOutputs(calls);
   useEffect(() => {
     if (!isFollowing) return void control.read();
     void control.refresh();
@@ -62,9 +62,9 @@ export function SpeakerButton({ conversation, leading, size = 78, isFollowing = 
 }
 
 /** All outputs of a call, opened by a button. */
-export function OutputList({ conversation }: { conversation: Conversation }) {
+export function OutputList({ calls }: { calls: ConversationCalls }) {
   useLanguage();
-  const { control, isBusy, message } = useOutputs(conversation);
+  const { control, isBusy, message } = useOutputs(calls);
   const [isOpen, setOpen] = useState(false);
   const toggle = () => {
     setOpen(!isOpen);

@@ -35,7 +35,7 @@ export function AnswerButtons({ actions, isVideo = false, style }: Buttons & { i
 }
 
 /** For who calls, until the other answers. */
-export function WaitingButtons({ call: { session, conversation }, actions }: Buttons & { call: ShownCall }) {
+export function WaitingButtons({ call: { session, calls }, actions }: Buttons & { call: ShownCall }) {
   useLanguage();
   const cancel = (
     <CallControl
@@ -47,7 +47,7 @@ export function WaitingButtons({ call: { session, conversation }, actions }: But
       onPress={actions.hangup}
     />
   );
-  return <SpeakerButton key={session} conversation={conversation} size={86} isFollowing leading={cancel} />;
+  return <SpeakerButton key={session} calls={calls} size={86} isFollowing leading={cancel} />;
 }
 
 export function HangupButton({ actions, size }: { actions: CallActions; size?: number }) {
@@ -67,7 +67,7 @@ export function HangupButton({ actions, size }: { actions: CallActions; size?: n
 /** `caption` is translated. */
 export function MicButton({ call, caption, size }: { call: ShownCall; caption: string; size?: number }) {
   useLanguage();
-  const { localMuted = false, conversation } = call;
+  const { localMuted = false, calls } = call;
   return (
     <CallControl
       icon={localMuted ? 'micOff' : 'mic'}
@@ -75,7 +75,7 @@ export function MicButton({ call, caption, size }: { call: ShownCall; caption: s
       label={t(localMuted ? 'Включить микрофон' : 'Выключить микрофон')}
       caption={caption}
       isChosen={localMuted}
-      onPress={() => conversation.mute(!localMuted)}
+      onPress={() => calls.mute(!localMuted)}
     />
   );
 }
@@ -85,14 +85,14 @@ export function isMicrophoneLost({ microphone }: ShownCall): boolean {
   return microphone === 'interrupted' || microphone === 'recovering';
 }
 
-export function RecoverMicrophone({ call: { microphone, conversation }, actions }: Buttons & { call: ShownCall }) {
+export function RecoverMicrophone({ call: { microphone, calls }, actions }: Buttons & { call: ShownCall }) {
   useLanguage();
   return (
     <Button
       secondary
       compact
       disabled={microphone === 'recovering'}
-      onPress={() => actions.act(() => conversation.recoverMicrophone())}
+      onPress={() => actions.act(() => calls.recoverMicrophone())}
     >
       {t('Восстановить микрофон')}
     </Button>

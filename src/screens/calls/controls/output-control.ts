@@ -42,7 +42,7 @@ export function isSwitchable(list: CallAudioOutputs | undefined): list is CallAu
 export type OutputControl = ReturnType<typeof createOutputControl>;
 
 /** Switches where a call is heard, one step at a time: what is asked for meanwhile is dropped. */
-export function createOutputControl(conversation: Outputs) {
+export function createOutputControl(calls: Outputs) {
   const listeners = createListeners();
   let state: OutputState = { isBusy: false, message: '' };
   let steps = 0;
@@ -52,7 +52,7 @@ export function createOutputControl(conversation: Outputs) {
     state = { ...state, ...next };
     listeners.notify();
   };
-  const outputs = () => conversation.audioOutputs();
+  const outputs = () => calls.audioOutputs();
 
   async function run(
     step: () => Promise<CallAudioOutputs>,
@@ -89,7 +89,7 @@ export function createOutputControl(conversation: Outputs) {
     },
 
     /** After a failure the list is read again: it shows what really is. */
-    select: (id: string) => run(() => conversation.selectAudioOutput(id), outputs),
+    select: (id: string) => run(() => calls.selectAudioOutput(id), outputs),
 
     async toggleSpeaker(): Promise<void> {
       const list = isSwitchable(state.list) ? state.list : await run(outputs);
@@ -97,7 +97,7 @@ export function createOutputControl(conversation: Outputs) {
       if (!isSwitchable(list)) return change({ message: ONE_WAY });
       const { speaker, receiver } = sidesOf(list);
       const target = list.selected === speaker!.id ? receiver! : speaker!;
-      const after = await run(() => conversation.selectAudioOutput(target.id), outputs);
+      const after = await run(() => calls.selectAudioOutput(target.id), outputs);
       if (after && !isSwitchable(after)) change({ message: ONE_WAY });
     },
   };
