@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createRelay, plan } from '@/chat/media/transfer/transfer.fixture';
+import { mediaV2PairEpoch } from '@/chat/media/transfer/transfer-guard';
 import { startVideoChat, videoDevice, videoServer } from '@/chat/media/video-chat.fixture';
 import { idOf, newFriend } from '@/chat/personal/conversation/conversation.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
@@ -25,7 +26,7 @@ async function start() {
   const { chat, identity } = await startVideoChat(videoServer(newFriend(), relay), videoDevice(relay));
   const owner = identity.publicKey;
   const { reservedBytes: _, maxSegments: __, ...facts } = plan;
-  const checkpoint = { protocol: 'pair-v2', epoch: chat.mediaV2PairEpoch() };
+  const checkpoint = { protocol: 'pair-v2', epoch: mediaV2PairEpoch(chat) };
   const video = (id: string, more: object = {}, result: object = {}) => {
     const address = { v: 2, id, sender: owner, recipient: chat.peer, kind: 'video', checkpoint };
     return {

@@ -131,7 +131,7 @@ export const incomingFilesOperations = {
     this.assertOpen();
     const card = findMessage(this.messages, { id, from: 'peer' });
     if (card?.secureMedia && !card.deleted) return this.finishSecureAttachment(card);
-    if (card?.mediaV2) return this.retryMediaV2Incoming(id);
+    if (card?.mediaV2) return this.incomingVideos.retryMediaV2Incoming(id);
     if (!card || !this.pendingWork().downloads.includes(card)) return;
     this.progressiveRetryAt.delete(id);
     await markDownload(this, id, 'pending');

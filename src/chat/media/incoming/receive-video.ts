@@ -2,22 +2,24 @@ import { followSignals } from '@/basics/abort';
 import { readableNetworkError } from '@/core/i18n/readable-errors';
 import { beginMediaReceiveProgress, type MediaReceiveHandle } from '@/core/storage/media/receive-progress';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
+import { mediaV2FinalCard } from '@/model/messages/streaming-video-card';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
-import type { Conversation } from '../../personal/conversation/conversation';
+import type { ChatCore } from '../../personal/conversation/chat-core';
 import type { MediaV2Runtime } from '../runtime/native-runtime';
 import { createMediaV2ReceiverEngine } from '../transfer/content-key';
 import { MediaV2ReceiveWaiting } from '../transfer/failures';
 import { createPairMediaV2Transport } from '../transfer/pair-transport';
 import { assertSameMediaV2Manifest, type MediaV2ReceiveJournal } from '../transfer/receive-journal';
-import type { MediaV2ReceiveProgress } from '../transfer/receive-options';
+import type { MediaV2ReceiveProgress, MediaV2ReceiveResult } from '../transfer/receive-options';
 import { receiveMediaV2 } from '../transfer/receiver';
 import { createPairMediaV2AuthenticatedControl } from '../transfer/sealed-headers';
-import { guardTransfer } from '../transfer/transfer-guard';
+import { guardTransfer, mediaV2PairEpoch } from '../transfer/transfer-guard';
 import type { MediaV2ReceiverTransport } from '../transfer/transport';
-import { endIncoming, incomingCard, isAwaited, isComplete, tellProcessed } from './video-card';
+import type { IncomingVideos } from './incoming-videos';
+import { incomingCard, isAwaited, isComplete, tellProcessed } from './video-card';
 
 /** How long nothing may come of a video that its sender is still encoding. */
 const IDLE_MS = 15_000;
@@ -33,11 +35,11 @@ export type PairJournal = Extract<MediaV2ReceiveJournal, { kind: 'pair' }>;
 
 /** The server's half for one incoming video, for as long as the chat keeps its connection and its pairing. */
 export function pairReceiver(
-  chat: Conversation,
+  chat: ChatCore,
   runtime: MediaV2Runtime,
   { checkpoint }: MediaV2ReceiveJournal,
 ): MediaV2ReceiverTransport {
-  if (checkpoint.protocol !== 'pair-v2' || checkpoint.epoch !== chat.mediaV2PairEpoch()) {
+  if (checkpoint.protocol !== 'pair-v2' || checkpoint.epoch !== mediaV2PairEpoch(chat)) {
     throw new Error('Контакт изменился. Откройте чат снова.');
   }
   if (!chat.server) throw new Error('Сервер потокового видео недоступен.');
@@ -51,42 +53,48 @@ export function pairReceiver(
   }).receiver;
 }
 
+/** How the server is asked for an incoming video. */
+export function addressOf(chat: ChatCore, { id, checkpoint }: MediaV2ReceiveJournal) {
+  return { sender: chat.peer, recipient: chat.identity.publicKey, id, checkpoint, signal: chat.historySignal() };
+}
+
 /** Fetches a video behind its message, which shows how it goes. */
 export function startReceiving(
-  chat: Conversation,
+  videos: IncomingVideos,
   runtime: MediaV2Runtime,
   server: ServerClient,
   journal: PairJournal,
 ): void {
-  const { controller, close } = followSignals(chat.historySignal());
+  const { controller, close } = followSignals(videos.chat.historySignal());
   const { id } = journal;
-  const work = receiveToEnd(chat, runtime, server, journal, controller.signal)
+  const work = receiveToEnd(videos, runtime, server, journal, controller.signal)
     .catch(() => {})
     .finally(() => {
       close();
       // Not before its failure is noted: another attempt could have begun by then.
-      chat.mediaV2Receives.delete(id);
+      videos.mediaV2Receives.delete(id);
     });
-  chat.mediaV2Receives.set(id, { work, cancel: () => controller.abort() });
+  videos.mediaV2Receives.set(id, { work, cancel: () => controller.abort() });
 }
 
 async function receiveToEnd(
-  chat: Conversation,
+  videos: IncomingVideos,
   runtime: MediaV2Runtime,
   server: ServerClient,
   journal: PairJournal,
   signal: AbortSignal,
 ): Promise<void> {
+  const { chat } = videos;
   const { id, manifest } = journal;
   const reference = { id, from: 'peer' };
   const progress = beginMediaReceiveProgress(chat, reference, manifest.reservedBytes, manifest.maxSegments);
   try {
-    await receive(chat, runtime, journal, progress, signal);
+    await receive(videos, runtime, journal, progress, signal);
   } catch (error) {
     if (signal.aborted) {
       runtime.forgetPlayable(id);
       progress.fail();
-    } else await noteFailure(chat, runtime, server, journal, progress, error);
+    } else await noteFailure(videos, runtime, server, journal, progress, error);
   } finally {
     // The message was deleted while its video came in: that may have written something since.
     if (signal.aborted && !chat.closed) await runtime.removeTransfer(id, 'receive');
@@ -94,12 +102,13 @@ async function receiveToEnd(
 }
 
 async function receive(
-  chat: Conversation,
+  videos: IncomingVideos,
   runtime: MediaV2Runtime,
   journal: PairJournal,
   progress: MediaReceiveHandle,
   signal: AbortSignal,
 ): Promise<void> {
+  const { chat } = videos;
   const { identity, peer, mode, server } = chat;
   const { id, time, checkpoint, box, options, attachment } = journal;
   const owner = identity.publicKey;
@@ -139,8 +148,43 @@ async function receive(
       chat.publishMessages();
     },
   });
-  const card = await chat.commitMediaV2Receive(id, attachment, runtime, result, () => progress.finish());
-  if (card) await tellProcessed(chat, id);
+  if (await commitMediaV2Receive(videos, journal, runtime, result, progress)) await tellProcessed(chat, id);
+}
+
+/** A video is here whole: its message shows it, and then its sender and the server hear. False when it was deleted. */
+async function commitMediaV2Receive(
+  videos: IncomingVideos,
+  { id, attachment }: PairJournal,
+  runtime: MediaV2Runtime,
+  { manifest, actualBytes, acknowledge }: MediaV2ReceiveResult,
+  progress: MediaReceiveHandle,
+): Promise<boolean> {
+  const { chat } = videos;
+  const trace = beginMediaTransferTrace('receive', actualBytes);
+  const timed = async (phase: 'receive-history' | 'receive-ack', work: () => Promise<void>) => {
+    const end = trace.span(phase);
+    await work().finally(end);
+  };
+  try {
+    await timed('receive-history', () =>
+      chat.changeMessage({ id, from: 'peer' }, ({ mediaDownload: _, mediaV2NativeOnly: __, ...card }) =>
+        card.mediaV2Unavailable ? undefined : { ...card, ...mediaV2FinalCard(attachment, manifest) },
+      ),
+    );
+    const card = incomingCard(chat, id);
+    if (!card || !isComplete(card)) {
+      trace.finish('cancelled');
+      return false;
+    }
+    progress.finish();
+    await timed('receive-ack', () => videos.acknowledgeFinalMediaV2(id, () => acknowledge(chat.historySignal())));
+    runtime.forgetPlayable(id);
+    trace.finish('ok');
+    return true;
+  } catch (error) {
+    trace.finish('error');
+    throw error;
+  }
 }
 
 function progressReporter(progress: MediaReceiveHandle): (report: MediaV2ReceiveProgress) => void {
@@ -156,25 +200,26 @@ function progressReporter(progress: MediaReceiveHandle): (report: MediaV2Receive
 }
 
 async function noteFailure(
-  chat: Conversation,
+  videos: IncomingVideos,
   runtime: MediaV2Runtime,
   server: ServerClient,
   journal: PairJournal,
   progress: MediaReceiveHandle,
   error: unknown,
 ): Promise<void> {
+  const { chat } = videos;
   const { id } = journal;
   if (error instanceof MediaV2ReceiveWaiting) {
     const isPatient = runtime.fastReceiveReconcile || runtime.receiver.contiguousOnly;
-    return chat.rememberMediaV2Waiting(id, error.segmentCount, isPatient ? server : undefined);
+    return videos.rememberMediaV2Waiting(id, error.segmentCount, isPatient ? server : undefined);
   }
   runtime.forgetPlayable(id);
   const card = incomingCard(chat, id);
   if (card && isComplete(card)) progress.finish();
   else progress.fail();
   if (!card) return;
-  const isGone = isTransferGone(error) && (await chat.confirmedMediaV2TerminalStatus(journal, server));
-  if (isGone) await endIncoming(chat, id);
+  const isGone = isTransferGone(error) && (await videos.confirmedMediaV2TerminalStatus(journal, server));
+  if (isGone) await videos.end(id);
   else {
     await chat.changeMessage({ id, from: 'peer' }, current =>
       isAwaited(current) && current.mediaDownload === 'pending' ? { ...current, mediaDownload: 'failed' } : undefined,

@@ -1,10 +1,10 @@
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
-import type { Conversation } from '../../personal/conversation/conversation';
+import type { ChatCore } from '../../personal/conversation/chat-core';
 import type { MediaV2ReceiveJournal } from '../transfer/receive-journal';
 
 /** The message of an incoming video, unless it was deleted. */
-export function incomingCard({ messages }: Conversation, id: string): ChatMessage | undefined {
+export function incomingCard({ messages }: ChatCore, id: string): ChatMessage | undefined {
   const card = findMessage(messages, { id, from: 'peer' });
   return card?.deleted ? undefined : card;
 }
@@ -33,19 +33,8 @@ export function isJournalOf({ time, attachment, manifest, kind }: MediaV2Receive
   );
 }
 
-/** The server has confirmed that the video is gone: it will never be whole, and nobody needs its beginning. */
-export async function endIncoming(chat: Conversation, id: string): Promise<void> {
-  await chat.changeMessage({ id, from: 'peer' }, card =>
-    isAwaited(card) ? { ...card, mediaDownload: 'failed', mediaV2Unavailable: true } : undefined,
-  );
-  await chat.removeMediaV2ReceiveJournal(id);
-  if (!incomingCard(chat, id)?.mediaV2Unavailable) return;
-  chat.mediaV2Receives.get(id)?.cancel();
-  await chat.hooks.mediaV2()?.removeTransfer(id, 'receive');
-}
-
 /** For notices and the badge. */
-export async function tellProcessed({ hooks }: Conversation, id: string): Promise<void> {
+export async function tellProcessed({ hooks }: ChatCore, id: string): Promise<void> {
   try {
     await hooks.processed(id);
   } catch {}

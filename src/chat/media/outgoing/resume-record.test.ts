@@ -4,6 +4,7 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import { newChat } from '../../personal/conversation/conversation.fixture';
 import { ID, plan } from '../transfer/transfer.fixture';
+import { mediaV2PairEpoch } from '../transfer/transfer-guard';
 import type { MediaV2OutgoingResume } from './resume-record';
 
 beforeEach(async () => {
@@ -13,7 +14,7 @@ beforeEach(async () => {
 
 async function start() {
   const { chat, identity, friend } = await newChat();
-  const checkpoint = { protocol: 'pair-v2', epoch: chat.mediaV2PairEpoch() } as const;
+  const checkpoint = { protocol: 'pair-v2', epoch: mediaV2PairEpoch(chat) } as const;
   const address = {
     v: 2,
     id: ID,

@@ -13,6 +13,7 @@ import {
   parseMediaV2FinalManifest,
   parseMediaV2OpenManifest,
 } from '../transfer/records';
+import { mediaV2PairEpoch } from '../transfer/transfer-guard';
 
 /** A video that another app has shared, and that the system's share sheet has sent by itself. */
 export type SystemShareMediaV2Completion = {
@@ -92,7 +93,7 @@ export const sharedVideoOperations = {
     const video = parseSystemShareMediaV2Completion(raw, this.identity.publicKey);
     const { target, transferId, open, final } = video;
     const { checkpoint } = open;
-    const isOfPair = checkpoint.protocol !== 'pair-v2' || target.epoch === this.mediaV2PairEpoch();
+    const isOfPair = checkpoint.protocol !== 'pair-v2' || target.epoch === mediaV2PairEpoch(this);
     if (target.id !== this.peer || !isOfPair) throw new Error('Итог системной отправки относится к другой беседе.');
     if (isKnown(this, video)) return;
 

@@ -13,6 +13,7 @@ import { type PickedVideo, videoBeginnings } from '../runtime/picked-video';
 import { createMediaV2SenderControl } from '../transfer/content-key';
 import { isMediaV2Producer } from '../transfer/receive-journal';
 import { type MediaV2OpenManifest, type MediaV2Plan, parseMediaV2Plan } from '../transfer/records';
+import { mediaV2PairEpoch } from '../transfer/transfer-guard';
 import type { OutgoingVideo } from './video-job';
 
 export type StreamingVideoRequest = {
@@ -77,7 +78,7 @@ async function storeVideo(
       ...mediaV2ProvisionalAttachment({ name, reservedBytes, ...(caption && { caption }) }),
       delivery: (await request.delivery) ?? { v: 1 },
     };
-    const checkpoint = { protocol: 'pair-v2', epoch: chat.mediaV2PairEpoch() } as const;
+    const checkpoint = { protocol: 'pair-v2', epoch: mediaV2PairEpoch(chat) } as const;
     const video = { id, time, checkpoint, attachment, options };
     const { transport, authenticated } = await chat.mediaV2OutgoingBinding({ ...video, signal });
 

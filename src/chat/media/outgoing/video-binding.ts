@@ -2,12 +2,11 @@ import type { Attachment } from '@/core/formats/attachment';
 import type { MessageOptions } from '@/model/messages/message-records';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
-import { secureInitialPeerEpoch } from '@/secure/protocol/trust/chat-context';
 import type { Conversation } from '../../personal/conversation/conversation';
 import { createPairMediaV2Transport } from '../transfer/pair-transport';
 import { type MediaV2Checkpoint, parseMediaV2ConversationCheckpoint } from '../transfer/records';
 import { createPairMediaV2AuthenticatedControl, type MediaV2AuthenticatedControl } from '../transfer/sealed-headers';
-import { guardTransfer } from '../transfer/transfer-guard';
+import { guardTransfer, mediaV2PairEpoch } from '../transfer/transfer-guard';
 import type { MediaV2SenderTransport } from '../transfer/transport';
 
 export const NO_SERVER = 'Сначала подключите VPS. Видео осталось на устройстве.';
@@ -21,11 +20,6 @@ export type BoundVideo = {
 };
 
 export const videoBindingOperations = {
-  /** The pairing to which videos of the chat are bound. */
-  mediaV2PairEpoch(this: Conversation): string {
-    return this.pairGeneration ?? secureInitialPeerEpoch([this.identity.publicKey, this.peer]);
-  },
-
   /** Ties a video that is sent to the chat as it is now: after a change of server or pairing nothing of it leaves any more. */
   async mediaV2OutgoingBinding(
     this: Conversation,
@@ -40,7 +34,7 @@ export const videoBindingOperations = {
     await assertWritable();
     this.assertSending(signal);
     if (!server) throw new Error(NO_SERVER);
-    if (binding.epoch !== this.mediaV2PairEpoch()) throw new Error('Контакт изменился. Откройте чат снова.');
+    if (binding.epoch !== mediaV2PairEpoch(this)) throw new Error('Контакт изменился. Откройте чат снова.');
 
     const assertCancelCurrent = guardTransfer(this, 'Подключение или контакт изменились. Откройте чат снова.');
     const assertCurrent = () => {

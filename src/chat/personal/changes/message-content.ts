@@ -3,6 +3,7 @@ import { removeVoice } from '@/core/storage/media/voice-store';
 import { listSocialLettersFor } from '@/model/envelopes/letter-store';
 import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';
+import { removeMediaV2ReceiveJournal } from '../../media/incoming/video-journal';
 import type { Conversation } from '../conversation/conversation';
 import { tryAll } from './try-all';
 
@@ -34,7 +35,7 @@ export async function removeContent(chat: Conversation, messages: readonly Messa
     if (shared.has(nameOf(message))) return;
     if (attachment) {
       await removeAttachment(identity, peer, from, id);
-      await (from === 'me' ? chat.removeMediaV2Resume(id) : chat.removeMediaV2ReceiveJournal(id));
+      await (from === 'me' ? chat.removeMediaV2Resume(id) : removeMediaV2ReceiveJournal(chat, id));
     }
     if (voice) await removeVoice(identity, peer, from, id);
   });

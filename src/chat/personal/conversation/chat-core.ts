@@ -1,6 +1,7 @@
 import type { Identity } from '@/core/crypto/identity';
 import type { PeerPacket, PeerPacketType } from '@/core/crypto/sealed-packets';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
+import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { ConversationHooks } from './hooks';
 
@@ -9,10 +10,24 @@ export type ChatCore = {
   readonly identity: Identity;
   readonly peer: string;
   readonly mode: ConnectionMode;
+  readonly pairGeneration: string | undefined;
+  readonly historyKey: string;
   readonly hooks: ConversationHooks;
   /** Set while the chat is connected. */
   readonly server?: ServerClient;
   readonly closed: boolean;
+  readonly messages: readonly ChatMessage[];
+
+  assertOpen(): void;
+  assertSending(signal?: AbortSignal): void;
+  historySignal(): AbortSignal;
+
+  serialize<Result>(operation: () => Promise<Result> | Result): Promise<Result>;
+  commit(changed: readonly ChatMessage[], guard?: () => void): Promise<void>;
+  changeMessage(ref: HistoryRef, change: (message: ChatMessage) => ChatMessage | undefined): Promise<void>;
+  publishMessages(): void;
+
   packet(type: PeerPacketType, data: PeerPacket['data'], id?: string): PeerPacket;
   transmit(packet: PeerPacket, signal?: AbortSignal): Promise<void>;
+  receivedReceipt(messageId: string, isRead: boolean, isSecure: boolean): Promise<void>;
 };

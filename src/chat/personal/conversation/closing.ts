@@ -12,7 +12,7 @@ export const closingOperations = {
     cancelAttachmentJobs(this);
     for (const job of this.mediaV2Jobs.values()) job.cancel();
     this.mediaV2Jobs.clear();
-    for (const id of this.mediaV2Waiting.keys()) this.hooks.mediaV2()?.forgetPlayable(id);
+    this.incomingVideos.close();
     this.composerText.clear();
     this.messageSendQueue.close();
     this.outboxRetryAt.clear();
@@ -21,7 +21,6 @@ export const closingOperations = {
     this.historyAbort.abort();
     this.history.close();
     clearTimeout(this.timer);
-    clearTimeout(this.mediaV2ReconcileTimer);
     this.server?.close();
     this.calls.disconnect();
   },
@@ -29,7 +28,7 @@ export const closingOperations = {
   /** Closes, and resolves when nothing of the chat is written any more. */
   async closeAndWait(this: Conversation): Promise<void> {
     const videos = [
-      ...[...this.mediaV2Receives.values()].map(({ work }) => work),
+      ...[...this.incomingVideos.mediaV2Receives.values()].map(({ work }) => work),
       ...[...this.mediaV2Jobs.keys()].map(id => this.messageRetries.get(id)?.catch(() => {})),
     ];
     this.close();

@@ -15,11 +15,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
 import { fileDownloadOperations } from '../../media/incoming/file-download';
 import { incomingFilesOperations } from '../../media/incoming/incoming-files';
-import { pairVideoOperations } from '../../media/incoming/pair-video';
-import type { RunningReceive } from '../../media/incoming/receive-video';
-import { reconciliationOperations } from '../../media/incoming/reconciliation';
-import { videoCommitOperations } from '../../media/incoming/video-commit';
-import { videoRetryOperations } from '../../media/incoming/video-retry';
+import { IncomingVideos } from '../../media/incoming/incoming-videos';
 import { fileUploadOperations } from '../../media/outgoing/file-upload';
 import { localMediaOperations } from '../../media/outgoing/local-media';
 import { resumeRecordOperations } from '../../media/outgoing/resume-record';
@@ -57,7 +53,6 @@ import { receiveReceiptOperations } from '../reception/receive-receipt';
 import { receiveSecureOperations } from '../reception/receive-secure';
 import { secureFilesOperations } from '../reception/secure-files';
 import { stagedActionsOperations } from '../reception/staged-actions';
-import { videoJournalOperations } from '../reception/video-journal';
 import { acceptMessageOperations } from '../sending/accept-message';
 import { composerRecoveryOperations } from '../sending/composer-recovery';
 import { MessageSendQueue } from '../sending/message-send-queue';
@@ -141,11 +136,6 @@ const areas = [
   videoJobOperations,
   videoRecoveryOperations,
   resumeVideoOperations,
-  videoJournalOperations,
-  pairVideoOperations,
-  videoCommitOperations,
-  videoRetryOperations,
-  reconciliationOperations,
 ] as const;
 
 export interface Conversation extends Joined<typeof areas> {}
@@ -208,16 +198,6 @@ export class Conversation {
   readonly goneFiles = new Set<string>();
   /** Streamed videos that are being sent, or could go on at once. */
   readonly mediaV2Jobs = new Map<string, MediaV2Job>();
-  /** Streamed videos that are coming in. */
-  readonly mediaV2Receives = new Map<string, RunningReceive>();
-  /** Those that stopped because their sender did, with the segments that the server had by then. */
-  readonly mediaV2Waiting = new Map<string, number>();
-  /** Until then the server is often asked for news of them. */
-  mediaV2FastReconcileUntil = 0;
-  mediaV2ReconcileTimer?: ReturnType<typeof setTimeout> | undefined;
-  mediaV2ReconcileBusy = false;
-  /** Streamed videos of which the user knows that this device can't play them. */
-  readonly unsupportedMediaV2 = new Set<string>();
   readonly socialErrors = new Map<string, string>();
   readonly socialRetries = createSingleFlight<void>();
 
@@ -242,6 +222,7 @@ export class Conversation {
   readonly foregroundDeliveryAcks = new Set<string>();
 
   readonly calls = new ConversationCalls(this);
+  readonly incomingVideos = new IncomingVideos(this);
 
   constructor(
     readonly identity: Identity,

@@ -15,10 +15,7 @@ export const mediaRecordsOperations = {
       if (from === 'me') {
         this.mediaV2Jobs.get(id)?.cancel();
         this.mediaV2Jobs.delete(id);
-      } else {
-        this.mediaV2Receives.get(id)?.cancel();
-        this.mediaV2Waiting.delete(id);
-      }
+      } else this.incomingVideos.cancel(id);
       this.hooks.mediaV2()?.forgetPlayable(id);
     }
   },

@@ -44,7 +44,7 @@ export const receivePacketOperations = {
 
     if (!source && pairMediaV2OpenControl(packet)) {
       if (!options.envelope) throw new Error('Сервер не вернул заголовок потокового видео.');
-      return this.receivePairMediaV2Open(packet, options.envelope);
+      return this.incomingVideos.receivePairMediaV2Open(packet, options.envelope);
     }
     const { type, content } = parsePacketContent(packet);
     switch (type) {

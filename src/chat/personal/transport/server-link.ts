@@ -30,7 +30,7 @@ export const serverLinkOperations = {
     if (this.closed || this.server) return client.close();
     this.server = client;
     this.resumePendingAttachments();
-    this.mediaReceiverReady();
+    this.incomingVideos.mediaReceiverReady();
     this.finishDeliveredVideos();
     this.flushOutbox();
     flushTheRest(this);

@@ -98,7 +98,7 @@ test('an app that ended right before the last acknowledgement makes up for it', 
 
   server.ack = ack;
   const second = await startVideoChat(server, device);
-  second.chat.mediaReceiverReady();
+  second.chat.incomingVideos.mediaReceiverReady();
   await eventually(() => expect(recordsOf()).toEqual([]));
   expect(relay.calls).toEqual(['acknowledge']);
 });
@@ -127,7 +127,7 @@ test('a video that is here is not called gone when the server forgets it before 
   };
   await chat.deliver(header);
   await eventually(() => expect(recordsOf()).toEqual([]));
-  await eventually(() => expect(chat.mediaV2Receives.size).toBe(0));
+  await eventually(() => expect(chat.incomingVideos.mediaV2Receives.size).toBe(0));
   expect([chat.messages[0]!.mediaV2?.state, shown.errors, device.removed]).toEqual(['final', [], []]);
 });
 
@@ -152,7 +152,7 @@ test.each(['deleted', 'cleared'] as const)('nothing is left of a video that come
   await eventually(() => expect(device.runtime.playableResource(ID)).toBeTruthy());
   if (how === 'deleted') await chat.deleteMessages([{ id: ID, from: 'peer' }]);
   else await chat.clearChat();
-  await eventually(() => expect(chat.mediaV2Receives.size).toBe(0));
+  await eventually(() => expect(chat.incomingVideos.mediaV2Receives.size).toBe(0));
   expect([shown.messages, recordsOf(), await attachmentBlobs.keys('file:')]).toEqual([[], [], []]);
   expect(new Set(device.removed)).toEqual(new Set([ID]));
   // Its header would come for ever.
@@ -170,7 +170,7 @@ test('without its module a device says so once, and fetches the video as soon as
   expect(chat.messages).toMatchObject([{ mediaDownload: 'failed', mediaV2NativeOnly: true }]);
   expect(shown.errors).toHaveLength(1);
   device.runtime = runtime;
-  await chat.reconcileMediaV2OpenCards(server as never);
+  await chat.incomingVideos.reconcileMediaV2OpenCards(server as never);
   await eventually(() => expect(relay.calls).toContain('acknowledge'));
   expect(chat.messages[0]!.mediaV2NativeOnly).toBeUndefined();
 });

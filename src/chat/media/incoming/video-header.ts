@@ -1,0 +1,104 @@
+import { isRecord } from '@/basics/record-checks';
+import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
+import { attachmentLabel } from '@/core/formats/attachment';
+import { markStreamedVideo } from '@/core/storage/media/streamed-video-marks';
+import { sameRecord } from '@/model/messages/history-lists';
+import { findMessage } from '@/model/messages/history-merge';
+import { parseMessageOptions } from '@/model/messages/message-options';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
+import type { ServerClient } from '@/net/api/client/server-client';
+import type { ChatCore } from '../../personal/conversation/chat-core';
+import { assertSameMediaV2Manifest } from '../transfer/receive-journal';
+import { pairMediaV2OpenControl, parseMediaV2OpenControl } from '../transfer/sealed-headers';
+import { mediaV2PairEpoch } from '../transfer/transfer-guard';
+import type { PairJournal } from './receive-video';
+import { incomingCard, isComplete } from './video-card';
+import { saveMediaV2ReceiveJournal } from './video-journal';
+
+/** What the header of a video says, checked against the chat. */
+export function readHeader(
+  chat: ChatCore,
+  { origin }: ServerClient,
+  packet: PeerPacket,
+  { nonce, ciphertext }: SealedBox,
+): PairJournal {
+  const { identity, peer, mode } = chat;
+  const owner = identity.publicKey;
+  const { manifest } = parseMediaV2OpenControl(pairMediaV2OpenControl(packet));
+  const { id, checkpoint, name, reservedBytes } = manifest;
+  const isOfThisChat =
+    checkpoint.protocol === 'pair-v2' &&
+    checkpoint.epoch === mediaV2PairEpoch(chat) &&
+    id === packet.id &&
+    manifest.sender === peer &&
+    manifest.recipient === owner;
+  if (!isOfThisChat) throw new Error('Карточка потокового видео относится к другой беседе.');
+  const { attachment } = packet.data;
+  const caption = isRecord(attachment) && typeof attachment.caption === 'string' ? attachment.caption : '';
+  return {
+    v: 1,
+    kind: 'pair',
+    id,
+    owner,
+    peer,
+    mode,
+    origin,
+    time: packet.time,
+    checkpoint,
+    manifest,
+    attachment: mediaV2ProvisionalAttachment({ name, reservedBytes, caption }),
+    options: parseMessageOptions(packet.data, [owner, peer]),
+    box: { nonce, ciphertext },
+  };
+}
+
+/** The journal first: a message without it could never be completed. True when the message is new. */
+export function keepHeader(chat: ChatCore, journal: PairJournal): Promise<boolean> {
+  const { id, time, attachment, manifest, options } = journal;
+  const { sourceBytes, reservedBytes, maxSegments, durationMs, segmentDurationMs } = manifest;
+  return chat.serialize(async () => {
+    const held = findMessage(chat.messages, { id, from: 'peer' });
+    if (held?.deleted) return false;
+    if (held) {
+      const { mediaV2 } = held;
+      const isSame =
+        mediaV2?.sourceBytes === sourceBytes &&
+        mediaV2.durationMs === durationMs &&
+        held.attachment?.name === attachment.name;
+      if (!isSame) throw new Error('Описание потокового видео изменилось.');
+      if (!isComplete(held)) await saveMediaV2ReceiveJournal(chat, journal);
+      return false;
+    }
+    await markStreamedVideo(chat.identity, chat.peer, 'peer', id);
+    await saveMediaV2ReceiveJournal(chat, journal);
+    const card: ChatMessage = {
+      id,
+      from: 'peer',
+      text: attachmentLabel(attachment),
+      attachment,
+      ...options,
+      mediaV2: { v: 2, state: 'open', sourceBytes, reservedBytes, maxSegments, durationMs, segmentDurationMs },
+      mediaDownload: 'pending',
+      time,
+      receivedAt: Date.now(),
+      status: 'delivered',
+    };
+    await chat.commit([card]);
+    return incomingCard(chat, id) !== undefined;
+  });
+}
+
+/** The packet that a header came in, as it is kept. */
+export function openHeader({ identity, peer }: ChatCore, journal: PairJournal): PeerPacket {
+  const { id, box, time, mode, options, manifest } = journal;
+  const packet = open(box, identity, peer);
+  const isSame =
+    packet.id === id &&
+    packet.time === time &&
+    packet.mode === mode &&
+    sameRecord(parseMessageOptions(packet.data, [identity.publicKey, peer]), options);
+  if (!isSame) throw new Error('Сохранённый конверт видео изменился.');
+  assertSameMediaV2Manifest(parseMediaV2OpenControl(pairMediaV2OpenControl(packet)).manifest, manifest);
+  return packet;
+}
