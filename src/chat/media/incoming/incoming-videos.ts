@@ -193,6 +193,7 @@ export class IncomingVideos {
   cancel(id: string): void {
     this.mediaV2Receives.get(id)?.cancel();
     this.mediaV2Waiting.delete(id);
+    this.chat.hooks.mediaV2()?.forgetPlayable(id);
   }
 
   close(): void {

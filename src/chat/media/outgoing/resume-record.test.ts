@@ -5,7 +5,7 @@ import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-c
 import { newChat } from '../../personal/conversation/conversation.fixture';
 import { ID, plan } from '../transfer/transfer.fixture';
 import { mediaV2PairEpoch } from '../transfer/transfer-guard';
-import type { MediaV2OutgoingResume } from './resume-record';
+import { loadMediaV2Resume, type MediaV2OutgoingResume, saveMediaV2Resume } from './resume-record';
 
 beforeEach(async () => {
   resetDevice();
@@ -39,8 +39,8 @@ async function start() {
 test('a record is read as it was stored', async () => {
   const { chat, record, final } = await start();
   for (const more of [{}, { final, finalBox: record.box }, { cancelled: true as const }]) {
-    await chat.saveMediaV2Resume({ ...record, ...more });
-    expect(await chat.loadMediaV2Resume(ID)).toEqual({ ...record, ...more });
+    await saveMediaV2Resume(chat, { ...record, ...more });
+    expect(await loadMediaV2Resume(chat, ID)).toEqual({ ...record, ...more });
   }
 });
 
@@ -65,6 +65,6 @@ test.each<[string, (started: Started) => object]>([
 ])('%s (%#)', async (failure, change) => {
   const started = await start();
   const { chat, record } = started;
-  await chat.saveMediaV2Resume({ ...record, ...change(started) });
-  await expect(chat.loadMediaV2Resume(ID)).rejects.toThrow(failure);
+  await saveMediaV2Resume(chat, { ...record, ...change(started) });
+  await expect(loadMediaV2Resume(chat, ID)).rejects.toThrow(failure);
 });

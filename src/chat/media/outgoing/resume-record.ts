@@ -6,7 +6,7 @@ import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { MessageOptions } from '@/model/messages/message-records';
 import { randomBytes } from '@/platform/random';
-import type { Conversation } from '../../personal/conversation/conversation';
+import type { ChatCore } from '../../personal/conversation/chat-core';
 import {
   isFinalOf,
   isHeaderBox,
@@ -37,80 +37,78 @@ export type MediaV2OutgoingResume = {
 
 const DAMAGED = 'Повреждена очередь потокового видео.';
 
-export const resumeRecordOperations = {
-  mediaV2ResumeKey(this: Conversation, id: string): string {
-    return `${this.historyKey}:media-v2-outgoing:${id}`;
-  },
+function mediaV2ResumeKey({ historyKey }: ChatCore, id: string): string {
+  return `${historyKey}:media-v2-outgoing:${id}`;
+}
 
-  async saveMediaV2Resume(this: Conversation, record: MediaV2OutgoingResume): Promise<void> {
-    await this.changeMediaV2Resume(record.manifest.id, () => record);
-  },
+export async function saveMediaV2Resume(chat: ChatCore, record: MediaV2OutgoingResume): Promise<void> {
+  await changeMediaV2Resume(chat, record.manifest.id, () => record);
+}
 
-  /** Stores what `change` makes of the record. It is missing when the message was deleted: then nothing may bring it back. */
-  async changeMediaV2Resume(
-    this: Conversation,
-    id: string,
-    change: (record: MediaV2OutgoingResume | undefined) => MediaV2OutgoingResume,
-  ): Promise<void> {
-    this.assertOpen();
-    await socialLetterStorage.change(this.mediaV2ResumeKey(id), stored => {
-      this.assertOpen();
-      const record = stored === null ? undefined : this.parseMediaV2Resume(stored, id);
-      return encryptLocal(change(record), this.identity, randomBytes);
-    });
-    this.assertOpen();
-  },
+/** Stores what `change` makes of the record. It is missing when the message was deleted: then nothing may bring it back. */
+export async function changeMediaV2Resume(
+  chat: ChatCore,
+  id: string,
+  change: (record: MediaV2OutgoingResume | undefined) => MediaV2OutgoingResume,
+): Promise<void> {
+  chat.assertOpen();
+  await socialLetterStorage.change(mediaV2ResumeKey(chat, id), stored => {
+    chat.assertOpen();
+    const record = stored === null ? undefined : parseMediaV2Resume(chat, stored, id);
+    return encryptLocal(change(record), chat.identity, randomBytes);
+  });
+  chat.assertOpen();
+}
 
-  async loadMediaV2Resume(this: Conversation, id: string): Promise<MediaV2OutgoingResume | undefined> {
-    this.assertOpen();
-    const stored = await socialLetterStorage.get(this.mediaV2ResumeKey(id));
-    this.assertOpen();
-    return stored === null ? undefined : this.parseMediaV2Resume(stored, id);
-  },
+export async function loadMediaV2Resume(chat: ChatCore, id: string): Promise<MediaV2OutgoingResume | undefined> {
+  chat.assertOpen();
+  const stored = await socialLetterStorage.get(mediaV2ResumeKey(chat, id));
+  chat.assertOpen();
+  return stored === null ? undefined : parseMediaV2Resume(chat, stored, id);
+}
 
-  removeMediaV2Resume(this: Conversation, id: string): Promise<void> {
-    return socialLetterStorage.change(this.mediaV2ResumeKey(id), () => null);
-  },
+export function removeMediaV2Resume(chat: ChatCore, id: string): Promise<void> {
+  return socialLetterStorage.change(mediaV2ResumeKey(chat, id), () => null);
+}
 
-  parseMediaV2Resume(this: Conversation, text: string, id: string): MediaV2OutgoingResume {
-    const value = decryptLocal(text, this.identity);
-    if (!isRecord(value) || value.v !== 1 || !Number.isSafeInteger(value.time) || (value.time as number) <= 0) {
-      throw new Error(DAMAGED);
-    }
-    const { publicKey } = this.identity;
-    const box = parseBox(value.box);
-    const manifest = parseMediaV2OpenManifest(value.manifest);
-    const attachment = parseAttachment(value.attachment);
-    const options = parseMessageOptions(isRecord(value.options) ? value.options : {}, [publicKey, this.peer]);
-    const isOwn =
-      manifest.id === id &&
-      manifest.sender === publicKey &&
-      manifest.recipient === this.peer &&
-      attachment.kind === 'video' &&
-      !attachment.roundVideo &&
-      attachment.mime === 'video/mp4' &&
-      attachment.name === manifest.name &&
-      attachment.bytes === manifest.reservedBytes;
-    if (!isOwn) throw new Error('Очередь потокового видео относится к другой беседе.');
+function parseMediaV2Resume({ identity, peer }: ChatCore, text: string, id: string): MediaV2OutgoingResume {
+  const value = decryptLocal(text, identity);
+  if (!isRecord(value) || value.v !== 1 || !Number.isSafeInteger(value.time) || (value.time as number) <= 0) {
+    throw new Error(DAMAGED);
+  }
+  const { publicKey } = identity;
+  const box = parseBox(value.box);
+  const manifest = parseMediaV2OpenManifest(value.manifest);
+  const attachment = parseAttachment(value.attachment);
+  const options = parseMessageOptions(isRecord(value.options) ? value.options : {}, [publicKey, peer]);
+  const isOwn =
+    manifest.id === id &&
+    manifest.sender === publicKey &&
+    manifest.recipient === peer &&
+    attachment.kind === 'video' &&
+    !attachment.roundVideo &&
+    attachment.mime === 'video/mp4' &&
+    attachment.name === manifest.name &&
+    attachment.bytes === manifest.reservedBytes;
+  if (!isOwn) throw new Error('Очередь потокового видео относится к другой беседе.');
 
-    const record: MediaV2OutgoingResume = { v: 1, time: value.time as number, manifest, attachment, options, box };
-    if (value.final !== undefined) {
-      record.final = parseMediaV2FinalManifest(value.final);
-      if (!isFinalOf(record.final, manifest)) throw new Error('Итог очереди относится к другому видео.');
-    }
-    if (value.finalBox !== undefined) {
-      record.finalBox = parseBox(value.finalBox);
-      if (!record.final) throw new Error('Итог очереди потокового видео отсутствует.');
-    }
-    const marks = [value.terminalCancelPending, value.cancelled].filter(mark => mark !== undefined);
-    if (marks.length > 1 || marks.some(mark => mark !== true) || (marks.length > 0 && record.final)) {
-      throw new Error('Противоречивое состояние отмены потокового видео.');
-    }
-    if (value.terminalCancelPending) record.terminalCancelPending = true;
-    if (value.cancelled) record.cancelled = true;
-    return record;
-  },
-};
+  const record: MediaV2OutgoingResume = { v: 1, time: value.time as number, manifest, attachment, options, box };
+  if (value.final !== undefined) {
+    record.final = parseMediaV2FinalManifest(value.final);
+    if (!isFinalOf(record.final, manifest)) throw new Error('Итог очереди относится к другому видео.');
+  }
+  if (value.finalBox !== undefined) {
+    record.finalBox = parseBox(value.finalBox);
+    if (!record.final) throw new Error('Итог очереди потокового видео отсутствует.');
+  }
+  const marks = [value.terminalCancelPending, value.cancelled].filter(mark => mark !== undefined);
+  if (marks.length > 1 || marks.some(mark => mark !== true) || (marks.length > 0 && record.final)) {
+    throw new Error('Противоречивое состояние отмены потокового видео.');
+  }
+  if (value.terminalCancelPending) record.terminalCancelPending = true;
+  if (value.cancelled) record.cancelled = true;
+  return record;
+}
 
 function parseBox(value: unknown): SealedBox {
   const box = isRecord(value) && { nonce: value.nonce, ciphertext: value.ciphertext };

@@ -14,7 +14,9 @@ import { createMediaV2SenderControl } from '../transfer/content-key';
 import { isMediaV2Producer } from '../transfer/receive-journal';
 import { type MediaV2OpenManifest, type MediaV2Plan, parseMediaV2Plan } from '../transfer/records';
 import { mediaV2PairEpoch } from '../transfer/transfer-guard';
-import type { OutgoingVideo } from './video-job';
+import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
+import { mediaV2OutgoingBinding } from './video-binding';
+import { createMediaV2Job, type OutgoingVideo } from './video-job';
 
 export type StreamingVideoRequest = {
   /** What was picked, or a producer that is ready to go. */
@@ -55,7 +57,7 @@ export const streamingVideoOperations = {
     request.saved?.(video.id);
     // One that can't be deleted now stays, and the user can delete it.
     if (replaces !== undefined) await this.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
-    await this.createMediaV2Job(video).run();
+    await createMediaV2Job(this.outgoingVideos, video).run();
   },
 };
 
@@ -80,7 +82,7 @@ async function storeVideo(
     };
     const checkpoint = { protocol: 'pair-v2', epoch: mediaV2PairEpoch(chat) } as const;
     const video = { id, time, checkpoint, attachment, options };
-    const { transport, authenticated } = await chat.mediaV2OutgoingBinding({ ...video, signal });
+    const { transport, authenticated } = await mediaV2OutgoingBinding(chat, { ...video, signal });
 
     begun.push(() => unmarkStreamedVideo(identity, peer, 'me', id));
     await markStreamedVideo(identity, peer, 'me', id);
@@ -102,8 +104,8 @@ async function storeVideo(
     begun.push(() => crypto.release(handle, false));
 
     // The record first: without it the message could never be sent again.
-    begun.push(() => chat.removeMediaV2Resume(id));
-    await chat.saveMediaV2Resume({ v: 1, time, manifest, attachment, options, box });
+    begun.push(() => removeMediaV2Resume(chat, id));
+    await saveMediaV2Resume(chat, { v: 1, time, manifest, attachment, options, box });
     const { replaces } = request;
     if (replaces !== undefined) {
       // From here on the film belongs to the new message, and the old one may go without it.

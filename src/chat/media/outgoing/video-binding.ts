@@ -2,7 +2,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import type { MessageOptions } from '@/model/messages/message-records';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
-import type { Conversation } from '../../personal/conversation/conversation';
+import type { ChatCore } from '../../personal/conversation/chat-core';
 import { createPairMediaV2Transport } from '../transfer/pair-transport';
 import { type MediaV2Checkpoint, parseMediaV2ConversationCheckpoint } from '../transfer/records';
 import { createPairMediaV2AuthenticatedControl, type MediaV2AuthenticatedControl } from '../transfer/sealed-headers';
@@ -19,51 +19,49 @@ export type BoundVideo = {
   readonly options: MessageOptions;
 };
 
-export const videoBindingOperations = {
-  /** Ties a video that is sent to the chat as it is now: after a change of server or pairing nothing of it leaves any more. */
-  async mediaV2OutgoingBinding(
-    this: Conversation,
-    { checkpoint, time, attachment, options, signal }: BoundVideo & { readonly signal: AbortSignal },
-  ): Promise<{ transport: MediaV2SenderTransport; authenticated: MediaV2AuthenticatedControl }> {
-    const runtime = this.hooks.mediaV2();
-    if (!runtime) throw new Error('Обновите Rivu: потоковая отправка видео недоступна.');
-    const binding = parseMediaV2ConversationCheckpoint(checkpoint);
-    if (binding.protocol !== 'pair-v2') throw new Error('Защищённая беседа изменилась. Передача остановлена.');
-    const { identity, peer, mode, server } = this;
-    const assertWritable = () => assertLegacyWrite(identity.publicKey, { kind: 'peer', peer }, server?.origin);
-    await assertWritable();
-    this.assertSending(signal);
-    if (!server) throw new Error(NO_SERVER);
-    if (binding.epoch !== mediaV2PairEpoch(this)) throw new Error('Контакт изменился. Откройте чат снова.');
+/** Ties a video that is sent to the chat as it is now: after a change of server or pairing nothing of it leaves any more. */
+export async function mediaV2OutgoingBinding(
+  chat: ChatCore,
+  { checkpoint, time, attachment, options, signal }: BoundVideo & { readonly signal: AbortSignal },
+): Promise<{ transport: MediaV2SenderTransport; authenticated: MediaV2AuthenticatedControl }> {
+  const runtime = chat.hooks.mediaV2();
+  if (!runtime) throw new Error('Обновите Rivu: потоковая отправка видео недоступна.');
+  const binding = parseMediaV2ConversationCheckpoint(checkpoint);
+  if (binding.protocol !== 'pair-v2') throw new Error('Защищённая беседа изменилась. Передача остановлена.');
+  const { identity, peer, mode, server } = chat;
+  const assertWritable = () => assertLegacyWrite(identity.publicKey, { kind: 'peer', peer }, server?.origin);
+  await assertWritable();
+  chat.assertSending(signal);
+  if (!server) throw new Error(NO_SERVER);
+  if (binding.epoch !== mediaV2PairEpoch(chat)) throw new Error('Контакт изменился. Откройте чат снова.');
 
-    const assertCancelCurrent = guardTransfer(this, 'Подключение или контакт изменились. Откройте чат снова.');
-    const assertCurrent = () => {
-      this.assertSending(signal);
-      assertCancelCurrent();
-    };
-    const { sender } = createPairMediaV2Transport({
-      client: server,
-      owner: identity.publicKey,
-      peer,
-      epoch: binding.epoch,
-      wire: runtime.pairWire,
-      assertCurrent,
-      assertCancelCurrent,
-    });
-    const authenticated = createPairMediaV2AuthenticatedControl({
-      identity,
-      peer,
-      mode,
-      time,
-      caption: attachment.caption,
-      options,
-      random: randomBytes,
-      authorize: async stepSignal => {
-        await assertWritable();
-        this.assertSending(stepSignal);
-      },
-      assertCurrent,
-    });
-    return { transport: sender, authenticated };
-  },
-};
+  const assertCancelCurrent = guardTransfer(chat, 'Подключение или контакт изменились. Откройте чат снова.');
+  const assertCurrent = () => {
+    chat.assertSending(signal);
+    assertCancelCurrent();
+  };
+  const { sender } = createPairMediaV2Transport({
+    client: server,
+    owner: identity.publicKey,
+    peer,
+    epoch: binding.epoch,
+    wire: runtime.pairWire,
+    assertCurrent,
+    assertCancelCurrent,
+  });
+  const authenticated = createPairMediaV2AuthenticatedControl({
+    identity,
+    peer,
+    mode,
+    time,
+    caption: attachment.caption,
+    options,
+    random: randomBytes,
+    authorize: async stepSignal => {
+      await assertWritable();
+      chat.assertSending(stepSignal);
+    },
+    assertCurrent,
+  });
+  return { transport: sender, authenticated };
+}

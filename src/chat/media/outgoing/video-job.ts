@@ -2,7 +2,7 @@ import { followSignals, isAbortError } from '@/basics/abort';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
-import type { Conversation } from '../../personal/conversation/conversation';
+import type { ChatCore } from '../../personal/conversation/chat-core';
 import type { MediaV2SenderControl } from '../transfer/content-key';
 import { MediaV2TerminalProducerError } from '../transfer/failures';
 import type { MediaV2Producer } from '../transfer/native-side';
@@ -11,9 +11,15 @@ import type { MediaV2SendOptions, MediaV2SendResult } from '../transfer/send-opt
 import { beginReelSendProgress, type ReelSendHandle } from '../transfer/send-progress';
 import { sendMediaV2 } from '../transfer/sender';
 import type { MediaV2SenderTransport } from '../transfer/transport';
-import type { MediaV2OutgoingResume } from './resume-record';
+import type { OutgoingVideos, VideoSendingChat } from './outgoing-videos';
+import {
+  changeMediaV2Resume,
+  loadMediaV2Resume,
+  type MediaV2OutgoingResume,
+  removeMediaV2Resume,
+} from './resume-record';
 import type { BoundVideo } from './video-binding';
-import { freeLane } from './video-recovery';
+import { commitMediaV2ResumeFinal, commitSentVideo, freeLane, markMediaV2OutgoingCancelled } from './video-recovery';
 
 /** A video whose message is stored, with all that its transfer needs. */
 export type OutgoingVideo = BoundVideo & {
@@ -34,74 +40,74 @@ export type MediaV2Job = {
 
 type CancelMark = Pick<MediaV2OutgoingResume, 'terminalCancelPending' | 'cancelled'>;
 
-export const videoJobOperations = {
-  /** The sending of one video. It stays with the chat until it has succeeded or can't: a retry goes on where it stood. */
-  createMediaV2Job(this: Conversation, video: OutgoingVideo): MediaV2Job {
-    const { id, signal } = video;
-    let running: AbortController | undefined;
-    let isDeleted = false;
-    const kept = keptUntilDeleted(this, video, () => isDeleted);
-    const attempt = async () => {
-      const { controller, close } = followSignals(signal, this.historySignal());
-      running = controller;
-      this.outgoingErrors.delete(id);
-      try {
-        await sendVideo(this, kept, controller.signal);
-      } finally {
-        close();
-        // It may have written something since.
-        if (isDeleted) await this.hooks.mediaV2()?.removeTransfer(id, 'send');
-        this.messageRetries.delete(id);
-        this.publishMessages();
-        this.finishDeliveredVideos();
-      }
-    };
-    const job: MediaV2Job = {
-      run: () => {
-        const held = this.messageRetries.get(id) ?? attempt();
-        this.messageRetries.set(id, held);
-        this.publishMessages();
-        return held;
-      },
-      cancel: () => {
-        isDeleted = !this.closed;
-        running?.abort();
-      },
-    };
-    this.mediaV2Jobs.set(id, job);
-    return job;
-  },
-};
+/** The sending of one video. It stays with the chat until it has succeeded or can't: a retry goes on where it stood. */
+export function createMediaV2Job(videos: OutgoingVideos, video: OutgoingVideo): MediaV2Job {
+  const { chat } = videos;
+  const { id, signal } = video;
+  let running: AbortController | undefined;
+  let isDeleted = false;
+  const kept = keptUntilDeleted(chat, video, () => isDeleted);
+  const attempt = async () => {
+    const { controller, close } = followSignals(signal, chat.historySignal());
+    running = controller;
+    chat.outgoingErrors.delete(id);
+    try {
+      await sendVideo(videos, kept, controller.signal);
+    } finally {
+      close();
+      // It may have written something since.
+      if (isDeleted) await chat.hooks.mediaV2()?.removeTransfer(id, 'send');
+      chat.messageRetries.delete(id);
+      chat.publishMessages();
+      videos.finishDeliveredVideos();
+    }
+  };
+  const job: MediaV2Job = {
+    run() {
+      const held = chat.messageRetries.get(id) ?? attempt();
+      chat.messageRetries.set(id, held);
+      chat.publishMessages();
+      return held;
+    },
+    cancel() {
+      isDeleted = !chat.closed;
+      running?.abort();
+    },
+  };
+  videos.mediaV2Jobs.set(id, job);
+  return job;
+}
 
-async function sendVideo(chat: Conversation, video: OutgoingVideo, signal: AbortSignal): Promise<void> {
+async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: AbortSignal): Promise<void> {
+  const { chat, mediaV2Jobs } = videos;
   const { id, attachment } = video;
   const progress = beginReelSendProgress(chat, id, attachment.bytes);
   try {
     const result = await sendMediaV2(sendOptions(chat, video, signal, progress));
     chat.assertSending(signal);
     await storeResult(chat, video, result);
-    await chat.removeMediaV2Resume(id);
+    await removeMediaV2Resume(chat, id);
     progress.finish();
-    chat.mediaV2Jobs.delete(id);
+    mediaV2Jobs.delete(id);
     freeLane(chat, id);
   } catch (error) {
     progress.fail();
     if (chat.messageSendQueue.deferPending(id)) chat.flushOutbox();
-    if (isFinalFailure(error)) chat.mediaV2Jobs.delete(id);
-    if (!chat.closed) await noteFailure(chat, id, error as Error);
+    if (isFinalFailure(error)) mediaV2Jobs.delete(id);
+    if (!chat.closed) await noteFailure(videos, id, error as Error);
     throw error;
   }
 }
 
 function sendOptions(
-  chat: Conversation,
+  chat: VideoSendingChat,
   { id, time, checkpoint, plan, producer, crypto, transport }: OutgoingVideo,
   signal: AbortSignal,
   progress: ReelSendHandle,
 ): MediaV2SendOptions {
   const { identity, peer, hooks } = chat;
   const change = (text: string, next: (record: MediaV2OutgoingResume) => MediaV2OutgoingResume | undefined) =>
-    chat.changeMediaV2Resume(id, record => {
+    changeMediaV2Resume(chat, id, record => {
       const changed = record && next(record);
       if (!changed) throw new Error(text);
       return changed;
@@ -145,7 +151,7 @@ function sendOptions(
  * A transfer that ends, whyever, takes nothing along: what the device holds may be the only copy of the video, and it goes with
  * its message. A chat that closes also keeps the key, with which a later run of the app goes on.
  */
-function keptUntilDeleted(chat: Conversation, video: OutgoingVideo, isDeleted: () => boolean): OutgoingVideo {
+function keptUntilDeleted(chat: ChatCore, video: OutgoingVideo, isDeleted: () => boolean): OutgoingVideo {
   const { plan, producer, crypto } = video;
   return {
     ...video,
@@ -166,12 +172,14 @@ function keptUntilDeleted(chat: Conversation, video: OutgoingVideo, isDeleted: (
   };
 }
 
-async function storeResult(chat: Conversation, video: OutgoingVideo, result: MediaV2SendResult): Promise<void> {
+async function storeResult(chat: ChatCore, video: OutgoingVideo, result: MediaV2SendResult): Promise<void> {
   const { id, plan, attachment } = video;
-  if ('actualBytes' in result) return chat.commitSentVideo(id, attachment, { ...plan, ...result }, 'queued');
+  if ('actualBytes' in result) return commitSentVideo(chat, id, attachment, { ...plan, ...result }, 'queued');
   const isFinal = findMessage(chat.messages, { id, from: 'me' })?.mediaV2?.state === 'final';
-  if (result.delivered && isFinal) return chat.markVideoDelivered(id);
-  const record = await chat.loadMediaV2Resume(id);
+  if (result.delivered && isFinal) {
+    return chat.changeMessage({ id, from: 'me' }, card => ({ ...card, status: 'delivered' }));
+  }
+  const record = await loadMediaV2Resume(chat, id);
   if (!record?.final) {
     throw new Error(
       result.delivered
@@ -179,7 +187,7 @@ async function storeResult(chat: Conversation, video: OutgoingVideo, result: Med
         : 'Сервер принял видео, но локальный итог не сохранился.',
     );
   }
-  await chat.commitMediaV2ResumeFinal(id, record, result.delivered ? 'delivered' : 'queued');
+  await commitMediaV2ResumeFinal(chat, id, record, result.delivered ? 'delivered' : 'queued');
 }
 
 /** With such a failure the transfer is over: a retry has to begin with the stored record. */
@@ -188,9 +196,10 @@ function isFinalFailure(error: unknown): boolean {
   return isAbortError(error) || isRestart || error instanceof MediaV2TerminalProducerError;
 }
 
-async function noteFailure(chat: Conversation, id: string, error: Error): Promise<void> {
-  const record = await chat.loadMediaV2Resume(id);
-  if (record?.cancelled) await chat.markMediaV2OutgoingCancelled(id);
-  else if (record?.terminalCancelPending) chat.mediaV2Jobs.delete(id);
+async function noteFailure(videos: OutgoingVideos, id: string, error: Error): Promise<void> {
+  const { chat, mediaV2Jobs } = videos;
+  const record = await loadMediaV2Resume(chat, id);
+  if (record?.cancelled) await markMediaV2OutgoingCancelled(videos, id);
+  else if (record?.terminalCancelPending) mediaV2Jobs.delete(id);
   else chat.outgoingErrors.set(id, error.message);
 }

@@ -1,6 +1,7 @@
 import { clearLocalChat } from '@/model/messages/local/clear-chat';
 import type { Conversation } from '../conversation/conversation';
 import { stopRunningLocations } from './delete-messages';
+import { stopStreamedVideos } from './message-content';
 
 export const clearChatOperations = {
   /** Clears the chat on this device; the peer keeps its copy. Gives the time of the clear. */
@@ -17,7 +18,10 @@ export const clearChatOperations = {
       try {
         const time = await clearLocalChat(this.peer, this.identity);
         // Not before: a chat that can't be cleared keeps its videos.
-        this.stopStreamedVideos(this.messages.filter(({ mediaV2 }) => mediaV2));
+        stopStreamedVideos(
+          this,
+          this.messages.filter(({ mediaV2 }) => mediaV2),
+        );
         return time;
       } finally {
         // What is marked as deleted by now stays deleted, also when the rest has failed.

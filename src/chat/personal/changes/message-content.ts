@@ -4,6 +4,7 @@ import { listSocialLettersFor } from '@/model/envelopes/letter-store';
 import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import { removeMediaV2ReceiveJournal } from '../../media/incoming/video-journal';
+import { removeMediaV2Resume } from '../../media/outgoing/resume-record';
 import type { Conversation } from '../conversation/conversation';
 import { tryAll } from './try-all';
 
@@ -17,7 +18,7 @@ export type MessageContent = HistoryRef &
  */
 export async function removeContent(chat: Conversation, messages: readonly MessageContent[]): Promise<void> {
   const { identity, peer } = chat;
-  chat.stopStreamedVideos(messages);
+  stopStreamedVideos(chat, messages);
   const packets = messages.flatMap(({ from, id, reactions, locationPending }) => [
     ...(from === 'me' ? [id] : []),
     ...(reactions?.me ? [reactions.me.id] : []),
@@ -35,11 +36,19 @@ export async function removeContent(chat: Conversation, messages: readonly Messa
     if (shared.has(nameOf(message))) return;
     if (attachment) {
       await removeAttachment(identity, peer, from, id);
-      await (from === 'me' ? chat.removeMediaV2Resume(id) : removeMediaV2ReceiveJournal(chat, id));
+      await (from === 'me' ? removeMediaV2Resume(chat, id) : removeMediaV2ReceiveJournal(chat, id));
     }
     if (voice) await removeVoice(identity, peer, from, id);
   });
   chat.deletedMessages.forget(messages);
+}
+
+/** Ends what runs for streamed videos whose messages are being deleted. */
+export function stopStreamedVideos(
+  { incomingVideos, outgoingVideos }: Conversation,
+  messages: readonly HistoryRef[],
+): void {
+  for (const { id, from } of messages) (from === 'me' ? outgoingVideos : incomingVideos).cancel(id);
 }
 
 /** Packets that nobody sends again need not be kept as they were sealed. */

@@ -10,8 +10,7 @@ export const closingOperations = {
     // First: each message that gives up its place looks for another one to send.
     this.closed = true;
     cancelAttachmentJobs(this);
-    for (const job of this.mediaV2Jobs.values()) job.cancel();
-    this.mediaV2Jobs.clear();
+    this.outgoingVideos.close();
     this.incomingVideos.close();
     this.composerText.clear();
     this.messageSendQueue.close();
@@ -29,7 +28,7 @@ export const closingOperations = {
   async closeAndWait(this: Conversation): Promise<void> {
     const videos = [
       ...[...this.incomingVideos.mediaV2Receives.values()].map(({ work }) => work),
-      ...[...this.mediaV2Jobs.keys()].map(id => this.messageRetries.get(id)?.catch(() => {})),
+      ...[...this.outgoingVideos.mediaV2Jobs.keys()].map(id => this.messageRetries.get(id)?.catch(() => {})),
     ];
     this.close();
     await Promise.all([this.operations.idle(''), ...videos]);

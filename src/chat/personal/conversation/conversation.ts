@@ -18,14 +18,11 @@ import { incomingFilesOperations } from '../../media/incoming/incoming-files';
 import { IncomingVideos } from '../../media/incoming/incoming-videos';
 import { fileUploadOperations } from '../../media/outgoing/file-upload';
 import { localMediaOperations } from '../../media/outgoing/local-media';
-import { resumeRecordOperations } from '../../media/outgoing/resume-record';
+import { OutgoingVideos } from '../../media/outgoing/outgoing-videos';
 import { sendAttachmentOperations } from '../../media/outgoing/send-attachment';
 import { shareImportOperations } from '../../media/outgoing/share-import';
 import { sharedVideoOperations } from '../../media/outgoing/shared-video';
 import { streamingVideoOperations } from '../../media/outgoing/streaming-video';
-import { videoBindingOperations } from '../../media/outgoing/video-binding';
-import { type MediaV2Job, videoJobOperations } from '../../media/outgoing/video-job';
-import { videoRecoveryOperations } from '../../media/outgoing/video-recovery';
 import { ConversationCalls } from '../calls/conversation-calls';
 import { clearChatOperations } from '../changes/clear-chat';
 import { deleteForAllOperations } from '../changes/delete-for-all';
@@ -57,7 +54,6 @@ import { acceptMessageOperations } from '../sending/accept-message';
 import { composerRecoveryOperations } from '../sending/composer-recovery';
 import { MessageSendQueue } from '../sending/message-send-queue';
 import { outboxOperations } from '../sending/outbox';
-import { resumeVideoOperations } from '../sending/resume-video';
 import { sendEnvelopeOperations } from '../sending/send-envelope';
 import { sendTextOperations } from '../sending/send-text';
 import { sendVoiceOperations } from '../sending/send-voice';
@@ -130,12 +126,7 @@ const areas = [
   sharedVideoOperations,
   incomingFilesOperations,
   fileDownloadOperations,
-  resumeRecordOperations,
-  videoBindingOperations,
   streamingVideoOperations,
-  videoJobOperations,
-  videoRecoveryOperations,
-  resumeVideoOperations,
 ] as const;
 
 export interface Conversation extends Joined<typeof areas> {}
@@ -196,8 +187,6 @@ export class Conversation {
   readonly progressiveRetryAt = new Map<string, number>();
   /** The files that the server has said to be gone for good. */
   readonly goneFiles = new Set<string>();
-  /** Streamed videos that are being sent, or could go on at once. */
-  readonly mediaV2Jobs = new Map<string, MediaV2Job>();
   readonly socialErrors = new Map<string, string>();
   readonly socialRetries = createSingleFlight<void>();
 
@@ -223,6 +212,7 @@ export class Conversation {
 
   readonly calls = new ConversationCalls(this);
   readonly incomingVideos = new IncomingVideos(this);
+  readonly outgoingVideos = new OutgoingVideos(this);
 
   constructor(
     readonly identity: Identity,

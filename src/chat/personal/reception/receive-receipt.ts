@@ -65,7 +65,7 @@ function deleteStory(conversation: Conversation, story: StatusStory): Promise<vo
 async function confirmDelivery(conversation: Conversation, receipt: ParsedReceipt): Promise<void> {
   const confirmed = receipt.ids.filter(id => !receipt.previewIds?.includes(id));
   const others = await conversation.serialize(() => confirmMessages(conversation, receipt, confirmed));
-  conversation.finishDeliveredVideos();
+  conversation.outgoingVideos.finishDeliveredVideos();
   if (others.length) await confirmEnvelopes(conversation, others);
   await removeStableEnvelopes(conversation, confirmed);
   for (const id of confirmed) await voiceBlobs.remove(`${conversation.historyKey}:outbox:${id}`);

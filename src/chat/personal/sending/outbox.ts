@@ -21,7 +21,7 @@ export const outboxOperations = {
     const running = this.composerText.retry(id) ?? this.messageRetries.get(id);
     if (running) return running;
     const streamed = findMessage(this.messages, { id, from: 'me' });
-    if (streamed?.mediaV2 && !streamed.deleted) return retryVideo(this, streamed);
+    if (streamed?.mediaV2 && !streamed.deleted) return this.outgoingVideos.retry(streamed);
     const message = waitingMessage(this, id);
     if (!message) return Promise.resolve();
     this.pausedUploads.delete(id);
@@ -74,12 +74,6 @@ export const outboxOperations = {
 
 export function laneOf({ voice, attachment }: Pick<ChatMessage, 'voice' | 'attachment'>): SendLane {
   return voice || attachment ? 'media' : 'text';
-}
-
-/** A streamed video goes on where it stood; after a restart of the app from what is stored of it. */
-async function retryVideo(chat: Conversation, { id, mediaV2, mediaV2SendCancelled }: ChatMessage): Promise<void> {
-  if (mediaV2SendCancelled) throw new Error('Не доставлено');
-  if (mediaV2?.state === 'open') await (chat.mediaV2Jobs.get(id)?.run() ?? chat.resumeMediaV2Outgoing(id));
 }
 
 function waitingMessage(chat: Conversation, id: string): ChatMessage | undefined {

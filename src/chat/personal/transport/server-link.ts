@@ -31,7 +31,7 @@ export const serverLinkOperations = {
     this.server = client;
     this.resumePendingAttachments();
     this.incomingVideos.mediaReceiverReady();
-    this.finishDeliveredVideos();
+    this.outgoingVideos.finishDeliveredVideos();
     this.flushOutbox();
     flushTheRest(this);
     this.hooks.status('VPS подключён · ожидание собеседника');

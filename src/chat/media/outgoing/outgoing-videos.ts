@@ -1,55 +1,91 @@
+import { createSingleFlight } from '@/basics/single-flight';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
-import type { MediaV2OutgoingResume } from '../../media/outgoing/resume-record';
-import type { MediaV2Runtime } from '../../media/runtime/native-runtime';
-import type { MediaV2SenderControl } from '../../media/transfer/content-key';
+import type { ChatMessage } from '@/model/messages/message-records';
+import type { ChatCore } from '../../personal/conversation/chat-core';
+import type { Conversation } from '../../personal/conversation/conversation';
+import type { MediaV2Runtime } from '../runtime/native-runtime';
+import type { MediaV2SenderControl } from '../transfer/content-key';
 import {
   type MediaV2FinalManifest,
   type MediaV2Plan,
   parseMediaV2FinalManifest,
   parseMediaV2OpenManifest,
   parseMediaV2Plan,
-} from '../../media/transfer/records';
-import { retryMediaV2Finalize } from '../../media/transfer/retry';
-import type { MediaV2AuthenticatedControl } from '../../media/transfer/sealed-headers';
-import type { Conversation } from '../conversation/conversation';
+} from '../transfer/records';
+import { retryMediaV2Finalize } from '../transfer/retry';
+import type { MediaV2AuthenticatedControl } from '../transfer/sealed-headers';
+import { loadMediaV2Resume, type MediaV2OutgoingResume, removeMediaV2Resume } from './resume-record';
+import type { StreamingVideoRequest } from './streaming-video';
+import { mediaV2OutgoingBinding } from './video-binding';
+import { createMediaV2Job, type MediaV2Job } from './video-job';
+import { commitMediaV2ResumeFinal, finishMediaV2TerminalCancel, recoverMediaV2Outgoing } from './video-recovery';
 
-export const resumeVideoOperations = {
-  /**
-   * Goes on with a streamed video that an earlier run of the app didn't send to its end. What can't go on begins anew as
-   * another message, in the place of this one.
-   */
-  resumeMediaV2Outgoing(this: Conversation, id: string): Promise<void> {
-    return this.changeRuns(`resume ${id}`, () => resume(this, id));
-  },
+/** A chat that sends videos: beside its outbox, with whose messages they share the places, the attempts and the failures. */
+export type VideoSendingChat = ChatCore &
+  Pick<Conversation, 'messageSendQueue' | 'messageRetries' | 'outgoingErrors'> & {
+    flushOutbox(): void;
+    sendStreamingVideo(request: StreamingVideoRequest): Promise<void>;
+  };
+
+/** The own streamed videos, until the server has all of them. */
+export class OutgoingVideos {
+  /** Those that are being sent, or could go on at once. */
+  readonly mediaV2Jobs = new Map<string, MediaV2Job>();
+  private readonly resumes = createSingleFlight<void>();
+
+  constructor(readonly chat: VideoSendingChat) {}
+
+  /** Goes on where a video stood; after a restart of the app from what is stored of it. */
+  async retry({ id, mediaV2, mediaV2SendCancelled }: ChatMessage): Promise<void> {
+    if (mediaV2SendCancelled) throw new Error('Не доставлено');
+    if (mediaV2?.state === 'open') await (this.mediaV2Jobs.get(id)?.run() ?? this.resumeMediaV2Outgoing(id));
+  }
 
   /**
    * The receipt of the peer may come when the server's answer was lost, or the app has ended before it. Such a video has
    * nothing left to be sent, and nobody would press a button for it.
    */
-  finishDeliveredVideos(this: Conversation): void {
-    for (const { id, from, deleted, status, mediaV2 } of this.messages) {
+  finishDeliveredVideos(): void {
+    const { chat } = this;
+    for (const { id, from, deleted, status, mediaV2 } of chat.messages) {
       const isStuck = from === 'me' && !deleted && status === 'delivered' && mediaV2?.state === 'open';
-      if (isStuck && !this.messageRetries.has(id)) void finishDelivered(this, id);
+      if (isStuck && !chat.messageRetries.has(id)) {
+        this.resumes(id, () => finishDelivered(chat, id)).catch(() => {});
+      }
     }
-  },
-};
+  }
 
-function finishDelivered(chat: Conversation, id: string): Promise<void> {
-  const finish = async () => {
-    const record = await chat.loadMediaV2Resume(id);
-    if (record?.final) await finishEncoded(chat, id, { ...record, final: record.final });
-  };
-  return chat.changeRuns(`resume ${id}`, finish).catch(() => {});
+  /** Its message is being deleted. */
+  cancel(id: string): void {
+    this.mediaV2Jobs.get(id)?.cancel();
+    this.mediaV2Jobs.delete(id);
+  }
+
+  close(): void {
+    for (const job of this.mediaV2Jobs.values()) job.cancel();
+    this.mediaV2Jobs.clear();
+  }
+
+  /** What can't go on begins anew as another message, in the place of this one. */
+  private resumeMediaV2Outgoing(id: string): Promise<void> {
+    return this.resumes(id, () => resume(this, id));
+  }
 }
 
-async function resume(chat: Conversation, id: string): Promise<void> {
+async function finishDelivered(chat: ChatCore, id: string): Promise<void> {
+  const record = await loadMediaV2Resume(chat, id);
+  if (record?.final) await finishEncoded(chat, id, { ...record, final: record.final });
+}
+
+async function resume(videos: OutgoingVideos, id: string): Promise<void> {
+  const { chat } = videos;
   const runtime = chat.hooks.mediaV2();
   const message = findMessage(chat.messages, { id, from: 'me' });
   if (!runtime || !message?.mediaV2 || !message.attachment || message.deleted) {
     throw new Error('Обновите Rivu: очередь потокового видео недоступна.');
   }
-  const record = await chat.loadMediaV2Resume(id);
+  const record = await loadMediaV2Resume(chat, id);
   if (!record) {
     throw new Error(
       'Не удалось автоматически восстановить отправку видео. Оставьте исходник на устройстве и обновите Rivu.',
@@ -57,7 +93,9 @@ async function resume(chat: Conversation, id: string): Promise<void> {
   }
   const signal = chat.historySignal();
   const { final, manifest, attachment, options, time } = record;
-  if (record.terminalCancelPending || record.cancelled) return chat.finishMediaV2TerminalCancel(id, record, signal);
+  if (record.terminalCancelPending || record.cancelled) {
+    return finishMediaV2TerminalCancel(videos, id, record, signal);
+  }
   if (final) return finishEncoded(chat, id, { ...record, final });
 
   const { mode, producer } = await runtime.resumeOutgoing({ transferId: id, signal });
@@ -70,9 +108,9 @@ async function resume(chat: Conversation, id: string): Promise<void> {
   if (!sameRecord(plan, planOf(record))) throw new Error('Нативная очередь видео изменилась после перезапуска.');
   const { checkpoint } = manifest;
   const video = { id, time, checkpoint, attachment, options, signal };
-  const { transport, authenticated } = await chat.mediaV2OutgoingBinding(video);
+  const { transport, authenticated } = await mediaV2OutgoingBinding(chat, video);
   const crypto = reopenedControl(runtime, record, authenticated);
-  await chat.createMediaV2Job({ ...video, plan, producer, crypto, transport }).run();
+  await createMediaV2Job(videos, { ...video, plan, producer, crypto, transport }).run();
 }
 
 function planOf({ manifest }: MediaV2OutgoingResume): MediaV2Plan {
@@ -82,28 +120,28 @@ function planOf({ manifest }: MediaV2OutgoingResume): MediaV2Plan {
 
 /** All was uploaded: what may be missing is that the server knows it. */
 async function finishEncoded(
-  chat: Conversation,
+  chat: ChatCore,
   id: string,
   record: MediaV2OutgoingResume & { final: MediaV2FinalManifest },
 ): Promise<void> {
   let isDelivered = false;
   if (record.finalBox) {
-    const reply = await chat.recoverMediaV2Outgoing(id, record, chat.historySignal());
+    const reply = await recoverMediaV2Outgoing(chat, id, record, chat.historySignal());
     isDelivered = reply.delivered;
     if (!reply.delivered && reply.state === 'open') await finalize(chat, id, record);
   }
-  await chat.commitMediaV2ResumeFinal(id, record, isDelivered ? 'delivered' : 'queued');
-  await chat.removeMediaV2Resume(id);
+  await commitMediaV2ResumeFinal(chat, id, record, isDelivered ? 'delivered' : 'queued');
+  await removeMediaV2Resume(chat, id);
 }
 
 async function finalize(
-  chat: Conversation,
+  chat: ChatCore,
   id: string,
   { manifest, time, attachment, options, final, finalBox }: MediaV2OutgoingResume & { final: MediaV2FinalManifest },
 ): Promise<void> {
   const { checkpoint, sender, recipient } = manifest;
   const signal = chat.historySignal();
-  const { transport } = await chat.mediaV2OutgoingBinding({ checkpoint, time, attachment, options, signal });
+  const { transport } = await mediaV2OutgoingBinding(chat, { checkpoint, time, attachment, options, signal });
   const { actualBytes, actualSegments } = final;
   const request = { sender, recipient, id, checkpoint, actualBytes, actualSegments, box: finalBox!, signal };
   await retryMediaV2Finalize(() => transport.finalize(request), signal);
