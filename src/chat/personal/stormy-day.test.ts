@@ -105,9 +105,10 @@ async function playDay(seed: number, steps: number): Promise<void> {
       // What came until its turn is cleared, too.
       return conversation.clearChat().finally(() => note(place, conversation.messages));
     }
-    if (!shared) return conversation.startLocation(point(), 3_600_000, `${phones[place]!.name} is here ${step}`);
-    if (dice < 95) return conversation.updateLocation(shared.id, point());
-    return conversation.stopLocation(shared.id);
+    if (!shared)
+      return conversation.locations.startLocation(point(), 3_600_000, `${phones[place]!.name} is here ${step}`);
+    if (dice < 95) return conversation.locations.updateLocation(shared.id, point());
+    return conversation.locations.stopLocation(shared.id);
   };
 
   const areSame = () =>

@@ -37,7 +37,7 @@ test.each(['killed', 'one failure'] as const)('nothing stays of a cleared chat: 
     },
     async ({ chat, shown, received }) => {
       await chat.flushMessageDeletions();
-      await chat.flushLocations();
+      await chat.locations.flushLocations();
       const left = shown.messages.map(({ id }) => id);
       for (const message of [letter, picture, location]) {
         expect(isOnDisk(message.text)).toBe(left.includes(message.id));

@@ -29,7 +29,7 @@ export const clearChatOperations = {
       }
     });
     this.flushOutbox();
-    this.flushLocations().catch(() => {});
+    this.locations.flushLocations().catch(() => {});
     return clearedAt;
   },
 };

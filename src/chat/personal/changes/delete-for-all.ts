@@ -26,7 +26,7 @@ export const deleteForAllOperations = {
       return own;
     });
     this.flushOutbox();
-    this.flushLocations().catch(() => {});
+    this.locations.flushLocations().catch(() => {});
     try {
       await tryAll(messages, message => this.cleanMessageDeletion(message));
     } finally {

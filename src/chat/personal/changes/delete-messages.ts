@@ -7,6 +7,7 @@ import { pendingMessageWithdrawal } from '@/model/messages/withdrawals';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../conversation/conversation';
+import { stoppedLocationMessage } from './live-locations';
 import { removeContent } from './message-content';
 
 export const deleteMessagesOperations = {
@@ -15,7 +16,7 @@ export const deleteMessagesOperations = {
     if (scope === 'all') return this.deleteMessagesForAll(refs);
     await this.serialize(() => deleteHere(this, findMessages(this, refs)));
     this.flushOutbox();
-    this.flushLocations().catch(() => {});
+    this.locations.flushLocations().catch(() => {});
   },
 };
 
@@ -29,7 +30,7 @@ export function findMessages(chat: Conversation, refs: readonly HistoryRef[]): C
 /** The peer must hear that a live location has ended, also when its message is deleted. */
 export async function stopRunningLocations(chat: Conversation, messages: readonly ChatMessage[]): Promise<void> {
   const running = messages.filter(({ from, location }) => from === 'me' && locationActive(location));
-  if (running.length) await chat.commit(running.map(message => chat.stoppedLocationMessage(message)));
+  if (running.length) await chat.commit(running.map(message => stoppedLocationMessage(message)));
 }
 
 async function deleteHere(chat: Conversation, messages: readonly ChatMessage[]): Promise<void> {

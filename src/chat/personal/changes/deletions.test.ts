@@ -73,7 +73,7 @@ test.each([
 
 /** What a poll does for a chat. */
 async function pollOnce(chat: Conversation): Promise<void> {
-  await Promise.all([chat.flushReadReceipts(), chat.flushReactions(), chat.flushLocations()]);
+  await Promise.all([chat.flushReadReceipts(), chat.flushReactions(), chat.locations.flushLocations()]);
   await Promise.all([chat.flushSpecialMessages(), chat.flushMessageDeletions(), chat.flushStoryDeletions()]);
 }
 

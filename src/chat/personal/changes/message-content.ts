@@ -5,6 +5,7 @@ import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model
 import { keyValueStore } from '@/platform/key-value-store';
 import { removeMediaV2ReceiveJournal } from '../../media/incoming/video-journal';
 import { removeMediaV2Resume } from '../../media/outgoing/resume-record';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import { tryAll } from './try-all';
 
@@ -52,6 +53,6 @@ export function stopStreamedVideos(
 }
 
 /** Packets that nobody sends again need not be kept as they were sealed. */
-export function removeStableEnvelopes({ historyKey }: Conversation, packets: readonly string[]): Promise<void> {
+export function removeStableEnvelopes({ historyKey }: ChatCore, packets: readonly string[]): Promise<void> {
   return keyValueStore.multiRemove(packets.map(id => `${historyKey}:outbox:${id}`));
 }

@@ -24,9 +24,9 @@ test('what one changes while the phone of the other is off holds there too', asy
 
   const left = boris.kill();
   const place = { latitude: 55, longitude: 37, accuracy: 10, updatedAt: Date.now() };
-  const location = await chat.startLocation(place, 3_600_000, 'Here');
-  await chat.updateLocation(location, { ...place, updatedAt: Date.now() });
-  await chat.stopLocation(location);
+  const location = await chat.locations.startLocation(place, 3_600_000, 'Here');
+  await chat.locations.updateLocation(location, { ...place, updatedAt: Date.now() });
+  await chat.locations.stopLocation(location);
   await chat.deleteMessages([one!, three!], 'all');
   await chat.sendText('Four');
   await chat.deleteMessages([chat.messages.at(-1)!]);

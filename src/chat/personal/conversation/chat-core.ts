@@ -4,6 +4,7 @@ import type { ConnectionMode } from '@/core/formats/connection-mode';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { ConversationHooks } from './hooks';
+import type { ConversationWorkIndex } from './work-index';
 
 /** What the parts of a `Conversation` know of it. */
 export type ChatCore = {
@@ -26,8 +27,11 @@ export type ChatCore = {
   commit(changed: readonly ChatMessage[], guard?: () => void): Promise<void>;
   changeMessage(ref: HistoryRef, change: (message: ChatMessage) => ChatMessage | undefined): Promise<void>;
   publishMessages(): void;
+  pendingWork(): ConversationWorkIndex;
 
   packet(type: PeerPacketType, data: PeerPacket['data'], id?: string): PeerPacket;
   transmit(packet: PeerPacket, signal?: AbortSignal): Promise<void>;
+  /** Sends an own message that waits, or joins the attempt that is running. */
+  retry(id: string): Promise<void>;
   receivedReceipt(messageId: string, isRead: boolean, isSecure: boolean): Promise<void>;
 };

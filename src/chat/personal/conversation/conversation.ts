@@ -6,7 +6,6 @@ import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { pairEpoch } from '@/core/storage/history/pair-state';
 import { PendingComposerText } from '@/model/contacts/composer/pending-messages';
 import { compareChatMessages } from '@/model/messages/history-merge';
-import type { LocationStop } from '@/model/messages/live-location';
 import { ChatHistory } from '@/model/messages/local/chat-history';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { PendingReactions } from '@/model/messages/reactions';
@@ -29,11 +28,9 @@ import { deleteForAllOperations } from '../changes/delete-for-all';
 import { deleteMessagesOperations } from '../changes/delete-messages';
 import { DeletedMessages } from '../changes/deleted-messages';
 import { flushDeletionsOperations } from '../changes/flush-deletions';
-import { flushLocationsOperations } from '../changes/flush-locations';
 import { importedHistoryOperations } from '../changes/imported-history';
-import { liveLocationOperations } from '../changes/live-location';
+import { LiveLocations } from '../changes/live-locations';
 import { locationStopMarks } from '../changes/location-stop-marks';
-import { locationStopsOperations } from '../changes/location-stops';
 import { publicationsOperations } from '../changes/publications';
 import { reactionsOperations } from '../changes/reactions';
 import { readReceiptsOperations } from '../changes/read-receipts';
@@ -111,9 +108,6 @@ const areas = [
   reactionsOperations,
   publicationsOperations,
   storyDeletionsOperations,
-  liveLocationOperations,
-  locationStopsOperations,
-  flushLocationsOperations,
   deleteMessagesOperations,
   deleteForAllOperations,
   flushDeletionsOperations,
@@ -194,10 +188,6 @@ export class Conversation {
   /** On it statuses and covers leave one at a time. */
   specialWire: Promise<unknown> = Promise.resolve();
   legacyStoryNotice = false;
-  /** Own locations that were stopped just now: they count before the history knows of it. */
-  readonly immediateLocationStops = new Map<string, LocationStop>();
-  /** The keys of stops whose marks are known to be stored. */
-  readonly persistedLocationStops = new Set<string>();
   /** What is being sent of reads, reactions, locations and deletions: one run of each kind. */
   readonly changeRuns = createSingleFlight<void>();
   readonly messageDeletions: UnfinishedDeletions;
@@ -213,6 +203,7 @@ export class Conversation {
   readonly calls = new ConversationCalls(this);
   readonly incomingVideos = new IncomingVideos(this);
   readonly outgoingVideos = new OutgoingVideos(this);
+  readonly locations = new LiveLocations(this);
 
   constructor(
     readonly identity: Identity,

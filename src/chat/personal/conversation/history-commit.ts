@@ -1,5 +1,4 @@
 import { findMessage } from '@/model/messages/history-merge';
-import { applyLocationChange } from '@/model/messages/live-location';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import type { Conversation } from './conversation';
 import { awaitsOrdinarySending } from './work-index';
@@ -15,9 +14,10 @@ export const historyCommitOperations = {
       this.assertOpen();
     };
     check();
-    const next = this.overlayImmediateStops(changed);
-    await this.persistLocationStops(next);
-    this.messages = this.overlayImmediateStops(await this.history.commit(next, check));
+    const { locations } = this;
+    const next = locations.overlayImmediateStops(changed);
+    await locations.persistLocationStops(next);
+    this.messages = locations.overlayImmediateStops(await this.history.commit(next, check));
     for (const id of this.pausedUploads) {
       const message = findMessage(this.messages, { id, from: 'me' });
       if (!message?.attachment || !awaitsOrdinarySending(message)) this.pausedUploads.delete(id);
@@ -36,18 +36,5 @@ export const historyCommitOperations = {
       const changed = message && !message.deleted && change(message);
       if (changed) await this.commit([changed]);
     });
-  },
-
-  /** Lays over `messages` the locations that were stopped in this run. The same list when nothing changes. */
-  overlayImmediateStops(this: Conversation, messages: readonly ChatMessage[]): readonly ChatMessage[] {
-    const stops = this.immediateLocationStops;
-    if (!stops.size) return messages;
-    const result = messages.map(message => {
-      const stop = message.from === 'me' && message.location && stops.get(message.id);
-      if (!stop) return message;
-      const location = applyLocationChange(message.location!, { stop });
-      return location === message.location ? message : { ...message, location };
-    });
-    return result.some((message, place) => message !== messages[place]) ? result : messages;
   },
 };

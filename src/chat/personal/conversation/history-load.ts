@@ -35,10 +35,11 @@ export const historyLoadOperations = {
 };
 
 async function loadMessages(conversation: Conversation): Promise<void> {
-  conversation.messages = conversation.overlayImmediateStops(await conversation.history.read());
+  const { locations } = conversation;
+  conversation.messages = locations.overlayImmediateStops(await conversation.history.read());
   conversation.assertOpen();
-  await conversation.persistLocationStops(conversation.messages);
-  const missing = [...(await readOlderMessages(conversation)), ...(await conversation.lostLocationStops())];
+  await locations.persistLocationStops(conversation.messages);
+  const missing = [...(await readOlderMessages(conversation)), ...(await locations.lostLocationStops())];
   if (missing.length) await conversation.commit(missing);
   await markTombstones(conversation);
 }

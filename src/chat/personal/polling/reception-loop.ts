@@ -167,7 +167,7 @@ async function flushChat(conversation: Conversation): Promise<void> {
   await Promise.all([
     conversation.flushReadReceipts(),
     conversation.flushReactions(),
-    conversation.flushLocations(),
+    conversation.locations.flushLocations(),
     conversation.purgeExpiredStories(),
     conversation.flushSpecialMessages(),
   ]);

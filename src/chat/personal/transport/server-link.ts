@@ -88,7 +88,7 @@ function flushTheRest(conversation: Conversation): void {
     conversation.flushReadReceipts(),
     conversation.flushSecureReceipts(),
     conversation.flushReactions(),
-    conversation.flushLocations(),
+    conversation.locations.flushLocations(),
     conversation.flushSpecialMessages(),
   ];
   for (const flush of flushes) flush.catch(() => {});

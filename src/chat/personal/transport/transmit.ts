@@ -8,7 +8,6 @@ import { findMessage } from '@/model/messages/history-merge';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { authorizeLegacyRtc } from '@/net/api/fence/call-signal-permit';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
-import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { uploadSecureVoice } from '@/secure/protocol/chat/media-upload';
@@ -39,26 +38,13 @@ export const transmitOperations = {
       throw new Error('Неверный контекст отправки.');
     }
     if (!isStrictRtcPacket(packet)) {
-      if (!(await this.locationPacketAllowed(packet))) return;
+      if (!(await this.locations.locationPacketAllowed(packet))) return;
       const isSent = await sendInSecureChat(this, packet, signal);
       this.assertSending(signal);
       if (isSent) return;
     }
     if (isMessagePacket(packet)) await sendMessage(this, packet, signal);
     else await sendSignal(this, packet, signal);
-  },
-
-  /** No position of a live location leaves after its stop. */
-  async locationPacketAllowed(this: Conversation, { type, id: packetId, data }: PeerPacket): Promise<boolean> {
-    const location = data.location as { stoppedAt?: number } | undefined;
-    const isPosition = type === 'location' || (type === 'text' && location?.stoppedAt === undefined);
-    if (!location || !isPosition) return true;
-    const id = type === 'location' ? String(data.messageId) : packetId;
-    if (this.immediateLocationStops.has(id)) return false;
-    const stop = await keyValueStore.getItem(this.locationStopKey({ id, from: 'me' }));
-    if (stop === null) return true;
-    this.parseLocationStopMarker(stop, { id, from: 'me' });
-    return false;
   },
 
   /** A step that only moves an activity on: nobody is to be told of it. */
@@ -139,7 +125,7 @@ async function sendMessage(conversation: Conversation, packet: PeerPacket, signa
   conversation.assertSending(signal);
   const box = packet.type === 'receipt' ? sealed : await conversation.stableEnvelope(packet, sealed);
   // It may have been stopped while it was being prepared.
-  if (!(await conversation.locationPacketAllowed(packet))) return;
+  if (!(await conversation.locations.locationPacketAllowed(packet))) return;
   conversation.assertSending(signal);
   await server.send(peer, packet.id, 'message', box, {
     wake: wakeOf(packet),

@@ -84,10 +84,10 @@ test('no position of a live location leaves after its stop', async () => {
   const share = () => chat.transmit(chat.packet('text', { text: 'Here', location }, idOf(1)));
   const move = () => chat.transmit(chat.packet('location', { messageId: idOf(1), location }));
 
-  chat.immediateLocationStops.set(idOf(1), { ...location, stoppedAt: now, sequence: 1 });
+  chat.locations.immediateLocationStops.set(idOf(1), { ...location, stoppedAt: now, sequence: 1 });
   await move();
-  chat.immediateLocationStops.clear();
-  await chat.persistLocationStops([text(1, { location: stopped })]);
+  chat.locations.immediateLocationStops.clear();
+  await chat.locations.persistLocationStops([text(1, { location: stopped })]);
   await share();
   await move();
   expect(sent()).toEqual([]);

@@ -157,7 +157,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     input.current?.blur();
     onBack();
   });
-  const stopLocation = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.stopLocation(id));
+  const stopLocation = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.locations.stopLocation(id));
   const { open, answer, retry } = useRowHandlers<ChatMessage>(conversation, actions);
   const rowActions = useMemo<RowActions>(
     () => ({

@@ -18,8 +18,8 @@ beforeEach(async () => {
 test.each(['killed', 'one failure'] as const)('who stops a location has stopped it: %s at each write', async kind => {
   const friend = newFriend();
   const first = await startChat(newServer(friend));
-  const id = await first.chat.startLocation(here(), HOUR, '');
-  await first.chat.updateLocation(id, here());
+  const id = await first.chat.locations.startLocation(here(), HOUR, '');
+  await first.chat.locations.updateLocation(id, here());
   expect(changesFor(first).map(({ data }) => data.location)).toMatchObject([{ sequence: 1 }]);
   first.chat.close();
 
@@ -33,15 +33,15 @@ test.each(['killed', 'one failure'] as const)('who stops a location has stopped 
       // The phone is offline, and a position still waits.
       const { server } = chat;
       delete chat.server;
-      await chat.updateLocation(id, here()).catch(() => {});
-      await chat.stopLocation(id).catch(() => chat.stopLocation(id));
+      await chat.locations.updateLocation(id, here()).catch(() => {});
+      await chat.locations.stopLocation(id).catch(() => chat.locations.stopLocation(id));
       isPromised = true;
       chat.server = server!;
-      for (let poll = 0; poll < 3; poll++) await chat.flushLocations().catch(() => {});
+      for (let poll = 0; poll < 3; poll++) await chat.locations.flushLocations().catch(() => {});
       isTold = changesFor(started).length > 0;
     },
     async started => {
-      await started.chat.flushLocations();
+      await started.chat.locations.flushLocations();
       const { stoppedAt } = started.shown.messages[0]!.location!;
       if (isPromised) expect(stoppedAt).toBeDefined();
       // A running app needs no restart for it.
