@@ -22,7 +22,7 @@ test('the media of a message is there as long as the message, and no longer', as
 
   const other = chat.preparedMediaContext({ ...photo!, attachment: { ...meta, digest: 'a'.repeat(64) } });
   await expect(other.assertAvailable()).rejects.toThrow('Медиа больше недоступно.');
-  await Promise.all([chat.deleteMessages([photo!]), chat.deleteStory(statusStory)]);
+  await Promise.all([chat.deleteMessages([photo!]), chat.publications.deleteStory(statusStory)]);
   for (const context of contexts) await expect(context.assertAvailable()).rejects.toThrow('Медиа');
   await expect(chat.attachmentData(photo!)).rejects.toThrow('Файл');
 });

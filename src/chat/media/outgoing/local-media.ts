@@ -9,6 +9,7 @@ import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model
 import type { VideoCopy } from '@/native/streaming-video';
 import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
+import { storyDeletionKey } from '../../personal/changes/story-deletion-marks';
 import type { Conversation } from '../../personal/conversation/conversation';
 
 export const localMediaOperations = {
@@ -81,7 +82,7 @@ export const localMediaOperations = {
         await assertAttachmentReady(identity, peer, from, id);
         const marks = [`${historyKey}:deleted:${nameOf(message)}`, mediaRemovedKey(identity.publicKey, peer, message)];
         if (from === 'me') marks.push(this.messageDeletionKey(id));
-        if (statusStory) marks.push(this.storyDeletionKey(from, statusStory.id));
+        if (statusStory) marks.push(storyDeletionKey(historyKey, from, statusStory.id));
         const found = await keyValueStore.multiGet(marks);
         if (found.some(([, mark]) => mark !== null)) throw new Error('Медиа удалено.');
         requireShown();

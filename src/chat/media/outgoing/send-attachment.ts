@@ -30,7 +30,7 @@ export const sendAttachmentOperations = {
     const parsed = parseMessageOptions(options);
     validateSpecialContent(parsed, 'attachment', attachment);
     const { statusStory, profileCover } = parsed;
-    if (statusStory && (await this.storyDeleted('me', statusStory.id))) return;
+    if (statusStory && (await this.publications.storyDeleted('me', statusStory.id))) return;
 
     // A status or a cover has no place in the conversation.
     const claim = statusStory || profileCover ? undefined : this.claimOutgoing('media', given);
@@ -46,10 +46,10 @@ export const sendAttachmentOperations = {
     };
     await store(this, message, attachment, bytes, claim);
     onSaved?.(id);
-    if (statusStory || profileCover) await this.purgeExpiredStories();
-    if (statusStory && (await this.storyDeleted('me', statusStory.id))) {
-      await this.queueStoryFiles(statusStory.id, [id]);
-      await this.flushStoryDeletions().catch(() => {});
+    if (statusStory || profileCover) await this.publications.purgeExpiredStories();
+    if (statusStory && (await this.publications.storyDeleted('me', statusStory.id))) {
+      await this.publications.queueStoryFiles(statusStory.id, [id]);
+      await this.publications.flushStoryDeletions().catch(() => {});
       return;
     }
     await this.retry(id);

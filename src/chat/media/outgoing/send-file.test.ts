@@ -144,7 +144,7 @@ test('nothing stays of a status that was deleted while it left, and it does not 
   const statusStory = { id: idOf(7), createdAt, expiresAt: createdAt + 86_400_000 };
   let deleting: Promise<void> | undefined;
   await chat.sendAttachment(meta, bytes, { statusStory }, () => {
-    deleting = chat.deleteStory(statusStory);
+    deleting = chat.publications.deleteStory(statusStory);
   });
   await deleting;
   server.calls = [];

@@ -74,7 +74,11 @@ test.each([
 /** What a poll does for a chat. */
 async function pollOnce(chat: Conversation): Promise<void> {
   await Promise.all([chat.flushReadReceipts(), chat.flushReactions(), chat.locations.flushLocations()]);
-  await Promise.all([chat.flushSpecialMessages(), chat.flushMessageDeletions(), chat.flushStoryDeletions()]);
+  await Promise.all([
+    chat.publications.flushSpecialMessages(),
+    chat.flushMessageDeletions(),
+    chat.publications.flushStoryDeletions(),
+  ]);
 }
 
 test('a deletion that fails holds back no other, and a finished one costs nothing', async () => {

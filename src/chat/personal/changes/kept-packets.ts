@@ -3,7 +3,7 @@ import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-pack
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
-import type { Conversation } from '../conversation/conversation';
+import type { ChatCore } from '../conversation/chat-core';
 
 /** A packet that is stored until it is sent, and is the same at every attempt: sealed already, except in a secure chat. */
 export type KeptPacket = { packetId: string } & (
@@ -14,14 +14,14 @@ export type KeptPacket = { packetId: string } & (
 export type Road = 'secure' | 'ordinary';
 
 /** How a packet of this chat travels now. Fails when nothing may be written to the peer. */
-export async function chooseRoad({ identity, peer, secureTarget }: Conversation): Promise<Road> {
+export async function chooseRoad({ identity, peer, secureTarget }: ChatCore): Promise<Road> {
   if (await isSecureChatActive(identity.publicKey, secureTarget)) return 'secure';
   await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer });
   return 'ordinary';
 }
 
 /** Makes the packet that asks the peer for a deletion. */
-export function keepDeletion(chat: Conversation, road: Road, deletion: PeerPacket['data']): KeptPacket {
+export function keepDeletion(chat: ChatCore, road: Road, deletion: PeerPacket['data']): KeptPacket {
   const packetId = hex(randomBytes(16));
   const packet = chat.packet('receipt', { messageId: packetId, ...deletion }, packetId);
   return road === 'secure'
@@ -29,7 +29,7 @@ export function keepDeletion(chat: Conversation, road: Road, deletion: PeerPacke
     : { packetId, envelope: seal(packet, chat.identity, randomBytes) };
 }
 
-export async function sendKept(chat: Conversation, { packetId, securePacket, envelope }: KeptPacket): Promise<void> {
+export async function sendKept(chat: ChatCore, { packetId, securePacket, envelope }: KeptPacket): Promise<void> {
   if (securePacket) await chat.transmit(securePacket);
   else await chat.server!.send(chat.peer, packetId, 'message', envelope);
 }

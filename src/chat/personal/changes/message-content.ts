@@ -13,11 +13,14 @@ import { tryAll } from './try-all';
 export type MessageContent = HistoryRef &
   Pick<ChatMessage, 'reactions' | 'locationPending'> & { attachment?: unknown; voice?: unknown };
 
+/** A chat of whose messages something may be stored beside the history. */
+export type ContentOwner = ChatCore & Pick<Conversation, 'deletedMessages' | 'incomingVideos' | 'outgoingVideos'>;
+
 /**
  * Deletes the media of messages, and what waited to be sent of them. Before the history forgets what there was: after a cut
  * the next start finds them in `DeletedMessages`.
  */
-export async function removeContent(chat: Conversation, messages: readonly MessageContent[]): Promise<void> {
+export async function removeContent(chat: ContentOwner, messages: readonly MessageContent[]): Promise<void> {
   const { identity, peer } = chat;
   stopStreamedVideos(chat, messages);
   const packets = messages.flatMap(({ from, id, reactions, locationPending }) => [
@@ -46,7 +49,7 @@ export async function removeContent(chat: Conversation, messages: readonly Messa
 
 /** Ends what runs for streamed videos whose messages are being deleted. */
 export function stopStreamedVideos(
-  { incomingVideos, outgoingVideos }: Conversation,
+  { incomingVideos, outgoingVideos }: ContentOwner,
   messages: readonly HistoryRef[],
 ): void {
   for (const { id, from } of messages) (from === 'me' ? outgoingVideos : incomingVideos).cancel(id);

@@ -34,17 +34,17 @@ test.each(['killed', 'one failure'] as const)('an own status is deleted for both
     kind,
     friend,
     async ({ chat }) => {
-      await chat.deleteStory(message.statusStory).catch(() => {});
-      await chat.deleteStory(message.statusStory);
+      await chat.publications.deleteStory(message.statusStory).catch(() => {});
+      await chat.publications.deleteStory(message.statusStory);
     },
     async ({ chat, shown, received }, server) => {
-      await chat.flushStoryDeletions();
+      await chat.publications.flushStoryDeletions();
       const isDeleted = shown.messages.length === 1;
       expect(received().map(({ data }) => data)).toMatchObject(
         isDeleted ? [{ storyDeletion: message.statusStory }] : [],
       );
       expect(server.revokedFiles.flat().includes(message.id)).toBe(isDeleted);
-      expect(await chat.storyDeleted('me', message.statusStory.id)).toBe(isDeleted);
+      expect(await chat.publications.storyDeleted('me', message.statusStory.id)).toBe(isDeleted);
       return shown.messages.map(({ id }) => id);
     },
   );
@@ -79,13 +79,13 @@ test('what has ended or was replaced goes, and the rest is sent again one by one
   const own = cover(5, { status: 'pending' });
   await chat.serialize(() => chat.commit([ended, running, older, newer, own]));
 
-  await chat.flushSpecialMessages();
-  await chat.flushSpecialMessages();
+  await chat.publications.flushSpecialMessages();
+  await chat.publications.flushSpecialMessages();
   expect(shown.messages.map(({ id }) => id)).toEqual([running, newer, own].map(({ id }) => id));
   expect(retry.mock.calls).toEqual([[running.id]]);
 
   vi.setSystemTime(now + 60_000);
-  await chat.flushSpecialMessages();
+  await chat.publications.flushSpecialMessages();
   expect(shown.messages.map(({ id }) => id)).toEqual([newer, own].map(({ id }) => id));
   expect(retry.mock.calls).toEqual([[running.id], [own.id]]);
 });

@@ -3,6 +3,7 @@ import type { PeerPacket, PeerPacketType } from '@/core/crypto/sealed-packets';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import type { ServerClient } from '@/net/api/client/server-client';
+import type { SecureChatTarget } from '@/secure/protocol/chat/target';
 import type { ConversationHooks } from './hooks';
 import type { ConversationWorkIndex } from './work-index';
 
@@ -13,6 +14,7 @@ export type ChatCore = {
   readonly mode: ConnectionMode;
   readonly pairGeneration: string | undefined;
   readonly historyKey: string;
+  readonly secureTarget: SecureChatTarget;
   readonly hooks: ConversationHooks;
   /** Set while the chat is connected. */
   readonly server?: ServerClient;

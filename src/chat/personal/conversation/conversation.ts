@@ -31,11 +31,10 @@ import { flushDeletionsOperations } from '../changes/flush-deletions';
 import { importedHistoryOperations } from '../changes/imported-history';
 import { LiveLocations } from '../changes/live-locations';
 import { locationStopMarks } from '../changes/location-stop-marks';
-import { publicationsOperations } from '../changes/publications';
+import { Publications } from '../changes/publications';
 import { reactionsOperations } from '../changes/reactions';
 import { readReceiptsOperations } from '../changes/read-receipts';
 import { storyDeletionMarks } from '../changes/story-deletion-marks';
-import { storyDeletionsOperations } from '../changes/story-deletions';
 import { UnfinishedDeletions } from '../changes/unfinished-deletions';
 import { deliveryReceiptsOperations } from '../reception/delivery-receipts';
 import { ownSecureCopiesOperations } from '../reception/own-secure-copies';
@@ -106,8 +105,6 @@ const areas = [
   secureFilesOperations,
   readReceiptsOperations,
   reactionsOperations,
-  publicationsOperations,
-  storyDeletionsOperations,
   deleteMessagesOperations,
   deleteForAllOperations,
   flushDeletionsOperations,
@@ -184,14 +181,10 @@ export class Conversation {
   readonly socialErrors = new Map<string, string>();
   readonly socialRetries = createSingleFlight<void>();
 
-  specialRetryAt = 0;
-  /** On it statuses and covers leave one at a time. */
-  specialWire: Promise<unknown> = Promise.resolve();
   legacyStoryNotice = false;
-  /** What is being sent of reads, reactions, locations and deletions: one run of each kind. */
+  /** What is being sent of reads, reactions and deletions: one run of each kind. */
   readonly changeRuns = createSingleFlight<void>();
   readonly messageDeletions: UnfinishedDeletions;
-  readonly storyDeletions: UnfinishedDeletions;
   readonly deletedMessages = new DeletedMessages();
   /** Nothing is left on the disk of what was deleted before this start. */
   isWiped = false;
@@ -204,6 +197,7 @@ export class Conversation {
   readonly incomingVideos = new IncomingVideos(this);
   readonly outgoingVideos = new OutgoingVideos(this);
   readonly locations = new LiveLocations(this);
+  readonly publications: Publications;
 
   constructor(
     readonly identity: Identity,
@@ -217,7 +211,7 @@ export class Conversation {
     this.messageDeletions = new UnfinishedDeletions(
       ['withdraw', 'delete-all'].map(kind => `${this.historyKey}:${kind}:`),
     );
-    this.storyDeletions = new UnfinishedDeletions([`${this.historyKey}:story-deleted:`]);
+    this.publications = new Publications(this);
     this.pairGeneration = pairEpoch(identity.publicKey, peer);
     const { pairGeneration: epoch } = this;
     this.secureTarget = { kind: 'peer', peer, ...(epoch && { epoch }) };

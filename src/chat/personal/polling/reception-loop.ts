@@ -168,8 +168,9 @@ async function flushChat(conversation: Conversation): Promise<void> {
     conversation.flushReadReceipts(),
     conversation.flushReactions(),
     conversation.locations.flushLocations(),
-    conversation.purgeExpiredStories(),
-    conversation.flushSpecialMessages(),
+    conversation.publications.purgeExpiredStories(),
+    conversation.publications.flushSpecialMessages(),
+    conversation.flushMessageDeletions(),
   ]);
 }
 

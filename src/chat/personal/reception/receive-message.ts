@@ -49,7 +49,7 @@ export const receiveMessageOperations = {
     };
     const isNew = await store(this, packet, message, recording);
     if (isNew && !profileCover) bringToFront(this);
-    if (profileCover) await this.purgeExpiredStories();
+    if (profileCover) await this.publications.purgeExpiredStories();
     if (!skipChatReceipt) await this.receivedChatReceipt(packet, source !== undefined);
     return true;
   },
@@ -67,7 +67,9 @@ async function isOutdated(
   { statusStory, profileCover }: Pick<MessageContent, 'statusStory' | 'profileCover'>,
 ): Promise<boolean> {
   if (statusStory) {
-    return statusStory.expiresAt <= Date.now() || (await conversation.storyDeleted('peer', statusStory.id));
+    return (
+      statusStory.expiresAt <= Date.now() || (await conversation.publications.storyDeleted('peer', statusStory.id))
+    );
   }
   const held = conversation.pendingWork().latestCover.peer?.profileCover;
   return profileCover !== undefined && held !== undefined && compareProfileCovers(held, profileCover) > 0;

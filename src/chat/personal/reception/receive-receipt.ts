@@ -10,6 +10,7 @@ import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { removeContent, removeStableEnvelopes } from '../changes/message-content';
+import { storyDeletionKey } from '../changes/story-deletion-marks';
 import type { Conversation } from '../conversation/conversation';
 import type { ReceiptContent } from './packet-content';
 import { applyReceipt, type ParsedReceipt } from './receipt-records';
@@ -55,7 +56,7 @@ export async function deleteMessages(
 function deleteStory(conversation: Conversation, story: StatusStory): Promise<void> {
   const { identity } = conversation;
   return conversation.serialize(async () => {
-    await socialLetterStorage.changeRevocation(conversation.storyDeletionKey('peer', story.id), stored => {
+    await socialLetterStorage.changeRevocation(storyDeletionKey(conversation.historyKey, 'peer', story.id), stored => {
       return stored ?? encryptLocal({ story }, identity, randomBytes);
     });
     await conversation.commit([]);

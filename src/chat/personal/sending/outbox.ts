@@ -11,7 +11,6 @@ import type { SendLane } from './message-send-queue';
 const ATTEMPT_MS = 15_000;
 /** No attempt puts the next one off for longer, unless it is for good. */
 const LONGEST_PAUSE_MS = 36_000;
-const PUBLICATION_PAUSE_MS = 30_000;
 /** The server will never take this message. */
 const GONE = 410;
 
@@ -27,7 +26,7 @@ export const outboxOperations = {
     this.pausedUploads.delete(id);
     const hadError = this.outgoingErrors.delete(id);
     const isPublication = this.pendingWork().publications.includes(message);
-    const attempt = (isPublication ? publishInTurn(this, id) : sendInTurn(this, message)).finally(() => {
+    const attempt = (isPublication ? this.publications.publish(id) : sendInTurn(this, message)).finally(() => {
       this.messageRetries.delete(id);
       if (hadError || this.outgoingErrors.has(id)) this.publishMessages();
       this.flushOutbox();
@@ -41,7 +40,7 @@ export const outboxOperations = {
   async transmitMessage(this: Conversation, id: string, signal?: AbortSignal, published?: () => void): Promise<void> {
     this.assertSending(signal);
     const message = waitingMessage(this, id);
-    if (!message || (await isOver(this, message))) return;
+    if (!message || (await this.publications.isOver(message))) return;
     const progress = beginProgress(this, message);
     try {
       const isDelivered = await transmit(this, message, signal, published, progress);
@@ -113,28 +112,6 @@ async function sendInTurn(chat: Conversation, message: ChatMessage): Promise<voi
     }
     throw error;
   }
-}
-
-/** Statuses and covers leave one after the other, beside the conversation. */
-function publishInTurn(chat: Conversation, id: string): Promise<void> {
-  const attempt = chat.specialWire.then(() => {
-    chat.specialRetryAt = Date.now() + PUBLICATION_PAUSE_MS;
-    return chat.transmitMessage(id);
-  });
-  chat.specialWire = attempt.catch(() => {});
-  return attempt;
-}
-
-/** Whether a status was deleted or has ended before it could leave. Then it goes from the history, too. */
-async function isOver(chat: Conversation, { statusStory }: ChatMessage): Promise<boolean> {
-  if (!statusStory) return false;
-  if (await chat.storyDeleted('me', statusStory.id)) {
-    await chat.serialize(() => chat.commit([]));
-    return true;
-  }
-  if (statusStory.expiresAt > Date.now()) return false;
-  await chat.purgeExpiredStories();
-  return true;
 }
 
 /** Photos, videos and what is forwarded show how far they are. */

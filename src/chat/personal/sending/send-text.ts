@@ -43,7 +43,7 @@ export const sendTextOperations = {
     const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
     const send = async () => {
       onSaved?.(id);
-      if (message.profileCover) await this.purgeExpiredStories();
+      if (message.profileCover) await this.publications.purgeExpiredStories();
       await this.retry(id);
     };
     if (composer && intent) return submit(this, message, intent, composer, send);

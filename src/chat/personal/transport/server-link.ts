@@ -89,7 +89,8 @@ function flushTheRest(conversation: Conversation): void {
     conversation.flushSecureReceipts(),
     conversation.flushReactions(),
     conversation.locations.flushLocations(),
-    conversation.flushSpecialMessages(),
+    conversation.publications.flushSpecialMessages(),
+    conversation.flushMessageDeletions(),
   ];
   for (const flush of flushes) flush.catch(() => {});
 }
