@@ -50,11 +50,11 @@ import { acceptMessageOperations } from '../sending/accept-message';
 import { composerRecoveryOperations } from '../sending/composer-recovery';
 import { MessageSendQueue } from '../sending/message-send-queue';
 import { outboxOperations } from '../sending/outbox';
-import { sendEnvelopeOperations } from '../sending/send-envelope';
+import { OutgoingLetters } from '../sending/outgoing-letters';
 import { sendTextOperations } from '../sending/send-text';
 import { sendVoiceOperations } from '../sending/send-voice';
 import { deliverOperations } from '../transport/deliver';
-import { profileAnnouncementOperations, type SentProfile } from '../transport/profile-announcement';
+import { profileAnnouncer } from '../transport/profile-announcement';
 import { serverLinkOperations } from '../transport/server-link';
 import { stableEnvelopeOperations } from '../transport/stable-envelope';
 import { transmitOperations } from '../transport/transmit';
@@ -86,13 +86,11 @@ const areas = [
   stableEnvelopeOperations,
   serverLinkOperations,
   deliverOperations,
-  profileAnnouncementOperations,
   acceptMessageOperations,
   sendTextOperations,
   sendVoiceOperations,
   composerRecoveryOperations,
   outboxOperations,
-  sendEnvelopeOperations,
   receivePacketOperations,
   receiveMessageOperations,
   receiveEnvelopeOperations,
@@ -178,8 +176,6 @@ export class Conversation {
   readonly progressiveRetryAt = new Map<string, number>();
   /** The files that the server has said to be gone for good. */
   readonly goneFiles = new Set<string>();
-  readonly socialErrors = new Map<string, string>();
-  readonly socialRetries = createSingleFlight<void>();
 
   legacyStoryNotice = false;
   /** What is being sent of reads, reactions and deletions: one run of each kind. */
@@ -188,8 +184,6 @@ export class Conversation {
   readonly deletedMessages = new DeletedMessages();
   /** Nothing is left on the disk of what was deleted before this start. */
   isWiped = false;
-  profileSent?: SentProfile;
-  profileWire?: Promise<void> | undefined;
   /** Envelopes of which the server is still to hear, while the user reads them already. */
   readonly foregroundDeliveryAcks = new Set<string>();
 
@@ -197,7 +191,9 @@ export class Conversation {
   readonly incomingVideos = new IncomingVideos(this);
   readonly outgoingVideos = new OutgoingVideos(this);
   readonly locations = new LiveLocations(this);
+  readonly letters = new OutgoingLetters(this);
   readonly publications: Publications;
+  readonly announceProfile = profileAnnouncer(this);
 
   constructor(
     readonly identity: Identity,

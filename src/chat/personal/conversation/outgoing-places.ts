@@ -82,11 +82,6 @@ export const outgoingPlacesOperations = {
     return this.messageRetries.has(id) || this.composerText.sending(id);
   },
 
-  /** Why an own envelope didn't leave. */
-  socialSendError(this: Conversation, id: string): string | undefined {
-    return this.socialErrors.get(id);
-  },
-
   /** What was written to the contact brings them to the front of the contact list. */
   async promoteOutgoingContact(this: Conversation): Promise<void> {
     if (!this.closed) await promoteContact(this.peer, this.identity.publicKey).catch(() => {});

@@ -1,5 +1,7 @@
 import { sharedTime } from '@/basics/shared-time';
+import { createSingleFlight } from '@/basics/single-flight';
 import { hex } from '@/core/crypto/codecs';
+import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { type LoadedAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
@@ -17,63 +19,79 @@ import { randomBytes } from '@/platform/random';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
 import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
-import type { Conversation } from '../conversation/conversation';
+import type { ChatCore } from '../conversation/chat-core';
 
 /** What goes with a letter: one file, with the list of what it holds, or one recording. */
 export type LetterMedia = { attachment?: LoadedAttachment; bundle?: SocialBundleItem[]; voice?: VoiceMessage };
 
-export const sendEnvelopeOperations = {
+type LetterSendingChat = ChatCore & {
+  uploadFile(letter: SocialLetter, packet: PeerPacket): Promise<boolean>;
+  promoteOutgoingContact(): Promise<void>;
+};
+
+/** The letters to the peer. They lie in a mailbox of their own, and only travel with the chat. */
+export class OutgoingLetters {
+  private readonly socialErrors = new Map<string, string>();
+  private readonly socialRetries = createSingleFlight<void>();
+
+  constructor(private readonly chat: LetterSendingChat) {}
+
   /** Stores a letter, calls `onSaved`, and sends it. After a failed sending it stays, and `retrySocial` sends it again. */
   async sendSocial(
-    this: Conversation,
     content: Pick<SocialContent, 'title' | 'text' | 'mode'>,
     { attachment, bundle, voice }: LetterMedia = {},
     onSaved?: () => void,
   ): Promise<void> {
-    this.assertOpen();
+    const { chat } = this;
+    chat.assertOpen();
     if (attachment && voice) throw new Error('В конверт можно добавить только одно вложение.');
     const parsed = parseSocialContent({ ...content, attachment: attachment?.meta, bundle, voice });
-    const checkpoint = await prepareSecureChat(this.identity.publicKey, this.secureTarget);
-    const letter = newLetter(this, parsed, checkpoint);
-    await store(this, letter, attachment, parsed.voice);
-    void this.promoteOutgoingContact();
+    const checkpoint = await prepareSecureChat(chat.identity.publicKey, chat.secureTarget);
+    const letter = newLetter(chat, parsed, checkpoint);
+    await store(chat, letter, attachment, parsed.voice);
+    void chat.promoteOutgoingContact();
     onSaved?.();
     await this.retrySocial(letter.id);
-  },
+  }
 
   /** Sends a stored letter that has not left yet. Two callers share one attempt. */
-  retrySocial(this: Conversation, id: string): Promise<void> {
+  retrySocial(id: string): Promise<void> {
     return this.socialRetries(id, async () => {
       try {
-        await this.transmitSocial(id);
+        await transmitSocial(this.chat, id);
         this.socialErrors.delete(id);
       } catch (failure) {
-        if (!this.closed) this.socialErrors.set(id, (failure as Error).message);
+        this.socialErrors.set(id, (failure as Error).message);
         throw failure;
       }
     });
-  },
+  }
 
-  async transmitSocial(this: Conversation, id: string): Promise<void> {
-    this.assertOpen();
-    const { identity, peer } = this;
-    const letter = await findOwn(this, id);
-    if (letter?.status !== 'pending' || letter.secureFailure || letter.declinedAt) return;
-    if (await envelopeWithdrawalPending(identity, peer, id, letter.secureRoom !== undefined, true)) return;
-    if (!this.server) throw new Error('Сначала подключите VPS. Конверт остался на устройстве.');
-    if (!(await announce(this, this.server, letter))) return;
-    try {
-      const isDelivered = await transmit(this, letter);
-      await setSocialStatus(identity, peer, [id], isDelivered ? 'delivered' : 'queued');
-    } finally {
-      // Deleted while it was being sent: that has stored some of it again.
-      if (!(await findOwn(this, id))) await removeSocialLetter(identity, letter);
-    }
-  },
-};
+  /** Why a letter didn't leave. */
+  socialSendError(id: string): string | undefined {
+    return this.socialErrors.get(id);
+  }
+}
+
+async function transmitSocial(chat: LetterSendingChat, id: string): Promise<void> {
+  chat.assertOpen();
+  const { identity, peer, server } = chat;
+  const letter = await findOwn(chat, id);
+  if (letter?.status !== 'pending' || letter.secureFailure || letter.declinedAt) return;
+  if (await envelopeWithdrawalPending(identity, peer, id, letter.secureRoom !== undefined, true)) return;
+  if (!server) throw new Error('Сначала подключите VPS. Конверт остался на устройстве.');
+  if (!(await announce(chat, server, letter))) return;
+  try {
+    const isDelivered = await transmit(chat, letter);
+    await setSocialStatus(identity, peer, [id], isDelivered ? 'delivered' : 'queued');
+  } finally {
+    // Deleted while it was being sent: that has stored some of it again.
+    if (!(await findOwn(chat, id))) await removeSocialLetter(identity, letter);
+  }
+}
 
 function newLetter(
-  { peer }: Conversation,
+  { peer }: ChatCore,
   { voice, ...content }: SocialContent,
   checkpoint: SecureCheckpoint | undefined,
 ): SocialLetter {
@@ -91,7 +109,7 @@ function newLetter(
 
 /** All of it or nothing. */
 async function store(
-  chat: Conversation,
+  chat: ChatCore,
   letter: SocialLetter,
   attachment: LoadedAttachment | undefined,
   voice: VoiceMessage | undefined,
@@ -109,13 +127,13 @@ async function store(
   }
 }
 
-function findOwn({ identity, peer }: Conversation, id: string): Promise<SocialLetter | undefined> {
+function findOwn({ identity, peer }: ChatCore, id: string): Promise<SocialLetter | undefined> {
   return findSocialLetter(identity, { peer, from: 'me', id });
 }
 
 /** Tells the server of a letter before it leaves. False when that is settled already: taken back, hidden or declined. */
 async function announce(
-  { identity, peer }: Conversation,
+  { identity, peer }: ChatCore,
   server: ServerClient,
   { id, mode }: SocialLetter,
 ): Promise<boolean> {
@@ -134,7 +152,7 @@ async function announce(
 }
 
 /** True when the peer has it already. */
-async function transmit(chat: Conversation, letter: SocialLetter): Promise<boolean> {
+async function transmit(chat: LetterSendingChat, letter: SocialLetter): Promise<boolean> {
   const { id, title, text, mode, attachment, bundle, time } = letter;
   const voice = letter.voice && (await loadVoiceForSend(chat.identity, chat.peer, 'me', id, chat.historySignal()));
   const content = {

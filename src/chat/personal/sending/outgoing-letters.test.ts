@@ -57,7 +57,7 @@ test.each(['killed', 'one failure'] as const)('a letter leaves once, whichever w
     const before = await startChat();
     before.connect();
     const saved = vi.fn();
-    tries = await withFailingWrite(landed, kind, () => before.chat.sendSocial(content, { voice }, saved));
+    tries = await withFailingWrite(landed, kind, () => before.chat.letters.sendSocial(content, { voice }, saved));
     const left = copyOfDevice();
     before.chat.close();
     resetDevice(left);
@@ -66,7 +66,7 @@ test.each(['killed', 'one failure'] as const)('a letter leaves once, whichever w
     connect(before.server);
     const kept = await letters();
     expect(kept).toHaveLength(saved.mock.calls.length);
-    for (const { id } of kept) await chat.retrySocial(id);
+    for (const { id } of kept) await chat.letters.retrySocial(id);
     expect((await letters()).map(({ status }) => status)).toEqual(kept.map(() => 'queued'));
     expect(before.server.received()).toMatchObject(
       kept.map(({ id, time }) => ({ type: 'social', id, time, data: { ...content, voice } })),
@@ -76,14 +76,14 @@ test.each(['killed', 'one failure'] as const)('a letter leaves once, whichever w
 
 test('without a connection a letter waits, with the reason, and two callers send it once', async () => {
   const { chat, server, connect, letters } = await startChat();
-  await expect(chat.sendSocial(content)).rejects.toThrow('Сначала подключите VPS.');
+  await expect(chat.letters.sendSocial(content)).rejects.toThrow('Сначала подключите VPS.');
   const id = (await letters())[0]!.id;
-  expect(chat.socialSendError(id)).toContain('Конверт остался на устройстве.');
+  expect(chat.letters.socialSendError(id)).toContain('Конверт остался на устройстве.');
   connect();
-  await Promise.all([chat.retrySocial(id), chat.retrySocial(id)]);
-  await chat.retrySocial(id);
+  await Promise.all([chat.letters.retrySocial(id), chat.letters.retrySocial(id)]);
+  await chat.letters.retrySocial(id);
   expect(server.send).toHaveBeenCalledOnce();
-  expect(chat.socialSendError(id)).toBeUndefined();
+  expect(chat.letters.socialSendError(id)).toBeUndefined();
 });
 
 test.each([
@@ -93,18 +93,18 @@ test.each([
 ])('a letter that the server knows as settled is not sent (%#)', async (session, left) => {
   const { chat, server, connect, letters } = await startChat(session);
   connect();
-  await chat.sendSocial({ ...content, mode: 'together' });
+  await chat.letters.sendSocial({ ...content, mode: 'together' });
   expect(server.send).not.toHaveBeenCalled();
   expect(await letters()).toHaveLength(left);
 });
 
 test('a letter that is being taken back is not sent', async () => {
   const { chat, identity, server, connect, letters } = await startChat();
-  await chat.sendSocial(content).catch(() => {});
+  await chat.letters.sendSocial(content).catch(() => {});
   const [letter] = await letters();
   await withdrawOutgoingEnvelope(identity, letter!, undefined, () => true, true);
   connect();
-  await chat.retrySocial(letter!.id);
+  await chat.letters.retrySocial(letter!.id);
   expect(server.send).not.toHaveBeenCalled();
 });
 
@@ -115,6 +115,6 @@ test('nothing stays of a letter that was deleted while it was sent', async () =>
     await removeSocialLetter(identity, { peer: friend.key, from: 'me', id });
     await voiceBlobs.set(`roda.history.v1:${identity.publicKey}:${friend.key}:vps-relay:outbox:${id}`, 'packet');
   });
-  await chat.sendSocial(content, { voice });
+  await chat.letters.sendSocial(content, { voice });
   expect([await letters(), await voiceBlobs.keys()]).toEqual([[], []]);
 });
