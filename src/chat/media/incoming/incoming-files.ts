@@ -13,6 +13,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { keyValueStore } from '@/platform/key-value-store';
 import type { Conversation } from '../../personal/conversation/conversation';
+import { finishSecureAttachment } from '../../personal/reception/secure-files';
 import { guardTransfer } from '../transfer/transfer-guard';
 import { withMediaTransfer } from '../transfer/transfer-slots';
 import { type FileStatus, isStalled, parseFileStatus, withProgressiveFileRead } from './progressive-read';
@@ -130,7 +131,7 @@ export const incomingFilesOperations = {
   async retryIncomingAttachment(this: Conversation, id: string): Promise<void> {
     this.assertOpen();
     const card = findMessage(this.messages, { id, from: 'peer' });
-    if (card?.secureMedia && !card.deleted) return this.finishSecureAttachment(card);
+    if (card?.secureMedia && !card.deleted) return finishSecureAttachment(this, card);
     if (card?.mediaV2) return this.incomingVideos.retryMediaV2Incoming(id);
     if (!card || !this.pendingWork().downloads.includes(card)) return;
     this.progressiveRetryAt.delete(id);

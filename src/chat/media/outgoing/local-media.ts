@@ -11,6 +11,7 @@ import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import { storyDeletionKey } from '../../personal/changes/story-deletion-marks';
 import type { Conversation } from '../../personal/conversation/conversation';
+import { finishSecureAttachment } from '../../personal/reception/secure-files';
 
 export const localMediaOperations = {
   /** The file of a message, from this device; that of a secure message is fetched when it isn't here yet. */
@@ -28,7 +29,7 @@ export const localMediaOperations = {
     } catch (error) {
       const stored = findMessage(this.messages, message);
       if (!stored?.secureMedia || stored.deleted) throw error;
-      await this.finishSecureAttachment(stored);
+      await finishSecureAttachment(this, stored);
       return load();
     }
   },

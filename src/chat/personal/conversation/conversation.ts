@@ -37,17 +37,8 @@ import { readReceiptsOperations } from '../changes/read-receipts';
 import { storyDeletionMarks } from '../changes/story-deletion-marks';
 import { UnfinishedDeletions } from '../changes/unfinished-deletions';
 import { deliveryReceiptsOperations } from '../reception/delivery-receipts';
-import { ownSecureCopiesOperations } from '../reception/own-secure-copies';
-import { receiveChangesOperations } from '../reception/receive-changes';
-import { receiveEnvelopeOperations } from '../reception/receive-envelope';
-import { receiveMessageOperations } from '../reception/receive-message';
 import { receivePacketOperations } from '../reception/receive-packet';
-import { receiveReceiptOperations } from '../reception/receive-receipt';
-import { receiveSecureOperations } from '../reception/receive-secure';
-import { secureFilesOperations } from '../reception/secure-files';
-import { stagedActionsOperations } from '../reception/staged-actions';
 import { acceptMessageOperations } from '../sending/accept-message';
-import { composerRecoveryOperations } from '../sending/composer-recovery';
 import { MessageSendQueue } from '../sending/message-send-queue';
 import { outboxOperations } from '../sending/outbox';
 import { OutgoingLetters } from '../sending/outgoing-letters';
@@ -89,18 +80,9 @@ const areas = [
   acceptMessageOperations,
   sendTextOperations,
   sendVoiceOperations,
-  composerRecoveryOperations,
   outboxOperations,
   receivePacketOperations,
-  receiveMessageOperations,
-  receiveEnvelopeOperations,
-  receiveReceiptOperations,
-  receiveChangesOperations,
-  receiveSecureOperations,
-  ownSecureCopiesOperations,
-  stagedActionsOperations,
   deliveryReceiptsOperations,
-  secureFilesOperations,
   readReceiptsOperations,
   reactionsOperations,
   deleteMessagesOperations,

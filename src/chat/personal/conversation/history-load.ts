@@ -8,27 +8,31 @@ import { type ChatMessage, historyKey as nameOf } from '@/model/messages/message
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
+import { receiveSecure } from '../reception/receive-secure';
+import { finishSecureAttachment } from '../reception/secure-files';
+import { restoreComposerText } from '../sending/composer-recovery';
 import type { Conversation } from './conversation';
+import { failedSecure, publishedSecure } from './secure-callbacks';
 
 export const historyLoadOperations = {
   /** Loads and shows the history, and takes the chat's secure messages from then on. After a failure it may be tried again. */
   async initialize(this: Conversation): Promise<void> {
     await this.serialize(() => loadMessages(this));
     const staged = await socialLetterStorage.get(this.composerRecoveryKey);
-    if (staged !== null) await this.restoreComposerText(staged, await readDeletedNames(this));
+    if (staged !== null) await restoreComposerText(this, staged, await readDeletedNames(this));
     this.assertOpen();
     this.publishMessages();
 
     this.secureEndpointStop?.();
     this.secureEndpointStop = registerSecureChatEndpoint(this.identity.publicKey, this.secureTarget, {
-      receive: message => this.receiveSecure(message),
-      published: (id, _sequence, guard) => this.publishedSecure(id, guard),
-      failed: (failure, guard) => this.failedSecure(failure, guard),
+      receive: message => receiveSecure(this, message),
+      published: (id, _sequence, guard) => publishedSecure(this, id, guard),
+      failed: (failure, guard) => failedSecure(this, failure, guard),
     });
     this.flushSecureReceipts().catch(() => {});
     for (const message of this.messages) {
       if (message.secureMedia && message.mediaDownload === 'pending') {
-        this.finishSecureAttachment(message).catch(() => {});
+        finishSecureAttachment(this, message).catch(() => {});
       }
     }
   },

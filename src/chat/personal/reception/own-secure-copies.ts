@@ -15,31 +15,30 @@ import type { MessageContent, PacketContent, ReceiptContent } from './packet-con
 import type { ParsedReceipt } from './receipt-records';
 import { deleteMessages } from './receive-receipt';
 import { asContent, RefusedContentError } from './refused-content';
+import { finishSecureAttachment, finishSecureSocialAttachment } from './secure-files';
 
-export const ownSecureCopiesOperations = {
-  /** Brings into the chat what was sent in it, from this device or from another own one. */
-  async archiveSecureOwn(
-    this: Conversation,
-    source: SecureReceivedMessage,
-    said: PacketContent,
-    media: SecureMedia | undefined,
-  ): Promise<void> {
-    switch (said.type) {
-      case 'text':
-      case 'voice':
-      case 'attachment':
-        return archiveMessage(this, source, said.content, media);
-      case 'social':
-        return archiveEnvelope(this, source, said.content);
-      case 'reaction':
-        return archiveReaction(this, source, said.content);
-      case 'location':
-        return archiveLocation(this, said.content);
-      case 'receipt':
-        return archiveReceipt(this, source, said.content);
-    }
-  },
-};
+/** Brings into the chat what was sent in it, from this device or from another own one. */
+export async function archiveSecureOwn(
+  conversation: Conversation,
+  source: SecureReceivedMessage,
+  said: PacketContent,
+  media: SecureMedia | undefined,
+): Promise<void> {
+  switch (said.type) {
+    case 'text':
+    case 'voice':
+    case 'attachment':
+      return archiveMessage(conversation, source, said.content, media);
+    case 'social':
+      return archiveEnvelope(conversation, source, said.content);
+    case 'reaction':
+      return archiveReaction(conversation, source, said.content);
+    case 'location':
+      return archiveLocation(conversation, said.content);
+    case 'receipt':
+      return archiveReceipt(conversation, source, said.content);
+  }
+}
 
 async function archiveMessage(
   conversation: Conversation,
@@ -74,7 +73,7 @@ async function archiveMessage(
     await conversation.commit([{ ...held, ...source, ...(secureMedia && { secureMedia }) }]);
   });
   const stored = findMessage(conversation.messages, message);
-  if (stored?.mediaDownload) conversation.finishSecureAttachment(stored).catch(() => {});
+  if (stored?.mediaDownload) finishSecureAttachment(conversation, stored).catch(() => {});
 }
 
 async function archiveEnvelope(
@@ -103,7 +102,7 @@ async function archiveEnvelope(
   if (voice && !held) await saveVoice(identity, peer, 'me', id, voice);
   await saveSocialLetter(identity, letter);
   if (await isTakenBack()) await removeSocialLetter(identity, letter);
-  else conversation.finishSecureSocialAttachment(letter).catch(() => {});
+  else finishSecureSocialAttachment(conversation, letter).catch(() => {});
 }
 
 function archiveReaction(

@@ -6,43 +6,41 @@ import { applyLocationChange, type LocationUpdate } from '@/model/messages/live-
 import type { HistoryRef } from '@/model/messages/message-records';
 import { newerReaction, type Reaction } from '@/model/messages/reactions';
 import type { Conversation } from '../conversation/conversation';
+import { CLOCK_TOLERANCE_MS } from './packet-content';
 import { isDeletedHere } from './receive-message';
-import { CLOCK_TOLERANCE_MS } from './receive-packet';
 import { RefusedContentError } from './refused-content';
 
-export const receiveChangesOperations = {
-  /** Moves or stops a live location of the peer. False when its message has yet to come. */
-  async receiveLocation(this: Conversation, update: LocationUpdate): Promise<boolean> {
-    const ref: HistoryRef = { id: update.messageId, from: 'peer' };
-    const isHandled = await this.serialize(async () => {
-      const message = findMessage(this.messages, ref);
-      if (!message) return isDeletedHere(this, ref);
-      if (message.deleted || !message.location) return true;
-      const location = applyLocationChange(message.location, update);
-      if (location !== message.location) await this.commit([{ ...message, location }]);
-      return true;
-    });
-    return isHandled || (update.location ?? update.stop).expiresAt <= sharedTime();
-  },
+/** Moves or stops a live location of the peer. False when its message has yet to come. */
+export async function receiveLocation(conversation: Conversation, update: LocationUpdate): Promise<boolean> {
+  const ref: HistoryRef = { id: update.messageId, from: 'peer' };
+  const isHandled = await conversation.serialize(async () => {
+    const message = findMessage(conversation.messages, ref);
+    if (!message) return isDeletedHere(conversation, ref);
+    if (message.deleted || !message.location) return true;
+    const location = applyLocationChange(message.location, update);
+    if (location !== message.location) await conversation.commit([{ ...message, location }]);
+    return true;
+  });
+  return isHandled || (update.location ?? update.stop).expiresAt <= sharedTime();
+}
 
-  /** Puts the peer's reaction on a message of either side. False when the message has yet to come. */
-  async receiveReaction(
-    this: Conversation,
-    { id, time }: Pick<PeerPacket, 'id' | 'time'>,
-    { messageId, author, emoji }: Reaction,
-  ): Promise<boolean> {
-    if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS))
-      throw new RefusedContentError('Неверное время реакции.');
-    const from = author === this.identity.publicKey ? 'me' : 'peer';
-    return this.serialize(async () => {
-      const message = findMessage(this.messages, { id: messageId, from });
-      if (!message) return false;
-      const held = message.reactions?.peer;
-      const peer = newerReaction(held, { emoji, time, id });
-      if (!message.deleted && peer !== held) {
-        await this.commit([{ ...message, reactions: { ...message.reactions, peer } }]);
-      }
-      return true;
-    });
-  },
-};
+/** Puts the peer's reaction on a message of either side. False when the message has yet to come. */
+export async function receiveReaction(
+  conversation: Conversation,
+  { id, time }: Pick<PeerPacket, 'id' | 'time'>,
+  { messageId, author, emoji }: Reaction,
+): Promise<boolean> {
+  if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS))
+    throw new RefusedContentError('Неверное время реакции.');
+  const from = author === conversation.identity.publicKey ? 'me' : 'peer';
+  return conversation.serialize(async () => {
+    const message = findMessage(conversation.messages, { id: messageId, from });
+    if (!message) return false;
+    const held = message.reactions?.peer;
+    const peer = newerReaction(held, { emoji, time, id });
+    if (!message.deleted && peer !== held) {
+      await conversation.commit([{ ...message, reactions: { ...message.reactions, peer } }]);
+    }
+    return true;
+  });
+}

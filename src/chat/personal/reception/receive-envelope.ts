@@ -13,48 +13,48 @@ import {
 } from '@/model/envelopes/social-letter';
 import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
 import type { Conversation } from '../conversation/conversation';
-import { CLOCK_TOLERANCE_MS, type SecureSource } from './receive-packet';
+import { CLOCK_TOLERANCE_MS } from './packet-content';
+import type { SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
+import { finishSecureSocialAttachment } from './secure-files';
 
-export const receiveEnvelopeOperations = {
-  /** Stores an envelope of the peer with its media, unless it is here already or was taken back, and tells the sender. */
-  async receiveEnvelope(
-    this: Conversation,
-    packet: PeerPacket,
-    { voice, ...content }: SocialContent,
-    source: SecureSource | undefined,
-  ): Promise<boolean> {
-    const { id, time } = packet;
-    const isLive = () => isEnvelopeLive(this, id, content.mode);
-    if (!(await isLive())) return true;
-    if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS)) {
-      throw new RefusedContentError('Неверное время конверта.');
-    }
-    const letter: SocialLetter = {
-      id,
-      peer: this.peer,
-      from: 'peer',
-      ...content,
-      ...(source && { secureRoom: source.room, secureSender: source.senderDevice }),
-      ...(voice && { voice: parseVoiceMetadata(voice) }),
-      time,
-      status: 'delivered',
-    };
-    try {
-      await storeLetter(this, packet, letter, voice);
-    } catch (failure) {
-      if (await isLive()) throw failure;
-    }
-    if (!(await isLive())) return true;
+/** Stores an envelope of the peer with its media, unless it is here already or was taken back, and tells the sender. */
+export async function receiveEnvelope(
+  conversation: Conversation,
+  packet: PeerPacket,
+  { voice, ...content }: SocialContent,
+  source: SecureSource | undefined,
+): Promise<boolean> {
+  const { id, time } = packet;
+  const isLive = () => isEnvelopeLive(conversation, id, content.mode);
+  if (!(await isLive())) return true;
+  if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS)) {
+    throw new RefusedContentError('Неверное время конверта.');
+  }
+  const letter: SocialLetter = {
+    id,
+    peer: conversation.peer,
+    from: 'peer',
+    ...content,
+    ...(source && { secureRoom: source.room, secureSender: source.senderDevice }),
+    ...(voice && { voice: parseVoiceMetadata(voice) }),
+    time,
+    status: 'delivered',
+  };
+  try {
+    await storeLetter(conversation, packet, letter, voice);
+  } catch (failure) {
+    if (await isLive()) throw failure;
+  }
+  if (!(await isLive())) return true;
 
-    const stored = await findSocialLetter(this.identity, letter);
-    if (stored && !this.closed) this.hooks.socialReceived(stored);
-    // The sender of a secure one hears of it once its file is here.
-    if (source && stored?.secureMedia) this.finishSecureSocialAttachment(stored).catch(() => {});
-    else await this.receivedReceipt(id, false, source !== undefined);
-    return true;
-  },
-};
+  const stored = await findSocialLetter(conversation.identity, letter);
+  if (stored && !conversation.closed) conversation.hooks.socialReceived(stored);
+  // The sender of a secure one hears of it once its file is here.
+  if (source && stored?.secureMedia) finishSecureSocialAttachment(conversation, stored).catch(() => {});
+  else await conversation.receivedReceipt(id, false, source !== undefined);
+  return true;
+}
 
 /** Its media first, and apart from the chat's own changes: a large file takes its time. */
 async function storeLetter(

@@ -14,46 +14,44 @@ import type { Conversation } from '../conversation/conversation';
 import type { MessageContent } from './packet-content';
 import type { ReceptionOptions } from './receive-packet';
 
-export const receiveMessageOperations = {
-  /** Stores a text, a recording or a file of the peer, unless it is here already or was deleted, and tells the sender. */
-  async receiveMessage(
-    this: Conversation,
-    packet: PeerPacket,
-    { recording, ...content }: MessageContent & { recording?: VoiceMessage },
-    { source, skipChatReceipt }: ReceptionOptions,
-  ): Promise<boolean> {
-    const { attachment, statusStory, profileCover } = content;
-    if (attachment && !statusStory && !profileCover) {
-      return this.receiveProgressiveAttachment(packet, pendingAttachmentMeta(attachment), content);
-    }
-    if (await isOutdated(this, content)) {
-      await discard(this, packet.id);
-      await this.receivedReceipt(packet.id, false, source !== undefined);
-      return true;
-    }
-    if (statusStory) {
-      if (!this.legacyStoryNotice) {
-        this.hooks.error('Собеседнику нужно обновить «RUVI»: истории теперь хранятся на сервере.');
-      }
-      this.legacyStoryNotice = true;
-      return false;
-    }
-    const message: ChatMessage = {
-      id: packet.id,
-      from: 'peer',
-      ...content,
-      ...(source && { secureRoom: source.room, secureSender: source.senderDevice }),
-      time: packet.time,
-      receivedAt: Date.now(),
-      status: 'delivered',
-    };
-    const isNew = await store(this, packet, message, recording);
-    if (isNew && !profileCover) bringToFront(this);
-    if (profileCover) await this.publications.purgeExpiredStories();
-    if (!skipChatReceipt) await this.receivedChatReceipt(packet, source !== undefined);
+/** Stores a text, a recording or a file of the peer, unless it is here already or was deleted, and tells the sender. */
+export async function receiveMessage(
+  conversation: Conversation,
+  packet: PeerPacket,
+  { recording, ...content }: MessageContent & { recording?: VoiceMessage },
+  { source, skipChatReceipt }: ReceptionOptions,
+): Promise<boolean> {
+  const { attachment, statusStory, profileCover } = content;
+  if (attachment && !statusStory && !profileCover) {
+    return conversation.receiveProgressiveAttachment(packet, pendingAttachmentMeta(attachment), content);
+  }
+  if (await isOutdated(conversation, content)) {
+    await discard(conversation, packet.id);
+    await conversation.receivedReceipt(packet.id, false, source !== undefined);
     return true;
-  },
-};
+  }
+  if (statusStory) {
+    if (!conversation.legacyStoryNotice) {
+      conversation.hooks.error('Собеседнику нужно обновить «RUVI»: истории теперь хранятся на сервере.');
+    }
+    conversation.legacyStoryNotice = true;
+    return false;
+  }
+  const message: ChatMessage = {
+    id: packet.id,
+    from: 'peer',
+    ...content,
+    ...(source && { secureRoom: source.room, secureSender: source.senderDevice }),
+    time: packet.time,
+    receivedAt: Date.now(),
+    status: 'delivered',
+  };
+  const isNew = await store(conversation, packet, message, recording);
+  if (isNew && !profileCover) bringToFront(conversation);
+  if (profileCover) await conversation.publications.purgeExpiredStories();
+  if (!skipChatReceipt) await conversation.receivedChatReceipt(packet, source !== undefined);
+  return true;
+}
 
 /** Whether the user deleted a message, also one that isn't in the history. */
 export async function isDeletedHere(conversation: Conversation, message: HistoryRef): Promise<boolean> {

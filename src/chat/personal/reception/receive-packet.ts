@@ -6,6 +6,10 @@ import { receiveCallSignal } from '../calls/call-signals';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket } from '../transport/packet-kinds';
 import { parsePacketContent } from './packet-content';
+import { receiveLocation, receiveReaction } from './receive-changes';
+import { receiveEnvelope } from './receive-envelope';
+import { receiveMessage } from './receive-message';
+import { receiveReceipt } from './receive-receipt';
 
 /** The secure room and the sending device that a message came from. */
 export type SecureSource = { room: string; senderDevice: string };
@@ -20,9 +24,6 @@ export type ReceptionOptions = {
   /** As it came from the server. */
   envelope?: SealedBox;
 };
-
-/** How far the clock of a sender may run ahead of the own one. */
-export const CLOCK_TOLERANCE_MS = 300_000;
 
 export const receivePacketOperations = {
   /**
@@ -51,15 +52,15 @@ export const receivePacketOperations = {
       case 'text':
       case 'voice':
       case 'attachment':
-        return this.receiveMessage(packet, content, options);
+        return receiveMessage(this, packet, content, options);
       case 'social':
-        return this.receiveEnvelope(packet, content, source);
+        return receiveEnvelope(this, packet, content, source);
       case 'location':
-        return this.receiveLocation(content);
+        return receiveLocation(this, content);
       case 'reaction':
-        return this.receiveReaction(packet, content);
+        return receiveReaction(this, packet, content);
       case 'receipt':
-        await this.receiveReceipt(content);
+        await receiveReceipt(this, content);
     }
     return true;
   },

@@ -16,20 +16,18 @@ import type { ReceiptContent } from './packet-content';
 import { applyReceipt, type ParsedReceipt } from './receipt-records';
 import { RefusedContentError } from './refused-content';
 
-export const receiveReceiptOperations = {
-  async receiveReceipt(this: Conversation, content: ReceiptContent): Promise<void> {
-    switch (content.kind) {
-      case 'deletion':
-        return deleteMessages(this, content.ids, 'peer');
-      case 'story-deletion':
-        return deleteStory(this, content.story);
-      case 'profile':
-        return applyContactProfile(this.peer, content.profile, this.pairGeneration);
-      case 'receipt':
-        return confirmDelivery(this, content);
-    }
-  },
-};
+export async function receiveReceipt(conversation: Conversation, content: ReceiptContent): Promise<void> {
+  switch (content.kind) {
+    case 'deletion':
+      return deleteMessages(conversation, content.ids, 'peer');
+    case 'story-deletion':
+      return deleteStory(conversation, content.story);
+    case 'profile':
+      return applyContactProfile(conversation.peer, content.profile, conversation.pairGeneration);
+    case 'receipt':
+      return confirmDelivery(conversation, content);
+  }
+}
 
 /** Deletes messages of one side because that side asked for it. */
 export async function deleteMessages(

@@ -14,6 +14,7 @@ import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import { newServer, startChat } from '../changes/peer-server.fixture';
 import { idOf, newFriend, text } from '../conversation/conversation.fixture';
+import { finishSecureAttachment } from './secure-files';
 
 const friend = newFriend();
 const [room, phone, tablet] = ['a'.repeat(64), 'b'.repeat(32), 'c'.repeat(32)];
@@ -131,7 +132,7 @@ test('a file is shown at once, fetched after that, and tried again when that fai
   await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
   expect(received()).toEqual([]);
 
-  await Promise.all([chat.finishSecureAttachment(find()!), chat.finishSecureAttachment(find()!)]);
+  await Promise.all([finishSecureAttachment(chat, find()!), finishSecureAttachment(chat, find()!)]);
   expect(relay).toHaveBeenCalledTimes(2);
   expect(find()).not.toHaveProperty('mediaDownload');
   expect((await loadAttachment(chat.identity, friend.key, 'peer', idOf(1), attachment)).bytes).toEqual(bytes);

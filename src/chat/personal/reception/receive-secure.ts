@@ -11,29 +11,31 @@ import { downloadSecureVoice } from '@/secure/protocol/chat/media-download';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket, type MessagePacket, type MessageType } from '../transport/packet-kinds';
-import { type MessageContent, type PacketContent, parsePacketContent } from './packet-content';
+import { archiveSecureOwn } from './own-secure-copies';
+import { CLOCK_TOLERANCE_MS, type MessageContent, type PacketContent, parsePacketContent } from './packet-content';
 import { isDeletedHere } from './receive-message';
-import { CLOCK_TOLERANCE_MS, type SecureSource } from './receive-packet';
+import type { SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
+import { finishSecureAttachment } from './secure-files';
+import { flushSecureControls, stageSecureControl } from './staged-actions';
 
 const CHAT_MESSAGES = ['text', 'voice', 'attachment'];
 
-export const receiveSecureOperations = {
-  /**
-   * Takes a message of the secure protocol into the chat; a repeat too. What lies in the message itself fails with
-   * `SecureChatRejectedError`: after any other failure it comes again, and those of all chats wait behind it.
-   */
-  async receiveSecure(this: Conversation, message: SecureReceivedMessage): Promise<void> {
-    this.assertOpen();
-    if (!isSound(message, this)) throw new SecureChatRejectedError('Неверное защищённое сообщение.');
-    if (!message.own && !this.hooks.canReceiveMessage()) throw new Error('Откройте чат для сохранения сообщения.');
-    try {
-      await takeIn(this, message);
-    } catch (failure) {
-      throw failure instanceof RefusedContentError ? new SecureChatRejectedError(failure.message) : failure;
-    }
-  },
-};
+/**
+ * Takes a message of the secure protocol into the chat; a repeat too. What lies in the message itself fails with
+ * `SecureChatRejectedError`: after any other failure it comes again, and those of all chats wait behind it.
+ */
+export async function receiveSecure(conversation: Conversation, message: SecureReceivedMessage): Promise<void> {
+  conversation.assertOpen();
+  if (!isSound(message, conversation)) throw new SecureChatRejectedError('Неверное защищённое сообщение.');
+  if (!message.own && !conversation.hooks.canReceiveMessage())
+    throw new Error('Откройте чат для сохранения сообщения.');
+  try {
+    await takeIn(conversation, message);
+  } catch (failure) {
+    throw failure instanceof RefusedContentError ? new SecureChatRejectedError(failure.message) : failure;
+  }
+}
 
 function isSound(message: SecureReceivedMessage, { identity, peer }: Conversation): boolean {
   const { id, room, sender, senderDevice, own, payload } = message;
@@ -59,12 +61,12 @@ async function takeIn(conversation: Conversation, message: SecureReceivedMessage
   const packet = await packetOf(conversation, message);
   const said = parsePacketContent(packet);
   const media = fileOf(packet, message, said);
-  if (own) return conversation.archiveSecureOwn(message, said, media);
+  if (own) return archiveSecureOwn(conversation, message, said, media);
 
   if (said.type === 'attachment') await storeFileMessage(conversation, message, said.content, media!);
   else if (!(await conversation.receive(packet, { source: message }))) await stage(conversation, packet, message);
   // What came before its message is applied now, or with the next one.
-  await conversation.flushSecureControls().catch(() => {});
+  await flushSecureControls(conversation).catch(() => {});
   if (CHAT_MESSAGES.includes(said.type) || said.type === 'social') await conversation.hooks.processed(id);
 }
 
@@ -148,7 +150,7 @@ async function storeFileMessage(
     }
     return findMessage(conversation.messages, message);
   });
-  if (stored?.mediaDownload) conversation.finishSecureAttachment(stored).catch(() => {});
+  if (stored?.mediaDownload) finishSecureAttachment(conversation, stored).catch(() => {});
   else await conversation.receivedReceipt(id, stored?.readAt !== undefined, true);
 }
 
@@ -165,7 +167,7 @@ async function stage(conversation: Conversation, packet: PeerPacket, source: Sec
     throw new RefusedContentError('Не удалось сохранить защищённое сообщение.');
   }
   try {
-    await conversation.stageSecureControl(packet, source);
+    await stageSecureControl(conversation, packet, source);
   } catch (failure) {
     throw new RefusedContentError((failure as Error).message);
   }

@@ -14,57 +14,55 @@ import { downloadSecureChatMedia, secureChatMediaPartReader } from '@/secure/pro
 import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
 import type { Conversation } from '../conversation/conversation';
 
-export const secureFilesOperations = {
-  /** Fetches and stores the file of a secure message. */
-  async receiveSecureFile(
-    this: Conversation,
-    packet: Pick<PeerPacket, 'id' | 'data'>,
-    attachment: Attachment,
-    from: HistoryRef['from'],
-  ): Promise<void> {
-    const media = parseSecureMedia(packet.data.secureMedia);
-    if (media.id !== packet.id || media.bytes !== attachment.bytes || media.digest !== attachment.digest) {
-      throw new Error('Файл относится к другому сообщению.');
+/** Fetches and stores the file of a secure message. */
+export async function receiveSecureFile(
+  conversation: Conversation,
+  packet: Pick<PeerPacket, 'id' | 'data'>,
+  attachment: Attachment,
+  from: HistoryRef['from'],
+): Promise<void> {
+  const media = parseSecureMedia(packet.data.secureMedia);
+  if (media.id !== packet.id || media.bytes !== attachment.bytes || media.digest !== attachment.digest) {
+    throw new Error('Файл относится к другому сообщению.');
+  }
+  if (!conversation.server) throw new Error('Сервер не подключён.');
+  await (from === 'me' ? fetchOwnFile : fetchPeerFile)(conversation, conversation.server, media, attachment);
+}
+
+/** Brings the file of a stored message to this device, and then tells its sender. Two callers share one fetch. */
+export async function finishSecureAttachment(conversation: Conversation, message: ChatMessage): Promise<void> {
+  const { id, from, attachment, secureMedia } = message;
+  if (!attachment || !secureMedia) return;
+  await conversation.secureRuns(historyKey(message), async () => {
+    try {
+      await receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
+      await markDownload(conversation, message);
+    } catch (failure) {
+      if (!conversation.closed) await markDownload(conversation, message, 'failed');
+      throw failure;
     }
-    if (!this.server) throw new Error('Сервер не подключён.');
-    await (from === 'me' ? fetchOwnFile : fetchPeerFile)(this, this.server, media, attachment);
-  },
+    if (from === 'peer') {
+      const isRead = findMessage(conversation.messages, message)?.readAt !== undefined;
+      await conversation.receivedReceipt(id, isRead, true);
+    }
+  });
+}
 
-  /** Brings the file of a stored message to this device, and then tells its sender. Two callers share one fetch. */
-  async finishSecureAttachment(this: Conversation, message: ChatMessage): Promise<void> {
-    const { id, from, attachment, secureMedia } = message;
-    if (!attachment || !secureMedia) return;
-    await this.secureRuns(historyKey(message), async () => {
-      try {
-        await this.receiveSecureFile({ id, data: { secureMedia } }, attachment, from);
-        await markDownload(this, message);
-      } catch (failure) {
-        if (!this.closed) await markDownload(this, message, 'failed');
-        throw failure;
-      }
-      if (from === 'peer') {
-        const isRead = findMessage(this.messages, message)?.readAt !== undefined;
-        await this.receivedReceipt(id, isRead, true);
-      }
-    });
-  },
-
-  /** The same for an envelope. An own one may have been taken back meanwhile. */
-  async finishSecureSocialAttachment(this: Conversation, letter: SocialLetter): Promise<void> {
-    const { id, from, attachment, secureMedia } = letter;
-    if (!attachment || !secureMedia) return;
-    await this.secureRuns(`social:${historyKey(letter)}`, async () => {
-      const { identity, peer } = this;
-      const isHere = await loadAttachment(identity, peer, from, id, attachment).then(
-        () => true,
-        () => false,
-      );
-      if (!isHere) await this.receiveSecureFile({ id, data: { secureMedia } }, attachment, from);
-      if (from === 'peer') await this.receivedReceipt(id, false, true);
-      else if (await envelopeWithdrawalPending(identity, peer, id, true)) await removeSocialLetter(identity, letter);
-    });
-  },
-};
+/** The same for an envelope. An own one may have been taken back meanwhile. */
+export async function finishSecureSocialAttachment(conversation: Conversation, letter: SocialLetter): Promise<void> {
+  const { id, from, attachment, secureMedia } = letter;
+  if (!attachment || !secureMedia) return;
+  await conversation.secureRuns(`social:${historyKey(letter)}`, async () => {
+    const { identity, peer } = conversation;
+    const isHere = await loadAttachment(identity, peer, from, id, attachment).then(
+      () => true,
+      () => false,
+    );
+    if (!isHere) await receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
+    if (from === 'peer') await conversation.receivedReceipt(id, false, true);
+    else if (await envelopeWithdrawalPending(identity, peer, id, true)) await removeSocialLetter(identity, letter);
+  });
+}
 
 async function fetchPeerFile(
   conversation: Conversation,

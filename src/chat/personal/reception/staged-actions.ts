@@ -12,24 +12,23 @@ const stagedActions = createWaitingList('secure-controls', {
   full: 'Очередь действий переполнена.',
 });
 
-export const stagedActionsOperations = {
-  /** Keeps a reaction or a location that came before its message. */
-  async stageSecureControl(
-    this: Conversation,
-    packet: PeerPacket,
-    { room, senderDevice }: SecureSource,
-  ): Promise<void> {
-    await stagedActions.add(this, { packet, room, senderDevice }, isActionOf(packet.id));
-  },
+/** Keeps a reaction or a location that came before its message. */
+export async function stageSecureControl(
+  conversation: Conversation,
+  packet: PeerPacket,
+  { room, senderDevice }: SecureSource,
+): Promise<void> {
+  await stagedActions.add(conversation, { packet, room, senderDevice }, isActionOf(packet.id));
+}
 
-  /** Tries again what is kept. What can never be applied goes. */
-  async flushSecureControls(this: Conversation): Promise<void> {
-    for (const entry of await stagedActions.read(this)) {
-      if (!isAction(entry, this)) await stagedActions.remove(this, other => !isAction(other, this));
-      else if (await isDone(this, entry)) await stagedActions.remove(this, isActionOf(entry.packet.id));
-    }
-  },
-};
+/** Tries again what is kept. What can never be applied goes. */
+export async function flushSecureControls(conversation: Conversation): Promise<void> {
+  for (const entry of await stagedActions.read(conversation)) {
+    if (!isAction(entry, conversation))
+      await stagedActions.remove(conversation, other => !isAction(other, conversation));
+    else if (await isDone(conversation, entry)) await stagedActions.remove(conversation, isActionOf(entry.packet.id));
+  }
+}
 
 async function isDone(conversation: Conversation, { packet, room, senderDevice }: StagedAction): Promise<boolean> {
   try {

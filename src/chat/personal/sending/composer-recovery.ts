@@ -11,25 +11,27 @@ import { parseTextMessage } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { Conversation } from '../conversation/conversation';
 
-export const composerRecoveryOperations = {
-  /**
-   * Brings back the texts that were sent but not yet stored when the app ended, for the user to send again. `deleted` names
-   * messages by side and id.
-   */
-  async restoreComposerText(this: Conversation, stored: string | null, deleted: ReadonlySet<string>): Promise<void> {
-    try {
-      const entries = readComposerTextRecovery(stored).filter(({ binding }) => binding === bindingOf(this));
-      for (const { row } of entries) {
-        if (this.stagedText(row.id)) continue;
-        const isSettled = findMessage(this.messages, { from: 'me', id: row.id }) || deleted.has(`me:${row.id}`);
-        if (isSettled) await forgetPendingText(this, row.id);
-        else showAgain(this, parsePendingMessage(this, row));
-      }
-    } catch (error) {
-      if (!this.closed) this.hooks.error((error as Error).message);
+/**
+ * Brings back the texts that were sent but not yet stored when the app ended, for the user to send again. `deleted` names
+ * messages by side and id.
+ */
+export async function restoreComposerText(
+  chat: Conversation,
+  stored: string | null,
+  deleted: ReadonlySet<string>,
+): Promise<void> {
+  try {
+    const entries = readComposerTextRecovery(stored).filter(({ binding }) => binding === bindingOf(chat));
+    for (const { row } of entries) {
+      if (chat.stagedText(row.id)) continue;
+      const isSettled = findMessage(chat.messages, { from: 'me', id: row.id }) || deleted.has(`me:${row.id}`);
+      if (isSettled) await forgetPendingText(chat, row.id);
+      else showAgain(chat, parsePendingMessage(chat, row));
     }
-  },
-};
+  } catch (error) {
+    if (!chat.closed) chat.hooks.error((error as Error).message);
+  }
+}
 
 /** Keeps a text safe until the history has it. Fails for one that is no longer shown. */
 export function keepPendingText(chat: Conversation, message: ChatMessage, stamp: string): Promise<void> {

@@ -46,16 +46,16 @@ export const transmitOperations = {
     if (isMessagePacket(packet)) await sendMessage(this, packet, signal);
     else await sendSignal(this, packet, signal);
   },
-
-  /** A step that only moves an activity on: nobody is to be told of it. */
-  quietActivity(this: Conversation, { type, id, data }: PeerPacket): boolean {
-    if (type !== 'text' || !parseExperiment(data.text)) return false;
-    const { peer, messages } = this;
-    const own = this.identity.publicKey;
-    const entries = messages.map(message => ({ message, author: message.from === 'me' ? own : peer }));
-    return quietActivityKeys(entries, [own, peer]).has(`${own}:${id}`);
-  },
 };
+
+/** A step that only moves an activity on: nobody is to be told of it. */
+export function quietActivity(conversation: Conversation, { type, id, data }: PeerPacket): boolean {
+  if (type !== 'text' || !parseExperiment(data.text)) return false;
+  const { peer, messages } = conversation;
+  const own = conversation.identity.publicKey;
+  const entries = messages.map(message => ({ message, author: message.from === 'me' ? own : peer }));
+  return quietActivityKeys(entries, [own, peer]).has(`${own}:${id}`);
+}
 
 /** False when the chat isn't secure: then the packet may leave in the ordinary way. */
 async function sendInSecureChat(
@@ -66,7 +66,7 @@ async function sendInSecureChat(
   const { identity, peer, secureTarget } = conversation;
   const { id, type, time, data } = packet;
   const owner = identity.publicKey;
-  const isNews = isNotable(packet) && !conversation.quietActivity(packet);
+  const isNews = isNotable(packet) && !quietActivity(conversation, packet);
   const checkpoint = await checkpointFor(conversation, packet);
   if (hasLongRecording(packet) && (await isSecureChatActive(owner, secureTarget))) {
     const described = await uploadRecording(conversation, packet, checkpoint, signal);
@@ -130,7 +130,7 @@ async function sendMessage(conversation: Conversation, packet: PeerPacket, signa
   await server.send(peer, packet.id, 'message', box, {
     wake: wakeOf(packet),
     contentType: contentTypeOf(packet),
-    notify: !conversation.quietActivity(packet),
+    notify: !quietActivity(conversation, packet),
   });
 }
 
