@@ -9,6 +9,7 @@ import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model
 import type { VideoCopy } from '@/native/streaming-video';
 import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
+import { messageDeletionKey } from '../../personal/changes/delete-for-all';
 import { storyDeletionKey } from '../../personal/changes/story-deletion-marks';
 import type { Conversation } from '../../personal/conversation/conversation';
 import { finishSecureAttachment } from '../../personal/reception/secure-files';
@@ -82,7 +83,7 @@ export const localMediaOperations = {
         const { statusStory } = requireShown();
         await assertAttachmentReady(identity, peer, from, id);
         const marks = [`${historyKey}:deleted:${nameOf(message)}`, mediaRemovedKey(identity.publicKey, peer, message)];
-        if (from === 'me') marks.push(this.messageDeletionKey(id));
+        if (from === 'me') marks.push(messageDeletionKey(this, id));
         if (statusStory) marks.push(storyDeletionKey(historyKey, from, statusStory.id));
         const found = await keyValueStore.multiGet(marks);
         if (found.some(([, mark]) => mark !== null)) throw new Error('Медиа удалено.');

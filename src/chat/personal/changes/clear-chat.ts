@@ -1,6 +1,5 @@
 import { clearLocalChat } from '@/model/messages/local/clear-chat';
 import type { Conversation } from '../conversation/conversation';
-import { stopRunningLocations } from './delete-messages';
 import { stopStreamedVideos } from './message-content';
 
 export const clearChatOperations = {
@@ -14,7 +13,7 @@ export const clearChatOperations = {
       return null;
     });
     const clearedAt = await this.serialize(async () => {
-      await stopRunningLocations(this, this.messages);
+      await this.locations.stopRunningLocations(this.messages);
       try {
         const time = await clearLocalChat(this.peer, this.identity);
         // Not before: a chat that can't be cleared keeps its videos.

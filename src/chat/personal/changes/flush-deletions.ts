@@ -5,7 +5,7 @@ import { type PendingWithdrawal, parsePendingWithdrawal } from '@/model/messages
 import { keyValueStore } from '@/platform/key-value-store';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { Conversation } from '../conversation/conversation';
-import { openCommand } from './delete-for-all';
+import { changeMessageDeletion, cleanMessageDeletion, messageDeletionKey, openCommand } from './delete-for-all';
 import { sendKept } from './kept-packets';
 import { removeContent } from './message-content';
 import { tryAll } from './try-all';
@@ -38,7 +38,7 @@ async function finishDeletion(chat: Conversation, key: string): Promise<boolean>
   const stored = await keyValueStore.getItem(key);
   if (stored === null) return true;
   const id = key.slice(key.lastIndexOf(':') + 1);
-  return key === chat.messageDeletionKey(id)
+  return key === messageDeletionKey(chat, id)
     ? finishDeletionForAll(chat, key, openCommand(stored, id, chat.identity))
     : finishWithdrawal(chat, key, parsePendingWithdrawal(decryptLocal(stored, chat.identity), id));
 }
@@ -53,17 +53,17 @@ async function finishDeletionForAll(
   if (revoked && sent && cleaned) return true;
   if (await isLegacyRecoveryCancelled(chat.identity.publicKey, key)) return true;
   const clean = async () => {
-    if (!cleaned) await chat.cleanMessageDeletion({ id, from: 'me', attachment: true, voice: true });
+    if (!cleaned) await cleanMessageDeletion(chat, { id, from: 'me', attachment: true, voice: true });
   };
   const tell = async () => {
     if (!revoked) {
       if (pendingWithdrawal) await withdraw(chat, pendingWithdrawal);
       else await chat.server!.revokeFiles([id]);
-      await chat.changeMessageDeletion(id, { revoked: true });
+      await changeMessageDeletion(chat, id, { revoked: true });
     }
     if (!sent) {
       await sendKept(chat, command);
-      await chat.changeMessageDeletion(id, { sent: true });
+      await changeMessageDeletion(chat, id, { sent: true });
     }
   };
   await tryAll([clean, tell], step => step());

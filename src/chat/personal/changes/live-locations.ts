@@ -113,6 +113,12 @@ export class LiveLocations {
     });
   }
 
+  /** The peer must hear that a location has ended, also when its message is deleted. */
+  async stopRunningLocations(messages: readonly ChatMessage[]): Promise<void> {
+    const running = messages.filter(({ from, location }) => from === 'me' && locationActive(location));
+    if (running.length) await this.chat.commit(running.map(stoppedLocationMessage));
+  }
+
   /** Tells the peer how the own live locations have changed. */
   async flushLocations(): Promise<void> {
     const { chat } = this;
@@ -218,7 +224,7 @@ export class LiveLocations {
 }
 
 /** The message with its own live location stopped, and the stop waiting to be sent; any other message as it is. */
-export function stoppedLocationMessage(message: ChatMessage): ChatMessage {
+function stoppedLocationMessage(message: ChatMessage): ChatMessage {
   const { from, location } = message;
   if (from !== 'me' || !location || location.stoppedAt !== undefined) return message;
   const stop = locationStop(location);

@@ -24,7 +24,6 @@ import { sharedVideoOperations } from '../../media/outgoing/shared-video';
 import { streamingVideoOperations } from '../../media/outgoing/streaming-video';
 import { ConversationCalls } from '../calls/conversation-calls';
 import { clearChatOperations } from '../changes/clear-chat';
-import { deleteForAllOperations } from '../changes/delete-for-all';
 import { deleteMessagesOperations } from '../changes/delete-messages';
 import { DeletedMessages } from '../changes/deleted-messages';
 import { flushDeletionsOperations } from '../changes/flush-deletions';
@@ -86,7 +85,6 @@ const areas = [
   readReceiptsOperations,
   reactionsOperations,
   deleteMessagesOperations,
-  deleteForAllOperations,
   flushDeletionsOperations,
   clearChatOperations,
   importedHistoryOperations,
