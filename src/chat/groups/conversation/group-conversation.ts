@@ -20,39 +20,29 @@ import { mediaAccessOperations } from '../files/media-access';
 import { mediaFetchOperations } from '../files/media-fetch';
 import { pendingFilesOperations } from '../files/pending-files';
 import { preparedFilesOperations } from '../files/prepared-files';
-import { secureMediaOperations } from '../files/secure-media';
 import { serverPartsOperations } from '../files/server-parts';
 import { shareImportOperations } from '../files/share-import';
 import { CancellableMediaLoads } from '../files/shared-loads';
 import type { GroupHub } from '../hub/group-hub';
 import { archiveIngestOperations } from '../receiving/archive-ingest';
 import { controlQueueOperations } from '../receiving/control-queue';
-import { deliveryOutcomeOperations } from '../receiving/delivery-outcome';
 import { liveBatchOperations } from '../receiving/live-batch';
 import { olderInboxOperations } from '../receiving/older-inbox';
 import { reactionsOperations } from '../receiving/reactions';
 import { readMarksOperations } from '../receiving/read-marks';
 import { readStatusOperations } from '../receiving/read-status';
-import { receivedControlsOperations } from '../receiving/received-controls';
-import { secureReceptionOperations } from '../receiving/secure-reception';
 import { serverHistoryOperations } from '../receiving/server-history';
 import { audienceCheckOperations } from '../sending/audience-check';
 import { blobSpaceOperations } from '../sending/blob-space';
 import { composerOverlayOperations } from '../sending/composer-overlay';
-import { composerRecoveryOperations } from '../sending/composer-recovery';
-import { olderUploadOperations } from '../sending/older-upload';
 import { persistOperations } from '../sending/persist';
 import { reservationsOperations } from '../sending/reservations';
 import { retriesOperations } from '../sending/retries';
 import { sendMessageOperations } from '../sending/send-message';
 import { submitOperations } from '../sending/submit';
-import { transmitOperations } from '../sending/transmit';
-import { transmitSecureOperations } from '../sending/transmit-secure';
 import type { WaitingMessages } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
 import type { GroupOutgoingState, GroupVideoReservation } from '../sending/wire-records';
-import { archiveUploadOperations } from '../upload/archive-upload';
-import { partCompactionOperations } from '../upload/part-compaction';
 import { streamingSendOperations } from '../video/streaming-send';
 import { videoStagesOperations } from '../video/video-stages';
 import { closingOperations } from './closing';
@@ -84,22 +74,13 @@ const areas = [
   audienceCheckOperations,
   sendMessageOperations,
   persistOperations,
-  composerRecoveryOperations,
   retriesOperations,
-  transmitOperations,
-  transmitSecureOperations,
   submitOperations,
-  olderUploadOperations,
-  archiveUploadOperations,
-  partCompactionOperations,
   serverHistoryOperations,
   archiveIngestOperations,
   liveBatchOperations,
   readStatusOperations,
-  secureReceptionOperations,
-  deliveryOutcomeOperations,
   controlQueueOperations,
-  receivedControlsOperations,
   reactionsOperations,
   readMarksOperations,
   olderInboxOperations,
@@ -114,7 +95,6 @@ const areas = [
   mediaAccessOperations,
   mediaFetchOperations,
   serverPartsOperations,
-  secureMediaOperations,
   shareImportOperations,
   streamingSendOperations,
   videoStagesOperations,

@@ -110,38 +110,38 @@ export const historyChangeOperations = {
     this.applied = record;
 
     this.reservePending();
-    this.dropFinishedDownloads();
-  },
-
-  /** Ends the waiting, the fetching ahead and the early playing of files that are no longer on their way. */
-  dropFinishedDownloads(this: GroupConversation): void {
-    if (this.progressiveRetryAt.size) {
-      const pending = new Set(this.messages.filter(message => this.pendingFile(message)).map(groupMessageKey));
-      for (const key of this.progressiveRetryAt.keys()) {
-        if (pending.has(key)) continue;
-        this.progressiveRetryAt.delete(key);
-        this.progressiveBackoff.delete(key);
-      }
-      this.startPendingMedia();
-    }
-    const isComing = (message: GroupMessage) =>
-      !this.readOnly &&
-      !message.deleted &&
-      !message.serverDeleted &&
-      !this.localMediaRemoved.has(groupMessageKey(message));
-    const coming = (nameOf: (message: GroupMessage) => string) => {
-      let names: Set<string> | undefined;
-      return (name: string) => {
-        names ??= new Set(
-          this.messages.filter(message => message.remote && message.mediaDownload && isComing(message)).map(nameOf),
-        );
-        return names.has(name);
-      };
-    };
-    invalidateGroupPreviews(this, coming(groupPreviewKey));
-    clearGroupMediaPrefetch(
-      this,
-      coming(message => `${groupMessageKey(message)}:${message.remote!.wireId}`),
-    );
+    dropFinishedDownloads(this);
   },
 };
+
+/** Ends the waiting, the fetching ahead and the early playing of files that are no longer on their way. */
+function dropFinishedDownloads(chat: GroupConversation): void {
+  if (chat.progressiveRetryAt.size) {
+    const pending = new Set(chat.messages.filter(message => chat.pendingFile(message)).map(groupMessageKey));
+    for (const key of chat.progressiveRetryAt.keys()) {
+      if (pending.has(key)) continue;
+      chat.progressiveRetryAt.delete(key);
+      chat.progressiveBackoff.delete(key);
+    }
+    chat.startPendingMedia();
+  }
+  const isComing = (message: GroupMessage) =>
+    !chat.readOnly &&
+    !message.deleted &&
+    !message.serverDeleted &&
+    !chat.localMediaRemoved.has(groupMessageKey(message));
+  const coming = (nameOf: (message: GroupMessage) => string) => {
+    let names: Set<string> | undefined;
+    return (name: string) => {
+      names ??= new Set(
+        chat.messages.filter(message => message.remote && message.mediaDownload && isComing(message)).map(nameOf),
+      );
+      return names.has(name);
+    };
+  };
+  invalidateGroupPreviews(chat, coming(groupPreviewKey));
+  clearGroupMediaPrefetch(
+    chat,
+    coming(message => `${groupMessageKey(message)}:${message.remote!.wireId}`),
+  );
+}

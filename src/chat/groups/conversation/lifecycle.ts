@@ -8,6 +8,8 @@ import { isSecureChatActive, isSecureGroupWireProtected } from '@/secure/protoco
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
+import { failedSecure, publishedSecure } from '../receiving/delivery-outcome';
+import { receiveSecure } from '../receiving/secure-reception';
 import type { GroupControlKind, SecureGroupControl } from '../sending/wire-records';
 import type { GroupConversation } from './group-conversation';
 
@@ -16,9 +18,9 @@ export const lifecycleOperations = {
   attachSecure(this: GroupConversation): void {
     if (this.closed || this.unregisterSecure) return;
     this.unregisterSecure = registerSecureChatEndpoint(this.publicKey, this.secureTarget, {
-      receive: message => this.receiveSecure(message),
-      published: (id, _sequence, guard) => this.publishedSecure(id, guard),
-      failed: (failure, guard) => this.failedSecure(failure, guard),
+      receive: message => receiveSecure(this, message),
+      published: (id, _sequence, guard) => publishedSecure(this, id, guard),
+      failed: (failure, guard) => failedSecure(this, failure, guard),
     });
   },
 

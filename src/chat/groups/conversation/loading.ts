@@ -2,7 +2,9 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { GroupMessage } from '@/model/messages/message-records';
+import { restoreComposerText } from '../sending/composer-recovery';
 import { clearSentOutbox } from '../sending/outbox-record';
+import { recoverVideoStages } from '../video/video-stages';
 import { errorText } from './errors';
 import type { GroupConversation } from './group-conversation';
 import type { GroupControl, GroupHistoryRecord } from './history-record';
@@ -28,7 +30,7 @@ export const loadingOperations = {
     }
     await this.restoreLocalReadyMedia();
     if (this.videoStagesChecked || this.readOnly) return;
-    this.runs('video stages', () => this.recoverVideoStages()).catch(() => {});
+    this.runs('video stages', () => recoverVideoStages(this)).catch(() => {});
   },
 
   /** The record as it is stored now. Never asked for inside `change`. */
@@ -73,7 +75,7 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
     chat.applyLocal(record);
   }
   if (texts !== undefined) {
-    await chat.restoreComposerText(texts, record.secureHidden ?? []);
+    await restoreComposerText(chat, texts, record.secureHidden ?? []);
     chat.composerTextLoaded = true;
     clearSentOutbox(chat, record.sentOutbox).catch(() => {});
   }

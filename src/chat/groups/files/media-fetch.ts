@@ -6,6 +6,7 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { fetchFile, fetchVoice } from './remote-file';
+import { fetchSecureMedia } from './secure-media';
 
 export type FetchedGroupMedia = { bytes?: Uint8Array; voice?: VoiceMessage };
 
@@ -69,7 +70,7 @@ export const mediaFetchOperations = {
     const load = (shared: AbortSignal) => {
       // A reader that can't give up wants it to the end.
       const own = signal && shared;
-      return message.secureMedia ? this.fetchSecureMedia(message, own) : this.fetchRemoteMedia(message, own);
+      return message.secureMedia ? fetchSecureMedia(this, message, own) : this.fetchRemoteMedia(message, own);
     };
     return this.mediaLoads.run(groupMessageKey(message), load, signal);
   },

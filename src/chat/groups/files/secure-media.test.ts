@@ -5,6 +5,7 @@ import { randomBytes } from '@/platform/random';
 import { newFile } from '../../media/file.fixture';
 import { GroupProtocolError } from '../conversation/errors';
 import { groupOf, idOf, messageOf, newGroupChat, newPerson } from '../groups.fixture';
+import { fetchSecureMedia } from './secure-media';
 
 const [room, phone, tablet] = ['a'.repeat(64), 'b'.repeat(32), 'c'.repeat(32)];
 
@@ -51,7 +52,7 @@ test('a file of a secure group is fetched once, and again when its stored part i
 test('a file that is not that of its message is refused for good', async () => {
   const { chat, message, bytes } = await start();
   const foreign = { ...message, secureMedia: { ...message.secureMedia!, id: idOf(2) } };
-  await expect(chat.fetchSecureMedia(foreign)).rejects.toBeInstanceOf(GroupProtocolError);
+  await expect(fetchSecureMedia(chat, foreign)).rejects.toBeInstanceOf(GroupProtocolError);
   bytes[0]! ^= 1;
-  await expect(chat.fetchSecureMedia(message)).rejects.toBeInstanceOf(GroupProtocolError);
+  await expect(fetchSecureMedia(chat, message)).rejects.toBeInstanceOf(GroupProtocolError);
 });

@@ -21,47 +21,45 @@ type SecureDownload = {
   readonly progress: MediaReceiveHandle | undefined;
 };
 
-export const secureMediaOperations = {
-  async fetchSecureMedia(
-    this: GroupConversation,
-    message: GroupMessage,
-    signal?: AbortSignal,
-  ): Promise<FetchedGroupMedia | undefined> {
-    this.assertMessageAvailable(message);
-    const attachment = protocol(() => parseAttachment(message.attachment));
-    const media = protocol(() => parseSecureMedia(message.secureMedia));
-    const isOfMessage =
-      media.id === message.id &&
-      media.bytes === attachment.bytes &&
-      media.digest === attachment.digest &&
-      media.parts === attachment.parts;
-    if (!isOfMessage) throw new GroupProtocolError('Файл относится к другому сообщению.');
-    const progress =
-      message.from === 'peer' ? beginMediaReceiveProgress(this, message, media.bytes, media.parts) : undefined;
-    const bytes = new Uint8Array(media.bytes);
-    const read = secureChatMediaPartReader(this.hub.api, this.publicKey, media);
-    const download: SecureDownload = { chat: this, message, attachment, read, bytes, progress };
-    try {
-      const hadStored = await readAll(download, true, signal);
-      progress?.verifying();
-      let isSound = await isWhole(download);
-      if (!isSound && hadStored) {
-        // A part that was damaged here must not keep the file away for ever.
-        await readAll(download, false, signal);
-        isSound = await isWhole(download);
-      }
-      if (!isSound) throw new GroupProtocolError('Контрольная сумма файла не совпадает.');
-      this.checkMediaCancelled(signal);
-      this.assertMessageAvailable(message);
-      progress?.finish();
-      return { bytes };
-    } catch (failure) {
-      bytes.fill(0);
-      progress?.fail();
-      throw failure;
+export async function fetchSecureMedia(
+  chat: GroupConversation,
+  message: GroupMessage,
+  signal?: AbortSignal,
+): Promise<FetchedGroupMedia | undefined> {
+  chat.assertMessageAvailable(message);
+  const attachment = protocol(() => parseAttachment(message.attachment));
+  const media = protocol(() => parseSecureMedia(message.secureMedia));
+  const isOfMessage =
+    media.id === message.id &&
+    media.bytes === attachment.bytes &&
+    media.digest === attachment.digest &&
+    media.parts === attachment.parts;
+  if (!isOfMessage) throw new GroupProtocolError('Файл относится к другому сообщению.');
+  const progress =
+    message.from === 'peer' ? beginMediaReceiveProgress(chat, message, media.bytes, media.parts) : undefined;
+  const bytes = new Uint8Array(media.bytes);
+  const read = secureChatMediaPartReader(chat.hub.api, chat.publicKey, media);
+  const download: SecureDownload = { chat, message, attachment, read, bytes, progress };
+  try {
+    const hadStored = await readAll(download, true, signal);
+    progress?.verifying();
+    let isSound = await isWhole(download);
+    if (!isSound && hadStored) {
+      // A part that was damaged here must not keep the file away for ever.
+      await readAll(download, false, signal);
+      isSound = await isWhole(download);
     }
-  },
-};
+    if (!isSound) throw new GroupProtocolError('Контрольная сумма файла не совпадает.');
+    chat.checkMediaCancelled(signal);
+    chat.assertMessageAvailable(message);
+    progress?.finish();
+    return { bytes };
+  } catch (failure) {
+    bytes.fill(0);
+    progress?.fail();
+    throw failure;
+  }
+}
 
 async function isWhole({ chat, attachment, bytes }: SecureDownload): Promise<boolean> {
   return (await chat.hub.storage.digest(bytes)) === attachment.digest;

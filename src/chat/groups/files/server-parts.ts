@@ -6,7 +6,7 @@ import type { StoredFilePart } from '@/core/storage/media/media-records';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { GroupConversation } from '../conversation/group-conversation';
-import { isArchivePartOf } from '../upload/sealed-archive-parts';
+import { isArchivePartOf } from '../upload/archive-part';
 
 export const serverPartsOperations = {
   async fetchArchivePart(

@@ -13,7 +13,7 @@ import { outboxKey } from '../sending/outbox-record';
 import { audienceOf } from '../sending/reservations';
 import { newMessage } from '../sending/send-message';
 import { findOwnMessage, isWaiting } from '../sending/waiting-messages';
-import { isArchivePartOf } from '../upload/sealed-archive-parts';
+import { isArchivePartOf } from '../upload/archive-part';
 
 /** What another app has shared into the group: the system's share sheet has sealed it already. */
 export type GroupShareJob = {

@@ -1,6 +1,7 @@
 import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { errorText, GroupProtocolError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { rejectMalformed } from '../receiving/older-inbox';
 import type { GroupHub } from './group-hub';
 import type { GroupInboxPass } from './hub-records';
 import { parseInbox, takeFailureBack, tellFailure } from './running-pass';
@@ -100,7 +101,7 @@ async function refreshOlderInbox(hub: GroupHub, failures: Failures): Promise<voi
       await chat.receive(item);
     } catch (failure) {
       const isRefused = failure instanceof GroupProtocolError;
-      const refusal = isRefused ? await chat.rejectMalformed(item).catch((other: unknown) => other) : undefined;
+      const refusal = isRefused ? await rejectMalformed(chat, item).catch((other: unknown) => other) : undefined;
       noteFor(failures, chat, refusal ?? failure);
     }
   }

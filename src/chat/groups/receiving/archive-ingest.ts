@@ -42,15 +42,15 @@ export const archiveIngestOperations = {
     });
     return isTaken ? undefined : setAside(this, items);
   },
-
-  /** Keeps a row as it came: the group has become a secure one, and it may not get into the chat. */
-  async retainLegacyArchive(this: GroupConversation, item: GroupInboxRow): Promise<void> {
-    const file = checkedFile(item, this);
-    const scope = { kind: 'group', groupId: this.summary.id, epoch: this.epoch } as const;
-    const held = file && { parts: file.parts, complete: false, boxes: [] };
-    await retainLegacySecureMessage(this.publicKey, scope, 'archive', item, held);
-  },
 };
+
+/** Keeps a row as it came: the group has become a secure one, and it may not get into the chat. */
+async function retainLegacyArchive(chat: GroupConversation, item: GroupInboxRow): Promise<void> {
+  const file = checkedFile(item, chat);
+  const scope = { kind: 'group', groupId: chat.summary.id, epoch: chat.epoch } as const;
+  const held = file && { parts: file.parts, complete: false, boxes: [] };
+  await retainLegacySecureMessage(chat.publicKey, scope, 'archive', item, held);
+}
 
 type OpenedRows = {
   messages: GroupMessage[];
@@ -80,7 +80,7 @@ async function prepareFence(chat: GroupConversation) {
 /** Keeps what isn't known here for somebody to examine. The server keeps it, too: nobody tells it that it was taken. */
 async function setAside(chat: GroupConversation, items: readonly GroupInboxRow[]): Promise<'retained-incomplete'> {
   const known = new Set(chat.messages.map(({ author, remote }) => `${author}:${remote?.wireId}`));
-  for (const item of items) if (!known.has(`${item.sender}:${item.id}`)) await chat.retainLegacyArchive(item);
+  for (const item of items) if (!known.has(`${item.sender}:${item.id}`)) await retainLegacyArchive(chat, item);
   if (items.length) chat.historyError = KEPT_FOR_REVIEW;
   return 'retained-incomplete';
 }

@@ -16,26 +16,7 @@ export const controlQueueOperations = {
 
   async flushControls(this: GroupConversation): Promise<void> {
     if (this.readOnly) return;
-    await this.runs('controls', () => this.runControls());
-  },
-
-  /** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
-  async runControls(this: GroupConversation): Promise<void> {
-    const { hub, publicKey, historyKey } = this;
-    const passed = new Set<string>();
-    for (;;) {
-      const control = this.controls.find(({ id }) => !passed.has(id));
-      if (!control) break;
-      passed.add(control.id);
-      this.assertSending();
-      if (await hub.storage.legacyRecoveryCancelled(publicKey, `${historyKey}:control:${control.id}`)) continue;
-      this.assertSending();
-      try {
-        await sendControl(this, control, passed);
-      } catch (failure) {
-        if (!isRefusal(failure)) throw failure;
-      }
-    }
+    await this.runs('controls', () => runControls(this));
   },
 
   /** `flushControls` soon, once for many calls. */
@@ -51,6 +32,25 @@ export const controlQueueOperations = {
     });
   },
 };
+
+/** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
+async function runControls(chat: GroupConversation): Promise<void> {
+  const { hub, publicKey, historyKey } = chat;
+  const passed = new Set<string>();
+  for (;;) {
+    const control = chat.controls.find(({ id }) => !passed.has(id));
+    if (!control) break;
+    passed.add(control.id);
+    chat.assertSending();
+    if (await hub.storage.legacyRecoveryCancelled(publicKey, `${historyKey}:control:${control.id}`)) continue;
+    chat.assertSending();
+    try {
+      await sendControl(chat, control, passed);
+    } catch (failure) {
+      if (!isRefusal(failure)) throw failure;
+    }
+  }
+}
 
 /** The members have changed since the control was sealed. */
 const CONFLICT = 409;

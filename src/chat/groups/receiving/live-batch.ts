@@ -41,7 +41,7 @@ export const liveBatchOperations = {
       const { groupId: group, sender, id } = item;
       try {
         if (rejections.has(item)) {
-          await this.rejectArchive(item, acks);
+          await rejectArchive(this, item, acks);
           continue;
         }
         await hub.storage.processed(hub.identity, groupNotificationId(group, { author: sender, id }));
@@ -64,18 +64,18 @@ export const liveBatchOperations = {
     }
     return failure;
   },
-
-  /** Notes a row that makes no sense: it is never asked for again. */
-  async rejectArchive(this: GroupConversation, item: GroupInboxRow, acks?: GroupInboxAck[]): Promise<void> {
-    const { sender, id } = item;
-    await this.assertLegacyWritable();
-    await this.serial(() => noteRejected(this, item));
-    this.assertOpen();
-    const ack: GroupInboxAck = { groupId: this.summary.id, sender, id, rejected: true };
-    if (acks) acks.push(ack);
-    else await this.hub.api.groupRequest('/api/groups/history/ack', { items: [ack] });
-  },
 };
+
+/** Notes a row that makes no sense: it is never asked for again. */
+async function rejectArchive(chat: GroupConversation, item: GroupInboxRow, acks?: GroupInboxAck[]): Promise<void> {
+  const { sender, id } = item;
+  await chat.assertLegacyWritable();
+  await chat.serial(() => noteRejected(chat, item));
+  chat.assertOpen();
+  const ack: GroupInboxAck = { groupId: chat.summary.id, sender, id, rejected: true };
+  if (acks) acks.push(ack);
+  else await chat.hub.api.groupRequest('/api/groups/history/ack', { items: [ack] });
+}
 
 /** Writes down, once, that this was refused. */
 export async function noteRejected(chat: GroupConversation, { sender, id }: GroupInboxRow): Promise<void> {

@@ -15,6 +15,7 @@ import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import { VOICE_LABEL } from './archive-rows';
 import { assertOwnRow, KEPT_FOR_REVIEW } from './kept-for-review';
 import { noteRejected, receiptFor } from './live-batch';
+import { receiveReaction, receiveReceipt } from './received-controls';
 
 /** For servers without an archive: they forget a message as soon as it was taken. */
 export const olderInboxOperations = {
@@ -22,46 +23,50 @@ export const olderInboxOperations = {
     if (!this.hub.mayReceive) return;
     if (!(await isOrdinary(this))) return setAside(this, item);
     await this.serial(async () => {
-      const packet = this.decrypt(item);
+      const packet = decrypt(this, item);
       if (packet.type !== item.kind) throw new GroupProtocolError('Неверный тип сообщения общего чата.');
-      if (packet.type === 'receipt') await this.receiveReceipt(packet);
-      else if (packet.type === 'reaction') await this.receiveReaction(packet);
+      if (packet.type === 'receipt') await receiveReceipt(this, packet);
+      else if (packet.type === 'reaction') await receiveReaction(this, packet);
       else await receiveContent(this, item, packet);
       this.assertOpen();
       if (this.hub.mayReceive) await acknowledge(this, item);
     });
   },
-
-  decrypt(this: GroupConversation, item: GroupInboxRow, body: SealedBox = item as unknown as SealedBox): PeerPacket {
-    const { hub, summary, publicKey, epoch } = this;
-    const { sender, id, revision, senderEpoch } = item;
-    const isOfChat = item.groupId === summary.id && item.recipient === publicKey && item.recipientEpoch === epoch;
-    if (!isOfChat || !groupId(id)) throw new GroupProtocolError('Сообщение относится к другому общему чату.');
-    const packet = protocol(() => open(body, hub.identity, sender));
-    const { data } = packet;
-    const isSameOrigin =
-      packet.id === id &&
-      packet.mode === 'vps-relay' &&
-      data.groupId === summary.id &&
-      data.revision === revision &&
-      data.recipientEpoch === epoch &&
-      groupId(senderEpoch) &&
-      data.senderEpoch === senderEpoch &&
-      groupId(data.messageId);
-    if (!isSameOrigin) throw new GroupProtocolError('Участник или версия общего чата изменились.');
-    return packet;
-  },
-
-  async rejectMalformed(this: GroupConversation, item: GroupInboxRow): Promise<void> {
-    const { sender, id } = item;
-    await this.assertLegacyWritable();
-    if (!groupId(id) || !groupKey(sender)) return;
-    await this.serial(async () => {
-      await noteRejected(this, item);
-      await acknowledge(this, item, { rejected: true });
-    });
-  },
 };
+
+function decrypt(
+  chat: GroupConversation,
+  item: GroupInboxRow,
+  body: SealedBox = item as unknown as SealedBox,
+): PeerPacket {
+  const { hub, summary, publicKey, epoch } = chat;
+  const { sender, id, revision, senderEpoch } = item;
+  const isOfChat = item.groupId === summary.id && item.recipient === publicKey && item.recipientEpoch === epoch;
+  if (!isOfChat || !groupId(id)) throw new GroupProtocolError('Сообщение относится к другому общему чату.');
+  const packet = protocol(() => open(body, hub.identity, sender));
+  const { data } = packet;
+  const isSameOrigin =
+    packet.id === id &&
+    packet.mode === 'vps-relay' &&
+    data.groupId === summary.id &&
+    data.revision === revision &&
+    data.recipientEpoch === epoch &&
+    groupId(senderEpoch) &&
+    data.senderEpoch === senderEpoch &&
+    groupId(data.messageId);
+  if (!isSameOrigin) throw new GroupProtocolError('Участник или версия общего чата изменились.');
+  return packet;
+}
+
+export async function rejectMalformed(chat: GroupConversation, item: GroupInboxRow): Promise<void> {
+  const { sender, id } = item;
+  await chat.assertLegacyWritable();
+  if (!groupId(id) || !groupKey(sender)) return;
+  await chat.serial(async () => {
+    await noteRejected(chat, item);
+    await acknowledge(chat, item, { rejected: true });
+  });
+}
 
 async function isOrdinary(chat: GroupConversation): Promise<boolean> {
   try {
@@ -172,7 +177,7 @@ async function fetchPart(
   const { sender, id } = item;
   const query = new URLSearchParams({ groupId: summary.id, epoch, sender, id, part: String(index) });
   const reply = await hub.api.groupRequest(`/api/groups/files/part?${query}`);
-  const { type, data } = chat.decrypt(item, reply as SealedBox);
+  const { type, data } = decrypt(chat, item, reply as SealedBox);
   if (type !== 'file-part' || data.messageId !== message.id) {
     throw new GroupProtocolError('Фрагмент относится к другому файлу.');
   }

@@ -47,28 +47,28 @@ export const readMarksOperations = {
 
   async flushReadMarkers(this: GroupConversation): Promise<void> {
     if (this.hub.messageDeletion !== 2) return;
-    await this.runs('read markers', () => this.sendReadMarkers());
-  },
-
-  /** Tells the server what was read, from which the authors learn it for sure. */
-  async sendReadMarkers(this: GroupConversation): Promise<void> {
-    const { hub, epoch, summary } = this;
-    for (;;) {
-      this.assertOpen();
-      const unsent = this.messages.filter(isUnsentRead).slice(0, MOST_IN_CONTROL);
-      if (!unsent.length) return;
-      const items = unsent.map(({ author, remote }) => ({ sender: author, id: remote!.wireId }));
-      await hub.api.groupRequest('/api/groups/history/read', { groupId: summary.id, epoch, items });
-      await this.serial(() => {
-        const sent = unsent.flatMap(message => {
-          const present = findGroupMessage(this.messages, message);
-          return present?.remote?.wireId === message.remote!.wireId ? [{ ...present, serverReadSent: true }] : [];
-        });
-        return this.commit(sent);
-      });
-    }
+    await this.runs('read markers', () => sendReadMarkers(this));
   },
 };
+
+/** Tells the server what was read, from which the authors learn it for sure. */
+async function sendReadMarkers(chat: GroupConversation): Promise<void> {
+  const { hub, epoch, summary } = chat;
+  for (;;) {
+    chat.assertOpen();
+    const unsent = chat.messages.filter(isUnsentRead).slice(0, MOST_IN_CONTROL);
+    if (!unsent.length) return;
+    const items = unsent.map(({ author, remote }) => ({ sender: author, id: remote!.wireId }));
+    await hub.api.groupRequest('/api/groups/history/read', { groupId: summary.id, epoch, items });
+    await chat.serial(() => {
+      const sent = unsent.flatMap(message => {
+        const present = findGroupMessage(chat.messages, message);
+        return present?.remote?.wireId === message.remote!.wireId ? [{ ...present, serverReadSent: true }] : [];
+      });
+      return chat.commit(sent);
+    });
+  }
+}
 
 function isUnread({ from, deleted, readAt }: GroupMessage): boolean {
   return from === 'peer' && !deleted && !readAt;

@@ -5,26 +5,24 @@ import { GroupProtocolError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { isReactionData, isReceiptData } from './control-data';
 
-export const receivedControlsOperations = {
-  /** A receipt from a server that has no archive. */
-  async receiveReceipt(this: GroupConversation, { from, data }: PeerPacket): Promise<void> {
-    if (!isReceiptData(data)) throw new GroupProtocolError('Неверное подтверждение общего чата.');
-    const { targetAuthor: author, ids, stage, previewIds } = data;
-    if (author !== this.publicKey) return;
-    const receipt = { from, time: Date.now(), isRead: stage === 'read', previewIds };
-    const confirmed = [...new Set(ids)].flatMap(id => {
-      const message = findGroupMessage(this.messages, { author, id });
-      return message && !message.deleted && !message.secure ? [withReceipt(message, receipt)] : [];
-    });
-    if (confirmed.length) await this.commit(confirmed);
-  },
+/** A receipt from a server that has no archive. */
+export async function receiveReceipt(chat: GroupConversation, { from, data }: PeerPacket): Promise<void> {
+  if (!isReceiptData(data)) throw new GroupProtocolError('Неверное подтверждение общего чата.');
+  const { targetAuthor: author, ids, stage, previewIds } = data;
+  if (author !== chat.publicKey) return;
+  const receipt = { from, time: Date.now(), isRead: stage === 'read', previewIds };
+  const confirmed = [...new Set(ids)].flatMap(id => {
+    const message = findGroupMessage(chat.messages, { author, id });
+    return message && !message.deleted && !message.secure ? [withReceipt(message, receipt)] : [];
+  });
+  if (confirmed.length) await chat.commit(confirmed);
+}
 
-  /** The same for a reaction. One to a message that isn't here is lost. */
-  async receiveReaction(this: GroupConversation, { from, id, time, data }: PeerPacket): Promise<void> {
-    if (!isReactionData(data)) throw new GroupProtocolError('Неверная реакция.');
-    const { targetAuthor: author, targetId, emoji } = data;
-    const message = findGroupMessage(this.messages, { author, id: targetId });
-    if (!message || message.deleted || message.secure) return;
-    await this.commit([withReaction(message, from, { emoji, time, id })]);
-  },
-};
+/** The same for a reaction. One to a message that isn't here is lost. */
+export async function receiveReaction(chat: GroupConversation, { from, id, time, data }: PeerPacket): Promise<void> {
+  if (!isReactionData(data)) throw new GroupProtocolError('Неверная реакция.');
+  const { targetAuthor: author, targetId, emoji } = data;
+  const message = findGroupMessage(chat.messages, { author, id: targetId });
+  if (!message || message.deleted || message.secure) return;
+  await chat.commit([withReaction(message, from, { emoji, time, id })]);
+}

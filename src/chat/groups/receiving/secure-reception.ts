@@ -18,31 +18,29 @@ import { groupNotificationId } from '../conversation/notification-id';
 import { VOICE_LABEL } from './archive-rows';
 import { receiveSecureControl } from './secure-controls';
 
-export const secureReceptionOperations = {
-  /**
-   * Takes a message of the secure protocol into the chat; a repeat too. What lies in the message itself fails with
-   * `GroupProtocolError`: after any other failure it comes again, and those of all chats wait behind it.
-   */
-  async receiveSecure(this: GroupConversation, message: SecureReceivedMessage): Promise<void> {
-    if (!message.own && !this.hub.mayReceive) throw new Error('Получение сообщений приостановлено.');
-    await this.serial(async () => {
-      checkOrigin(this, message);
-      const { type, data } = message.payload;
-      if (type === 'receipt' || type === 'reaction' || type === 'delete') {
-        return receiveSecureControl(this, message, type);
-      }
-      const known = findGroupMessage(this.messages, { author: message.sender, id: data.messageId as string });
-      if (!isContent(type) || data.messageId !== message.id) {
-        throw new GroupProtocolError('Неподдерживаемое сообщение общего чата.');
-      }
-      if (known?.deleted) return;
-      checkSource(known, message);
-      const { content, recording } = await readContent(this, message);
-      await store(this, message, content, recording, known);
-    });
-    this.deferSecureFlush();
-  },
-};
+/**
+ * Takes a message of the secure protocol into the chat; a repeat too. What lies in the message itself fails with
+ * `GroupProtocolError`: after any other failure it comes again, and those of all chats wait behind it.
+ */
+export async function receiveSecure(chat: GroupConversation, message: SecureReceivedMessage): Promise<void> {
+  if (!message.own && !chat.hub.mayReceive) throw new Error('Получение сообщений приостановлено.');
+  await chat.serial(async () => {
+    checkOrigin(chat, message);
+    const { type, data } = message.payload;
+    if (type === 'receipt' || type === 'reaction' || type === 'delete') {
+      return receiveSecureControl(chat, message, type);
+    }
+    const known = findGroupMessage(chat.messages, { author: message.sender, id: data.messageId as string });
+    if (!isContent(type) || data.messageId !== message.id) {
+      throw new GroupProtocolError('Неподдерживаемое сообщение общего чата.');
+    }
+    if (known?.deleted) return;
+    checkSource(known, message);
+    const { content, recording } = await readContent(chat, message);
+    await store(chat, message, content, recording, known);
+  });
+  chat.deferSecureFlush();
+}
 
 function checkOrigin({ summary, publicKey }: GroupConversation, message: SecureReceivedMessage): void {
   const { id, room, sender, senderDevice, own, payload } = message;

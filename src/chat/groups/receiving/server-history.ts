@@ -19,59 +19,16 @@ export const serverHistoryOperations = {
     if (this.historySync) return this.historySync;
     const fresh = this.visible ? FRESH_VISIBLE_MS : FRESH_HIDDEN_MS;
     if (force || !this.historyInitialized || Date.now() - this.historyLastSync >= fresh) {
-      await this.startHistory('after');
+      await startHistory(this, 'after');
     }
   },
 
   async loadOlder(this: GroupConversation): Promise<void> {
     if (!this.hasOlder || this.hub.protocol !== 2) return;
-    if (!this.historySync) return this.startHistory('before');
+    if (!this.historySync) return startHistory(this, 'before');
     if (this.historyLoading) return this.historySync;
     await this.historySync.catch(() => {});
     await this.loadOlder();
-  },
-
-  startHistory(this: GroupConversation, direction: Direction): Promise<void> {
-    this.historyLoading = direction === 'before' || !this.historyInitialized;
-    this.historyError = '';
-    const run = async () => {
-      try {
-        await this.fetchHistory(direction);
-      } catch (failure) {
-        this.historyError = errorText(failure);
-        throw failure;
-      } finally {
-        this.historySync = undefined;
-        this.historyLoading = false;
-        this.hub.emit();
-      }
-    };
-    // On a later turn: the run is known before it can end.
-    this.historySync = Promise.resolve().then(run);
-    this.hub.emit();
-    return this.historySync;
-  },
-
-  /** Reads one page: what is directly above or below the rows that are known. */
-  async fetchHistory(this: GroupConversation, direction: Direction): Promise<void> {
-    const { hub, summary } = this;
-    this.assertOpen();
-    if (!hub.deliverySnapshot) await this.syncDeletions();
-    const isInitial = !this.historyInitialized;
-    const query = new URLSearchParams({ groupId: summary.id, limit: String(ROWS_ASKED) });
-    const deletionsAfter = this.deletionPosition();
-    if (hub.deliverySnapshot) query.set('deletionAfter', String(deletionsAfter));
-    const cursor = isInitial ? 0 : (this.history?.[direction] ?? 0);
-    if (cursor) query.set(direction, String(cursor));
-
-    const page = await hub.api.groupRequest(`/api/groups/history?${query}`);
-    if (!isHistoryPage(page, this.epoch)) throw new Error('Неверная страница истории общего чата.');
-    if (hub.deliverySnapshot) await this.applyDeletionSnapshot(deletionsAfter, page.deletions);
-    if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
-    // Without a cursor the newest rows come, whatever was read before.
-    await this.ingestArchive(page.items, page, cursor ? direction : 'initial');
-    if (isInitial || this.visible || direction === 'before') await this.syncReadStatus();
-    this.historyLastSync = Date.now();
   },
 
   /** Applies what the server hides since a deletion or clearing. */
@@ -82,6 +39,49 @@ export const serverHistoryOperations = {
     await this.ingestArchive([], reply);
   },
 };
+
+function startHistory(chat: GroupConversation, direction: Direction): Promise<void> {
+  chat.historyLoading = direction === 'before' || !chat.historyInitialized;
+  chat.historyError = '';
+  const run = async () => {
+    try {
+      await fetchHistory(chat, direction);
+    } catch (failure) {
+      chat.historyError = errorText(failure);
+      throw failure;
+    } finally {
+      chat.historySync = undefined;
+      chat.historyLoading = false;
+      chat.hub.emit();
+    }
+  };
+  // On a later turn: the run is known before it can end.
+  chat.historySync = Promise.resolve().then(run);
+  chat.hub.emit();
+  return chat.historySync;
+}
+
+/** Reads one page: what is directly above or below the rows that are known. */
+async function fetchHistory(chat: GroupConversation, direction: Direction): Promise<void> {
+  const { hub, summary } = chat;
+  chat.assertOpen();
+  if (!hub.deliverySnapshot) await chat.syncDeletions();
+  const isInitial = !chat.historyInitialized;
+  const query = new URLSearchParams({ groupId: summary.id, limit: String(ROWS_ASKED) });
+  const deletionsAfter = chat.deletionPosition();
+  if (hub.deliverySnapshot) query.set('deletionAfter', String(deletionsAfter));
+  const cursor = isInitial ? 0 : (chat.history?.[direction] ?? 0);
+  if (cursor) query.set(direction, String(cursor));
+
+  const page = await hub.api.groupRequest(`/api/groups/history?${query}`);
+  if (!isHistoryPage(page, chat.epoch)) throw new Error('Неверная страница истории общего чата.');
+  if (hub.deliverySnapshot) await chat.applyDeletionSnapshot(deletionsAfter, page.deletions);
+  if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
+  // Without a cursor the newest rows come, whatever was read before.
+  await chat.ingestArchive(page.items, page, cursor ? direction : 'initial');
+  if (isInitial || chat.visible || direction === 'before') await chat.syncReadStatus();
+  chat.historyLastSync = Date.now();
+}
 
 function isHistoryPage(
   page: unknown,

@@ -14,27 +14,25 @@ import { findOwnMessage } from './waiting-messages';
 
 type AddressedText = GroupMessage & Required<Pick<GroupMessage, 'recipients' | 'recipientEpochs'>>;
 
-export const composerRecoveryOperations = {
-  /** Brings back the texts that were sent but not yet stored when the app ended. Never fails. */
-  async restoreComposerText(
-    this: GroupConversation,
-    stored: string | null,
-    hidden: readonly GroupWireReference[],
-  ): Promise<void> {
-    const isHidden = (id: string) => hidden.some(entry => entry.id === id && entry.sender === this.publicKey);
-    try {
-      for (const { binding, row } of readComposerTextRecovery(stored)) {
-        if (binding !== this.epoch || this.stagedText(row.id)) continue;
-        const isSettled = findOwnMessage(this, row.id) || isHidden(row.id);
-        if (isSettled) await discardPendingText(this, row.id).catch(() => {});
-        else showAgain(this, parsePendingMessage(this, row));
-      }
-    } catch (failure) {
-      if (this.closed) return;
-      this.error = errorText(failure);
+/** Brings back the texts that were sent but not yet stored when the app ended. Never fails. */
+export async function restoreComposerText(
+  chat: GroupConversation,
+  stored: string | null,
+  hidden: readonly GroupWireReference[],
+): Promise<void> {
+  const isHidden = (id: string) => hidden.some(entry => entry.id === id && entry.sender === chat.publicKey);
+  try {
+    for (const { binding, row } of readComposerTextRecovery(stored)) {
+      if (binding !== chat.epoch || chat.stagedText(row.id)) continue;
+      const isSettled = findOwnMessage(chat, row.id) || isHidden(row.id);
+      if (isSettled) await discardPendingText(chat, row.id).catch(() => {});
+      else showAgain(chat, parsePendingMessage(chat, row));
     }
-  },
-};
+  } catch (failure) {
+    if (chat.closed) return;
+    chat.error = errorText(failure);
+  }
+}
 
 /** Keeps a text safe until the history has it. `check` fails for one that is not to be sent any more. */
 export function keepPendingText(

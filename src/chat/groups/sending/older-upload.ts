@@ -5,6 +5,7 @@ import { FILE_PART_BYTES, videoUploadMetadata } from '@/core/formats/attachment-
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { uploadArchive } from '../upload/archive-upload';
 import type { GroupOutboxRecord, LegacyGroupWire } from './wire-records';
 
 /** What the server says of a file that begins for one recipient. */
@@ -16,31 +17,29 @@ type LegacyFileStartReply = {
   uploaded?: unknown;
 };
 
-export const olderUploadOperations = {
-  /** The file of a message, before the message itself. */
-  async upload(
-    this: GroupConversation,
-    wire: GroupOutboxRecord,
-    message: GroupMessage,
-    signal: AbortSignal,
-    release?: () => void,
-    progress?: ReelSendHandle,
-  ): Promise<void> {
-    if (wire.format === 2) return this.uploadArchive(wire, message, signal, release, progress);
-    const { bytes } = parseAttachment(message.attachment);
-    const { deliveries } = wire;
-    let total = 0;
-    const acknowledge = (more: number) => {
-      total += more;
-      progress?.update(Math.floor(total / deliveries.length));
-    };
-    for (const delivery of deliveries) {
-      const isGiven = await uploadFor(this, wire, message, delivery, signal, acknowledge);
-      if (isGiven === 'delivered') acknowledge(bytes);
-      else if (isGiven === 'refused') progress?.fail();
-    }
-  },
-};
+/** The file of a message, before the message itself. */
+export async function upload(
+  chat: GroupConversation,
+  wire: GroupOutboxRecord,
+  message: GroupMessage,
+  signal: AbortSignal,
+  release?: () => void,
+  progress?: ReelSendHandle,
+): Promise<void> {
+  if (wire.format === 2) return uploadArchive(chat, wire, message, signal, release, progress);
+  const { bytes } = parseAttachment(message.attachment);
+  const { deliveries } = wire;
+  let total = 0;
+  const acknowledge = (more: number) => {
+    total += more;
+    progress?.update(Math.floor(total / deliveries.length));
+  };
+  for (const delivery of deliveries) {
+    const isGiven = await uploadFor(chat, wire, message, delivery, signal, acknowledge);
+    if (isGiven === 'delivered') acknowledge(bytes);
+    else if (isGiven === 'refused') progress?.fail();
+  }
+}
 
 /** Older servers keep a file once for each recipient. Its parts are sealed once, and sent again as they are. */
 async function uploadFor(

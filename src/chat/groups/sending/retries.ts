@@ -4,6 +4,7 @@ import { endPauses } from '../../network-return';
 import { laneOf } from '../../personal/sending/outbox';
 import { errorText, GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { transmit } from './transmit';
 import { findOwnMessage, isWaiting, waitingMessages } from './waiting-messages';
 
 /** The server will never take this message. */
@@ -70,7 +71,7 @@ async function sendInTurn(chat: GroupConversation, id: string): Promise<void> {
   const { sender, hub } = chat;
   try {
     await sender.run(id, laneOf(findOwnMessage(chat, id) ?? {}), async (signal, release) => {
-      await chat.transmit(id, signal, release);
+      await transmit(chat, id, signal, release);
       const message = findOwnMessage(chat, id);
       if (message && !message.deleted && message.status === 'pending') {
         throw new Error('Не удалось проверить очередь отправки.');

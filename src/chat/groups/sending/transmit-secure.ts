@@ -12,41 +12,39 @@ import { findOwnMessage, isWaiting } from './waiting-messages';
 const NOT_SECURED = 'Старое сообщение сохранено. Отправьте его заново после проверки защиты чата.';
 const UNAVAILABLE = 'Защита общего чата недоступна.';
 
-export const transmitSecureOperations = {
-  /** One attempt in a secure group. What becomes of the message then, the secure protocol tells. */
-  async transmitSecure(
-    this: GroupConversation,
-    message: GroupMessage,
-    signal: AbortSignal,
-    progress?: ReelSendHandle,
-  ): Promise<void> {
-    if (!isWaiting(message)) return;
-    this.assertSending(signal);
-    const { hub, publicKey, secureTarget } = this;
-    const { id, time, secureCheckpoint } = message;
-    if (!secureCheckpoint) throw new Error(NOT_SECURED);
-    await hub.assertSecureAudience(this.summary, secureCheckpoint);
-    this.assertSending(signal);
-    // It was sealed for an ordinary group before: whoever read it there must not get it twice.
-    if ((await hub.storage.blobGet(outboxKey(this, id))) !== null) throw new Error(NOT_SECURED);
-    this.assertOriginalAudience(message);
+/** One attempt in a secure group. What becomes of the message then, the secure protocol tells. */
+export async function transmitSecure(
+  chat: GroupConversation,
+  message: GroupMessage,
+  signal: AbortSignal,
+  progress?: ReelSendHandle,
+): Promise<void> {
+  if (!isWaiting(message)) return;
+  chat.assertSending(signal);
+  const { hub, publicKey, secureTarget } = chat;
+  const { id, time, secureCheckpoint } = message;
+  if (!secureCheckpoint) throw new Error(NOT_SECURED);
+  await hub.assertSecureAudience(chat.summary, secureCheckpoint);
+  chat.assertSending(signal);
+  // It was sealed for an ordinary group before: whoever read it there must not get it twice.
+  if ((await hub.storage.blobGet(outboxKey(chat, id))) !== null) throw new Error(NOT_SECURED);
+  chat.assertOriginalAudience(message);
 
-    const { type, content } = await contentOf(this, message, signal, progress);
-    this.assertSending(signal);
-    this.assertOriginalAudience(message);
-    progress?.publishing();
-    const data = { ...groupMessageOptions(message), ...headOf(this, message), ...content };
-    const isNotable = !this.isSilentActivity(message);
-    const isSent = await sendSecureChat(publicKey, secureTarget, id, { type, time, data }, isNotable, secureCheckpoint);
-    if (!isSent) throw new Error(UNAVAILABLE);
-    this.assertSending(signal);
-    await this.serial(async () => {
-      const sent = findOwnMessage(this, id);
-      if (sent && isWaiting(sent)) await this.commit([{ ...sent, status: 'queued' }]);
-    });
-    this.error = '';
-  },
-};
+  const { type, content } = await contentOf(chat, message, signal, progress);
+  chat.assertSending(signal);
+  chat.assertOriginalAudience(message);
+  progress?.publishing();
+  const data = { ...groupMessageOptions(message), ...headOf(chat, message), ...content };
+  const isNotable = !chat.isSilentActivity(message);
+  const isSent = await sendSecureChat(publicKey, secureTarget, id, { type, time, data }, isNotable, secureCheckpoint);
+  if (!isSent) throw new Error(UNAVAILABLE);
+  chat.assertSending(signal);
+  await chat.serial(async () => {
+    const sent = findOwnMessage(chat, id);
+    if (sent && isWaiting(sent)) await chat.commit([{ ...sent, status: 'queued' }]);
+  });
+  chat.error = '';
+}
 
 function headOf({ summary, publicKey }: GroupConversation, message: GroupMessage) {
   const own = summary.members.find(member => member.publicKey === publicKey);

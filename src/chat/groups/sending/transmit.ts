@@ -5,39 +5,39 @@ import { statusOf } from '@/net/api/client/request-errors';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import { beginProgress } from '../../personal/sending/outbox';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { upload } from './older-upload';
 import { removeSentWire, replaceWire } from './outbox-record';
+import { transmitSecure } from './transmit-secure';
 import { findOwnMessage } from './waiting-messages';
 import type { GroupOutboxRecord, GroupSendReply } from './wire-records';
 
 /** The members are not those for whom the message was sealed. */
 const CONFLICT = 409;
 
-export const transmitOperations = {
-  /** One attempt. `release` lets the next message of the lane start. */
-  async transmit(
-    this: GroupConversation,
-    id: string,
-    signal: AbortSignal,
-    release: () => void = () => {},
-  ): Promise<void> {
-    this.assertSending(signal);
-    const message = findOwnMessage(this, id);
-    if (!message || message.deleted || message.status === 'delivered' || message.remote?.format === 2) return;
-    const progress = message.secureFailure ? undefined : beginProgress(this, message);
-    try {
-      if (await this.secureActive(this.stagesArchiveText(message))) {
-        await this.transmitSecure(message, signal, progress);
-        progress?.finish();
-      } else {
-        if (message.secure) throw new Error('Защита общего чата недоступна.');
-        await sendWire(this, message, signal, release, progress);
-      }
-    } catch (failure) {
-      progress?.fail();
-      throw failure;
+/** One attempt. `release` lets the next message of the lane start. */
+export async function transmit(
+  chat: GroupConversation,
+  id: string,
+  signal: AbortSignal,
+  release: () => void = () => {},
+): Promise<void> {
+  chat.assertSending(signal);
+  const message = findOwnMessage(chat, id);
+  if (!message || message.deleted || message.status === 'delivered' || message.remote?.format === 2) return;
+  const progress = message.secureFailure ? undefined : beginProgress(chat, message);
+  try {
+    if (await chat.secureActive(chat.stagesArchiveText(message))) {
+      await transmitSecure(chat, message, signal, progress);
+      progress?.finish();
+    } else {
+      if (message.secure) throw new Error('Защита общего чата недоступна.');
+      await sendWire(chat, message, signal, release, progress);
     }
-  },
-};
+  } catch (failure) {
+    progress?.fail();
+    throw failure;
+  }
+}
 
 async function sendWire(
   chat: GroupConversation,
@@ -68,7 +68,7 @@ async function sendOnce(
   const { attachment, voice } = message;
   chat.assertSending(signal);
   chat.assertWireAudience(message, wire);
-  if (attachment || (voice && wire.format === 2)) await chat.upload(wire, message, signal, release, progress);
+  if (attachment || (voice && wire.format === 2)) await upload(chat, wire, message, signal, release, progress);
   chat.assertSending(signal);
   progress?.publishing();
   const reply = await chat.submit(wire, attachment, signal);

@@ -14,35 +14,33 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import { isInOutbox } from '../sending/outbox-record';
 import { type ArchiveUpload, sealedArchivePart, sourceOfParts } from './sealed-archive-parts';
 
-export const archiveUploadOperations = {
-  /** Once for all recipients. It goes on where an earlier attempt broke off, with the same bytes. */
-  async uploadArchive(
-    this: GroupConversation,
-    wire: GroupWire,
-    message: GroupMessage,
-    signal?: AbortSignal,
-    release?: () => void,
-    progress?: ReelSendHandle,
-  ): Promise<void> {
-    await this.assertLegacyWritable();
-    this.assertSending(signal);
-    const { file, payloadKey } = wire;
-    if (!file || !payloadKey) throw new Error('Отсутствует ключ группового файла.');
-    const trace = beginMediaTransferTrace('send', file.bytes);
-    const check = (stepSignal = signal) => {
-      this.assertSending(stepSignal);
-      this.assertMediaProfile();
-    };
-    const upload: ArchiveUpload = { chat: this, wire, file, message, trace, check, guard: {}, repaired: new Set() };
-    try {
-      await run(upload, signal, release, progress);
-      trace.finish('ok');
-    } catch (failure) {
-      trace.finish(signal?.aborted || this.mediaController.signal.aborted ? 'cancelled' : 'error');
-      throw failure;
-    }
-  },
-};
+/** Once for all recipients. It goes on where an earlier attempt broke off, with the same bytes. */
+export async function uploadArchive(
+  chat: GroupConversation,
+  wire: GroupWire,
+  message: GroupMessage,
+  signal?: AbortSignal,
+  release?: () => void,
+  progress?: ReelSendHandle,
+): Promise<void> {
+  await chat.assertLegacyWritable();
+  chat.assertSending(signal);
+  const { file, payloadKey } = wire;
+  if (!file || !payloadKey) throw new Error('Отсутствует ключ группового файла.');
+  const trace = beginMediaTransferTrace('send', file.bytes);
+  const check = (stepSignal = signal) => {
+    chat.assertSending(stepSignal);
+    chat.assertMediaProfile();
+  };
+  const upload: ArchiveUpload = { chat, wire, file, message, trace, check, guard: {}, repaired: new Set() };
+  try {
+    await run(upload, signal, release, progress);
+    trace.finish('ok');
+  } catch (failure) {
+    trace.finish(signal?.aborted || chat.mediaController.signal.aborted ? 'cancelled' : 'error');
+    throw failure;
+  }
+}
 
 async function run(
   upload: ArchiveUpload,

@@ -8,7 +8,7 @@ import { LONGEST_PART } from '../../media/outgoing/sealed-parts';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { isInOutbox } from '../sending/outbox-record';
 import { findOwnMessage } from '../sending/waiting-messages';
-import { archivePartOf, isArchivePartOf } from './sealed-archive-parts';
+import { archivePartOf, isArchivePartOf } from './archive-part';
 
 const DAMAGED = 'Повреждённый фрагмент файла.';
 
@@ -22,61 +22,59 @@ type Repair = {
   readonly signal: AbortSignal | undefined;
 };
 
-export const partCompactionOperations = {
-  /**
-   * A part that an older version sealed too large for the server, sealed again. The first one stays as it is: whoever works
-   * at the same part finds the same.
-   */
-  async compactLegacySharedPart(
-    this: GroupConversation,
-    wire: GroupWire,
-    message: GroupMessage,
-    index: number,
-    sealed: SealedBox,
-    signal?: AbortSignal,
-  ): Promise<SealedBox> {
-    if (sealed.ciphertext.length <= LONGEST_PART) return sealed;
-    const attachment = fileOf(this, wire, message);
-    const repair: Repair = { chat: this, wire, message, attachment, index, signal };
-    await requireAvailable(repair);
-    const base64 = await openPart(repair, sealed);
-    const isWhole = (await this.part(message, attachment, index, signal)) === base64;
-    await requireAvailable(repair);
-    if (!isWhole) throw new Error(DAMAGED);
+/**
+ * A part that an older version sealed too large for the server, sealed again. The first one stays as it is: whoever works
+ * at the same part finds the same.
+ */
+export async function compactLegacySharedPart(
+  chat: GroupConversation,
+  wire: GroupWire,
+  message: GroupMessage,
+  index: number,
+  sealed: SealedBox,
+  signal?: AbortSignal,
+): Promise<SealedBox> {
+  if (sealed.ciphertext.length <= LONGEST_PART) return sealed;
+  const attachment = fileOf(chat, wire, message);
+  const repair: Repair = { chat, wire, message, attachment, index, signal };
+  await requireAvailable(repair);
+  const base64 = await openPart(repair, sealed);
+  const isWhole = (await chat.part(message, attachment, index, signal)) === base64;
+  await requireAvailable(repair);
+  if (!isWhole) throw new Error(DAMAGED);
 
-    const keyOf = (kind: string) => `${this.blobPrefix}wire:${wire.id}:${kind}:${index}`;
-    const requireSource = async () => {
-      const source = (await this.readBlob(keyOf('shared'), signal)) as SealedBox | undefined;
-      await requireAvailable(repair);
-      if (source?.nonce !== sealed.nonce || source.ciphertext !== sealed.ciphertext) {
-        throw new Error('Исходный фрагмент файла изменился.');
-      }
-    };
-    const compactKey = keyOf('shared-compact');
+  const keyOf = (kind: string) => `${chat.blobPrefix}wire:${wire.id}:${kind}:${index}`;
+  const requireSource = async () => {
+    const source = (await chat.readBlob(keyOf('shared'), signal)) as SealedBox | undefined;
+    await requireAvailable(repair);
+    if (source?.nonce !== sealed.nonce || source.ciphertext !== sealed.ciphertext) {
+      throw new Error('Исходный фрагмент файла изменился.');
+    }
+  };
+  const compactKey = keyOf('shared-compact');
+  await requireSource();
+  const known = (await chat.readBlob(compactKey, signal)) as SealedBox | undefined;
+  if (known) {
     await requireSource();
-    const known = (await this.readBlob(compactKey, signal)) as SealedBox | undefined;
-    if (known) {
-      await requireSource();
-      return checkCompact(repair, known, base64);
-    }
-    const { storage, random } = this.hub;
-    const content = archivePartOf(this, wire, index, base64);
-    const compact = await checkCompact(
-      repair,
-      await storage.payloadSeal(content, wire.payloadKey, random, signal),
-      base64,
-    );
-    try {
-      await requireAvailable(repair);
-      const elected = await this.electBlob(compactKey, compact);
-      await requireSource();
-      return await checkCompact(repair, elected, base64);
-    } catch (failure) {
-      await dropCompact(repair, compactKey, compact).catch(() => {});
-      throw failure;
-    }
-  },
-};
+    return checkCompact(repair, known, base64);
+  }
+  const { storage, random } = chat.hub;
+  const content = archivePartOf(chat, wire, index, base64);
+  const compact = await checkCompact(
+    repair,
+    await storage.payloadSeal(content, wire.payloadKey, random, signal),
+    base64,
+  );
+  try {
+    await requireAvailable(repair);
+    const elected = await chat.electBlob(compactKey, compact);
+    await requireSource();
+    return await checkCompact(repair, elected, base64);
+  } catch (failure) {
+    await dropCompact(repair, compactKey, compact).catch(() => {});
+    throw failure;
+  }
+}
 
 function fileOf({ epoch, publicKey }: GroupConversation, wire: GroupWire, message: GroupMessage): Attachment {
   const { file, payloadKey, messageId, senderEpoch } = wire;

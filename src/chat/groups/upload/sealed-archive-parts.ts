@@ -1,4 +1,3 @@
-import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { decodeBase64, encodeMediaBase64 } from '@/core/crypto/codecs';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { parseAttachment } from '@/core/formats/attachment';
@@ -10,6 +9,8 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { LONGEST_PART } from '../../media/outgoing/sealed-parts';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { BlobGuard, OutgoingVideoPartReuse } from '../sending/wire-records';
+import { archivePartOf } from './archive-part';
+import { compactLegacySharedPart } from './part-compaction';
 
 /** One attempt to upload the file of an own message. */
 export type ArchiveUpload = {
@@ -31,25 +32,6 @@ export type PartSource = {
   fromMemory?(index: number): Promise<string | undefined>;
   read(index: number, signal?: AbortSignal): Promise<string>;
 };
-
-/** What seals a part: the sealed text is the same for all members, who have the key from the message. */
-export function archivePartOf(
-  { summary }: GroupConversation,
-  { id: wireId }: Pick<GroupWire, 'id'>,
-  index: number,
-  base64: string,
-) {
-  return { v: 2, groupId: summary.id, wireId, index, base64 };
-}
-
-/** Whether an opened part was sealed for this file. */
-export function isArchivePartOf(
-  { summary }: GroupConversation,
-  wireId: string | undefined,
-  content: unknown,
-): content is UnknownRecord {
-  return isRecord(content) && content.v === 2 && content.groupId === summary.id && content.wireId === wireId;
-}
 
 export async function sourceOfParts(
   { chat, wire, message, guard }: ArchiveUpload,
@@ -92,7 +74,7 @@ export async function sealedArchivePart(
   check(signal);
   let box = held ?? (await sealOnce(upload, key, index, inMemory ?? (await source.read(index, signal)), signal));
   if (box.ciphertext.length > LONGEST_PART) {
-    box = await chat.compactLegacySharedPart(wire, message, index, box, signal);
+    box = await compactLegacySharedPart(chat, wire, message, index, box, signal);
     repaired.add(index);
   }
   check(signal);

@@ -12,6 +12,7 @@ import { openGroupPayload, sealGroupPayload } from '@/model/messages/groups/grou
 import { readReelSendProgress } from '../../media/transfer/send-progress';
 import { withReceipt } from '../activity/archive-controls';
 import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fixture';
+import { compactLegacySharedPart } from './part-compaction';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
 const group = groupOf([anna, boris]);
@@ -132,9 +133,9 @@ test('a part that was once sealed too long for the server is sealed again, once'
     ciphertext: hex(xsalsa20poly1305(unhex(wire.payloadKey), nonce).encrypt(padded)),
   };
   await chat.writeBlob(`${chat.blobPrefix}wire:${wire.id}:shared:0`, tooLong);
-  const compact = await chat.compactLegacySharedPart(wire, message!, 0, tooLong);
+  const compact = await compactLegacySharedPart(chat, wire, message!, 0, tooLong);
   expect(compact.ciphertext.length).toBeLessThan(710_000);
-  expect((await chat.compactLegacySharedPart(wire, message!, 0, tooLong)).nonce).toBe(compact.nonce);
+  expect((await compactLegacySharedPart(chat, wire, message!, 0, tooLong)).nonce).toBe(compact.nonce);
 
   server.answers[START] = () => ({ uploaded: [] });
   await chat.retry(message!.id);

@@ -5,7 +5,7 @@ import { statusOf } from '@/net/api/client/request-errors';
 import { requireTaken } from '../../media/outgoing/file-upload';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupVideoReservation } from '../sending/wire-records';
-import { archivePartOf } from '../upload/sealed-archive-parts';
+import { archivePartOf } from '../upload/archive-part';
 
 const WRONG_REPLY = 'Неверный ответ сервера.';
 

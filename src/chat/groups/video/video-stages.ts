@@ -17,22 +17,6 @@ export function videoStageIds(text: string | null): string[] {
 }
 
 export const videoStagesOperations = {
-  /** Cleans up after videos whose sending ended before the history had them. */
-  async recoverVideoStages(this: GroupConversation): Promise<void> {
-    const { videoStageKey, hub, publicKey } = this;
-    for (const id of videoStageIds(await hub.storage.get(videoStageKey))) {
-      this.assertOpen();
-      if (activeVideoStages.has(`${videoStageKey}:${id}`)) continue;
-      const message = findOwnMessage(this, id);
-      if (!message || message.deleted) {
-        await hub.storage.blobRemovePrefix(this.mediaPrefix({ id, from: 'me', author: publicKey }));
-        await hub.storage.blobRemove(outboxKey(this, id));
-      }
-      await this.changeVideoStage(videoStageKey, id, false);
-    }
-    this.videoStagesChecked = true;
-  },
-
   async changeVideoStage(this: GroupConversation, key: string, messageId: string, add: boolean): Promise<void> {
     await this.hub.storage.change(key, text => {
       const others = videoStageIds(text).filter(id => id !== messageId);
@@ -41,3 +25,19 @@ export const videoStagesOperations = {
     });
   },
 };
+
+/** Cleans up after videos whose sending ended before the history had them. */
+export async function recoverVideoStages(chat: GroupConversation): Promise<void> {
+  const { videoStageKey, hub, publicKey } = chat;
+  for (const id of videoStageIds(await hub.storage.get(videoStageKey))) {
+    chat.assertOpen();
+    if (activeVideoStages.has(`${videoStageKey}:${id}`)) continue;
+    const message = findOwnMessage(chat, id);
+    if (!message || message.deleted) {
+      await hub.storage.blobRemovePrefix(chat.mediaPrefix({ id, from: 'me', author: publicKey }));
+      await hub.storage.blobRemove(outboxKey(chat, id));
+    }
+    await chat.changeVideoStage(videoStageKey, id, false);
+  }
+  chat.videoStagesChecked = true;
+}

@@ -15,7 +15,7 @@ import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
 import type { Conversation } from '../conversation/conversation';
 
 /** Fetches and stores the file of a secure message. */
-export async function receiveSecureFile(
+async function receiveSecureFile(
   conversation: Conversation,
   packet: Pick<PeerPacket, 'id' | 'data'>,
   attachment: Attachment,

@@ -49,7 +49,7 @@ export const transmitOperations = {
 };
 
 /** A step that only moves an activity on: nobody is to be told of it. */
-export function quietActivity(conversation: Conversation, { type, id, data }: PeerPacket): boolean {
+function quietActivity(conversation: Conversation, { type, id, data }: PeerPacket): boolean {
   if (type !== 'text' || !parseExperiment(data.text)) return false;
   const { peer, messages } = conversation;
   const own = conversation.identity.publicKey;
