@@ -7,7 +7,7 @@ const view = (place: Rectangle) => ({
     queueMicrotask(() => tell(this.place.x, this.place.y, this.place.width, this.place.height));
   },
 });
-const rowAt = (y: number, height = 100) => view({ x: 0, y, width: 300, height });
+const rowAt = (y: number, height = 100, width = 300) => view({ x: 0, y, width, height });
 const text = (key: string) => ({ key, index: 0, time: 0, media: false });
 const photo = (key: string) => ({ ...text(key), media: true });
 
@@ -30,7 +30,7 @@ afterEach(() => void vi.useRealTimers());
 
 test('a text counts after a quarter of a second with a quarter of it on screen, a photo at once', async () => {
   const { rows, told } = openChat();
-  const places = { text: rowAt(25), hidden: rowAt(24), long: rowAt(400, 4000), photo: rowAt(1) };
+  const places = { text: rowAt(25), hidden: rowAt(24), long: rowAt(400, 4000, 60), photo: rowAt(1) };
   for (const [key, place] of Object.entries(places)) rows.rowRef(key)(place);
   rows.candidates([text('text'), text('hidden'), text('long'), photo('photo')]);
   await vi.advanceTimersByTimeAsync(20);

@@ -102,8 +102,8 @@ export function createRowVisibility({
     if (!isCurrent()) return;
     const seen = mounted.flatMap(({ row, view }, place) => {
       const where = places[place]!;
-      // A text that is longer than the screen never has a quarter of itself there: a quarter of the screen is enough.
-      const share = Math.max(centralChatFraction(where, free), centralChatFraction(free, where));
+      // Of a text that is longer than the screen, a quarter of what fits there is enough.
+      const share = centralChatFraction(where, free) / Math.min(1, free.height / where.height);
       const isSeen = rows.get(row.key)?.view === view && (row.media ? share > 0 : share >= TEXT_SHARE);
       return isSeen ? [row] : [];
     });
