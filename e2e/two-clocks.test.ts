@@ -42,7 +42,7 @@ browserTest('two people write and call each other, though their clocks are 20 mi
 });
 
 browserTest(
-  'what was written without a network is shown to the other one, and counts as read only then',
+  'a button leads to what was written without a network, which counts as read only then',
   async ({ open }) => {
     const anna = await open('Anna', { account: true, contacts: ['Boris'] });
     const boris = await open('Boris', { account: true });
@@ -57,10 +57,9 @@ browserTest(
       if (place === 'at home') await anna.getByRole('button', { name: 'К списку собеседников' }).click();
       await boris.context().setOffline(false);
       const late = message(boris, place);
-      if (place === 'at home') {
-        await late.getByRole('img', { name: 'Доставлено, не прочитано' }).waitFor();
-        await openChat(anna, 'Boris');
-      }
+      await late.getByRole('img', { name: 'Доставлено, не прочитано' }).waitFor();
+      if (place === 'at home') await openChat(anna, 'Boris');
+      await anna.getByRole('button', { name: 'Новое сообщение' }).click();
       await late.getByRole('img', { name: 'Прочитано', exact: true }).waitFor();
       const { y } = (await message(anna, place).boundingBox())!;
       expect(y, place).toBeGreaterThan(0);

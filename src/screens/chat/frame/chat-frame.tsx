@@ -91,6 +91,8 @@ type ChatFrameProps = {
   /** The background can't be held to choose a wallpaper. */
   isCovered: boolean;
   onShowNewest: () => void;
+  /** Goes up to a message that came in there unseen, while there is one. */
+  onShowMissed?: (() => void) | undefined;
   /** The windows over the chat. */
   children: ReactNode;
 };
@@ -110,6 +112,7 @@ export function ChatFrame({
   isBottomFull,
   isCovered,
   onShowNewest,
+  onShowMissed,
   children,
 }: ChatFrameProps) {
   const { glass, scrollDay } = frame;
@@ -165,6 +168,7 @@ export function ChatFrame({
           <View ref={frame.viewport} collapsable={false} style={styles.viewport}>
             <ScrollDay time={scrollDay.time} formatDay={formatDay} top={chatUiSize(6)} />
             {!frame.isTailSeen && <ChatTailButton top={chatUiSize(34)} onPress={onShowNewest} />}
+            {frame.isTailSeen && onShowMissed && <ChatTailButton isUp top={chatUiSize(34)} onPress={onShowMissed} />}
           </View>
           <Animated.View
             onLayout={frame.onBottomLayout}

@@ -116,17 +116,15 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     canSee: isVisible && canMessage,
   });
   const { list, seen } = frame;
-  useReadMarking({
+  const missed = useReadMarking({
     hub,
     dialog: canMessage ? dialog : undefined,
     peer,
     messages: source.messages,
     shown: messages,
     isVisible,
-    isAtEnd: frame.isTailSeen,
     seen,
     isService: !!contact.service || contact.testSlot !== undefined,
-    show: message => list.current?.showRow(rowKeyOf(rows, historyKey(message))),
   });
 
   const typing = useChatTyping(
@@ -238,6 +236,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
       isBottomFull={composer.isEmojiOpen || isSelecting}
       isCovered={chat.chatCovered || actions.covered || isCardOpen || isVoiceBusy || attaching !== undefined}
       onShowNewest={() => list.current?.showNewest(true)}
+      onShowMissed={missed ? () => jump(missed) : undefined}
       header={
         <ChatHeader
           contact={contact}

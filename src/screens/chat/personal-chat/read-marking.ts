@@ -3,7 +3,6 @@ import type { Dialog } from '@/chat/personal/messenger/dialog';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { lateAmong } from '@/model/messages/late-messages';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
 /** Whoever has a message on screen has seen it by then. */
 const UNNOTICED_MS = 1000;
@@ -22,21 +21,18 @@ type ReadMarkingProps = {
   shown: readonly ChatMessage[];
   /** Nothing lies over the chat, and the app is in front. */
   isVisible: boolean;
-  /** The newest message is on screen. */
-  isAtEnd: boolean;
   /** The rows that the user really sees, by `historyKey`. */
   seen: ReadonlySet<string>;
   /** Somebody with whom nothing has to be protected: the support, or a test contact. */
   isService: boolean;
-  show: (message: ChatMessage) => void;
 };
 
 /**
  * Messages count as read once the user has had them before their eyes: new texts with the chat, media and late texts by
- * themselves. Whoever waits at the newest end is shown each late one.
+ * themselves. Gives back the `historyKey` of the first late one that isn't on screen.
  */
-export function useReadMarking(props: ReadMarkingProps): void {
-  const { hub, dialog, peer, messages, shown, isVisible, isAtEnd, seen, isService } = props;
+export function useReadMarking(props: ReadMarkingProps): string | undefined {
+  const { hub, dialog, peer, messages, shown, isVisible, seen, isService } = props;
   useEffect(() => hub?.dismissHomeAlerts(peer), [hub, peer]);
   const isLoaded = dialog !== undefined;
   useEffect(() => {
@@ -67,15 +63,11 @@ export function useReadMarking(props: ReadMarkingProps): void {
     if (read.length) dialog.conversation.markRead(read.map(({ id }) => id)).catch(() => {});
   }, [dialog, messages, seen]);
 
-  const [led] = useState(() => new Set<string>());
-  const missed = late.find(message => !seen.has(historyKey(message)) && !led.has(message.id));
-  const show = useSteadyHandler((message: ChatMessage) => {
-    led.add(message.id);
-    props.show(message);
-  });
+  const missed = dialog && isVisible ? late.map(historyKey).find(key => !seen.has(key)) : undefined;
+  const [unnoticed, setUnnoticed] = useState<string>();
   useEffect(() => {
-    if (!dialog || !missed || !isVisible || !isAtEnd) return;
-    const timer = setTimeout(show, UNNOTICED_MS, missed);
+    const timer = setTimeout(setUnnoticed, UNNOTICED_MS, missed);
     return () => clearTimeout(timer);
-  }, [dialog, missed, isVisible, isAtEnd, show]);
+  }, [missed]);
+  return missed === unnoticed ? missed : undefined;
 }

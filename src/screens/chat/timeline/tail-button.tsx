@@ -4,21 +4,22 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TouchReach } from '@/ui/kit/pages/touch-reach';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { colors } from '@/ui/theme/themed-styles';
 
-type ChatTailButtonProps = { onPress: () => void; disabled?: boolean; top?: number };
+type ChatTailButtonProps = { onPress: () => void; isUp?: boolean; disabled?: boolean; top?: number };
 
-/** Leads back to the newest messages. */
-export function ChatTailButton({ onPress, disabled = false, top = chatUiSize(10) }: ChatTailButtonProps) {
+/** Leads back to the newest messages, or up to one that came late. */
+export function ChatTailButton({ onPress, isUp, disabled = false, top = chatUiSize(10) }: ChatTailButtonProps) {
   useLanguage();
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityLabel={t('В конец чата')}
+      accessibilityLabel={t(isUp ? 'Новое сообщение' : 'В конец чата')}
       accessibilityState={{ disabled }}
       disabled={disabled}
       hitSlop={chatUiSize(6)}
       onPress={onPress}
-      style={[styles.button, { top }, disabled && styles.faded]}
+      style={[styles.button, { top }, isUp && [styles.up, { backgroundColor: colors.blue }], disabled && styles.faded]}
     >
       <TouchReach reach={chatUiSize(6)} />
       <Icon name="chatBottom" size={18} color="#ffffff" />
@@ -41,5 +42,6 @@ const styles = StyleSheet.create({
     backgroundColor: '#1b2c3c80',
     borderRadius: chatUiSize(9),
   },
+  up: { transform: [{ rotate: '180deg' }] },
   faded: { opacity: 0.45 },
 });
