@@ -1,4 +1,5 @@
 import { isHex, isRecord, isTime } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { saveContact } from '@/model/contacts/contact-list';
@@ -29,7 +30,7 @@ export type PendingLinkInvitation = {
 /** The link that was shared last, as long as it can be answered. */
 export async function pendingLinkInvitation(): Promise<PendingLinkInvitation | undefined> {
   const stored = await pendingInvitation(MODE);
-  return isPending(stored) && stored.expires > Date.now() ? stored : undefined;
+  return isPending(stored) && stored.expires > sharedTime() ? stored : undefined;
 }
 
 export function forgetLinkInvitation(): Promise<unknown> {

@@ -1,4 +1,5 @@
 import { createListeners } from '@/basics/listeners';
+import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { readLocalHistory, writeLocalHistory } from '@/core/storage/history/history-envelope';
@@ -112,7 +113,7 @@ export async function markSocialOpened(letter: LetterRef): Promise<void> {
   await changeSocialLetters(await getIdentity(), letters => {
     const stored = letters.find(each => socialLetterRef(each) === ref);
     if (!stored) throw new Error('Конверт уже отсутствует на устройстве.');
-    return mergeSocialLetter(letters, { ...stored, openedAt: stored.openedAt ?? Date.now() });
+    return mergeSocialLetter(letters, { ...stored, openedAt: stored.openedAt ?? sharedTime() });
   });
 }
 

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { changedMessages } from '@/model/messages/local/chat-history';
@@ -100,7 +101,7 @@ export async function receiptFor(
   stage: 'delivered' | 'read',
 ): Promise<GroupControl> {
   const said = { targetAuthor: author, ids: [id], stage };
-  return (await chat.packetWire('receipt', id, Date.now(), said)) as GroupControl;
+  return (await chat.packetWire('receipt', id, sharedTime(), said)) as GroupControl;
 }
 
 /** Tells the authors that their messages are here; of a file only once it is. */

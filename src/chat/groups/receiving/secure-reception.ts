@@ -1,4 +1,5 @@
 import { isHex, isIdentifier, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { attachmentLabel, parseAttachment } from '@/core/formats/attachment';
 import { parseSecureMedia } from '@/core/formats/secure-media';
 import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
@@ -161,7 +162,7 @@ async function store(
 
   const isDue = !own && !known?.deliveryReceiptSent && !chat.readOnly;
   const said = { targetAuthor: sender, ids: [id], stage: 'delivered' };
-  const receipt = isDue && chat.secureControl('receipt', id, Date.now(), said);
+  const receipt = isDue && chat.secureControl('receipt', id, sharedTime(), said);
   const take = (record: GroupHistoryRecord): GroupHistoryRecord => {
     const stored = record.archiveControls ?? [];
     const merged = protocol(() => mergeGroupMessages(record.messages, [content]));

@@ -11,6 +11,7 @@ import {
 import { processAccountInvitations } from '@/account/invitations/invitation-progress';
 import { pendingLinkInvitation } from '@/account/invitations/link-invitation';
 import { issueContactCode } from '@/account/invitations/own-code';
+import { sharedTime } from '@/basics/shared-time';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { listContacts, saveSharedContact } from '@/model/contacts/contact-list';
 import { clipboard } from '@/platform/clipboard';
@@ -48,7 +49,7 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
   const pollError = visibleError(failure);
   const issuedItem = items.find(({ id }) => id === issued?.id);
   // The server no longer lists a code whose time is over.
-  const isIssuedOver = !issuedItem && (issued?.expires ?? Number.POSITIVE_INFINITY) <= Date.now();
+  const isIssuedOver = !issuedItem && (issued?.expires ?? Number.POSITIVE_INFINITY) <= sharedTime();
   const isIssuedAccepted = issuedItem?.state === 'accepted';
   useEffect(() => {
     if (!isIssuedAccepted) return;

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { newFile, newFileServer, startChat } from '@/chat/media/file.fixture';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { createSharedLocation } from '@/model/messages/live-location';
 import { continueForwardRun, hasCaughtUp, startForwardRun } from './forward-run';
 
 beforeEach(async () => {
@@ -46,4 +47,13 @@ test('messages are forwarded once and in order, wherever the connection breaks',
     );
     if (!hasFailed) break;
   }
+});
+
+test('of somebody whose clock runs a little ahead, a location is forwarded as one that has ended', async () => {
+  const { chat } = await startChat(newFileServer());
+  const startedAt = Date.now() + 60_000;
+  const point = { latitude: 1, longitude: 2, accuracy: 3, updatedAt: startedAt };
+  await chat.sendText('Here', undefined, { location: createSharedLocation(point, 900_000, startedAt) });
+  await continueForwardRun(startForwardRun(chat, chat.messages), chat, () => {});
+  expect(chat.messages.at(-1)).toMatchObject({ forwarded: true, location: { stoppedAt: startedAt } });
 });

@@ -1,7 +1,7 @@
 import type { WrittenChat } from '@/chat/written-chat';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
-import type { SharedLocation } from '@/model/messages/live-location';
+import { locationStop, type SharedLocation } from '@/model/messages/live-location';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 
 /** The chat that has the media of what is forwarded. */
@@ -81,7 +81,7 @@ async function sendCopy(
 
 /** Nobody follows the sender any further in another chat. */
 function stopped(location: SharedLocation): SharedLocation {
-  return { ...location, stoppedAt: location.stoppedAt ?? Math.min(Date.now(), location.expiresAt) };
+  return { ...location, stoppedAt: location.stoppedAt ?? locationStop(location).stoppedAt };
 }
 
 /** After a failure the other chat tries again by itself. Whether the copy that the run waits for has left that way. */
