@@ -1,15 +1,10 @@
-import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { canWriteGroup } from '@/chat/groups/members/access';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { awaitLocalMessageSave } from '@/chat/local-save';
-import { sendPicked } from '@/chat/media/outgoing/send-picked';
+import { pickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
-import { mediaV2Runtime } from '@/chat/media/runtime/native-runtime';
-import type { Conversation } from '@/chat/personal/conversation/conversation';
-import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import type { AnyMessage, OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import type { SendLane } from '@/chat/personal/sending/message-send-queue';
-import type { WrittenChat } from '@/chat/written-chat';
 import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { contactBook } from '@/model/contacts/contact-book';
 import { groupId } from '@/model/messages/groups/group-record';
@@ -49,7 +44,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     for (const { file } of gone) if (file) await discardPicked(file.uri);
   };
 
-  async function begin(share: Share, chat: SharedChat): Promise<void> {
+  async function begin(share: Share, chat: OpenChat): Promise<void> {
     const left = share.items.filter(item => !isThere(chat, item, share.since!));
     if (left.length < share.items.length) await forget(share.items.filter(item => !left.includes(item)));
     for (const item of left) {
@@ -60,18 +55,13 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     const files = left.flatMap(item => (item.file ? [{ ...item, picked: pickedOf(item.file) }] : []));
     if (!files.length || chat.closed) return;
     const idOf = ({ uri }: PickedFile) => files.find(({ file }) => file.uri === uri)!.id;
-    const written: WrittenChat = chat;
     sendPicked(
       files.map(({ picked }) => picked),
       {
-        scope: chat,
-        reserve: file => reserve(chat, 'media', idOf(file)),
-        onSend: (meta, bytes, saved, place) => written.sendAttachment(meta, bytes, {}, saved, place),
-        ...(!isGroup(chat) &&
-          mediaV2Runtime() && {
-            onSendVideo: (source: PickedFile, hd: boolean, saved: () => void) =>
-              chat.sendStreamingVideo({ source, hd, saved }),
-          }),
+        ...pickedMediaSender(chat),
+        // It may begin anew, with another id.
+        onGroupVideo: undefined,
+        reserve: file => chat.reserveOutgoing('media', idOf(file)),
         keepsFiles: true,
       },
     );
@@ -79,7 +69,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     const waiting = new Set(files);
     const check = () => {
       if (isClosed) return stop();
-      if (chat.closed || (isGroup(chat) && chat.readOnly)) {
+      if (chat.closed || chat.readOnly) {
         // The profile was closed, or the group left: what is left may go elsewhere.
         begun.delete(share.id);
         return stop();
@@ -140,37 +130,24 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
   return desk;
 }
 
-/** A chat that takes what was shared. */
-type SharedChat = Conversation | GroupConversation;
-
-const isGroup = (chat: SharedChat): chat is GroupConversation => 'summary' in chat;
 const targetOf = (to: string) => ({ kind: groupId(to) ? 'group' : 'peer', id: to }) as const;
 
-function reserve(chat: SharedChat, lane: SendLane, id: string): OutgoingIntent {
-  return isGroup(chat) ? chat.createOutgoing(lane, { id }) : chat.reserveOutgoingLane(lane, { id });
-}
-
 /** Resolves when the text is in the chat: from there on it leaves by itself. */
-async function sendText(chat: SharedChat, id: string, text: string): Promise<void> {
-  const place = reserve(chat, 'text', id);
-  if (isGroup(chat)) {
-    await awaitLocalMessageSave(saved => chat.send({ text }, saved, undefined, place)).catch(failure => {
-      place.cancel();
-      throw failure;
-    });
-    return;
+async function sendText(chat: OpenChat, id: string, text: string): Promise<void> {
+  const place = chat.reserveOutgoing('text', id);
+  try {
+    await awaitLocalMessageSave(saved => chat.sendText(text, saved, undefined, undefined, place));
+  } catch (failure) {
+    place.cancel();
+    throw failure;
   }
-  await chat.persistText({ id, from: 'me', text, time: place.time, status: 'pending' }, place, false);
-  chat.retry(id).catch(() => {});
 }
 
 /** A streamed video takes an id of its own when it begins: it is known by its source. */
-function isThere(chat: SharedChat, { id, file }: SharedItem, since: number): boolean {
-  if (chat.messages.some(message => message.id === id && message.from === 'me')) return true;
-  if (!file || isGroup(chat)) return false;
-  return chat.messages.some(
-    ({ from, time, mediaV2 }) => from === 'me' && time >= since && mediaV2?.sourceBytes === file.size,
-  );
+function isThere(chat: OpenChat, { id, file }: SharedItem, since: number): boolean {
+  const isStreamed = (message: AnyMessage) =>
+    !!file && message.time >= since && 'mediaV2' in message && message.mediaV2?.sourceBytes === file.size;
+  return chat.messages.some(message => message.from === 'me' && (message.id === id || isStreamed(message)));
 }
 
 /** Also when the contact was removed, or the group left, before everything had gone. */

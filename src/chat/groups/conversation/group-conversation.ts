@@ -3,11 +3,13 @@ import { createSerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
 import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
+import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import type { PendingComposerText } from '@/model/contacts/composer/pending-messages';
 import { type Group, type GroupSecureLifecycle, isGroupActive } from '@/model/messages/groups/group-record';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { PendingReactions } from '@/model/messages/reactions';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
+import type { NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
 import { MessageSendQueue } from '../../personal/sending/message-send-queue';
 import { clearHistoryOperations } from '../deletion/clear-history';
@@ -107,7 +109,8 @@ export interface GroupConversation extends Joined<typeof areas> {}
  * makes it and gives it each new record of the group.
  */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
-export class GroupConversation {
+export class GroupConversation implements OpenChat {
+  readonly target: ChatTargetKey;
   readonly historyKey: string;
   readonly blobPrefix: string;
   readonly composerRecoveryKey: string;
@@ -213,6 +216,7 @@ export class GroupConversation {
   ) {
     const { publicKey, secretKey, historyKey } = hub.identity;
     const keys = membershipKeys(publicKey, summary.id, epoch);
+    this.target = `group:${summary.id}`;
     this.historyKey = keys.history;
     this.blobPrefix = keys.blobs;
     this.videoStageKey = keys.videoStages;
@@ -224,6 +228,14 @@ export class GroupConversation {
 
   get publicKey(): string {
     return this.hub.publicKey;
+  }
+
+  get contextKey(): string {
+    return `${this.summary.id}:${this.epoch}`;
+  }
+
+  authorOf({ author = this.publicKey }: NamedMessage): string {
+    return author;
   }
 
   /** Nothing can be sent: the group or the own part in it has ended, or is about to. */

@@ -2,13 +2,18 @@ import { sharedTime } from '@/basics/shared-time';
 import { compareTexts } from '@/basics/text-order';
 import { hex } from '@/core/crypto/codecs';
 import type { GroupMessage } from '@/model/messages/message-records';
+import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupWireReference } from '../conversation/history-record';
 import { MOST_ITEMS } from './deletion-page';
-import { type GroupSelection, isSecureSelection, NO_DELETION } from './status-and-readers';
+import { isSecureSelection, NO_DELETION } from './status-and-readers';
 
 export const deleteMessagesOperations = {
-  async deleteMessages(this: GroupConversation, selection: GroupSelection, scope: 'me' | 'all' = 'me'): Promise<void> {
+  async deleteMessages(
+    this: GroupConversation,
+    selection: readonly NamedMessage[],
+    scope: 'me' | 'all' = 'me',
+  ): Promise<void> {
     this.assertOpen();
     if (scope !== 'me' && scope !== 'all') throw new Error('Неверное действие удаления.');
     const selected = this.selectedMessages(selection);
@@ -45,7 +50,11 @@ export const deleteMessagesOperations = {
   },
 };
 
-async function deleteAtServer(chat: GroupConversation, selection: GroupSelection, scope: 'me' | 'all'): Promise<void> {
+async function deleteAtServer(
+  chat: GroupConversation,
+  selection: readonly NamedMessage[],
+  scope: 'me' | 'all',
+): Promise<void> {
   const { hub, summary, epoch, pendingHide } = chat;
   // Whatever was being sent has come to its end by now, and may have got its place on the server.
   const references = await chat.wireReferences(chat.selectedMessages(selection));

@@ -1,16 +1,17 @@
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
+import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { outboxKey, readOutbox } from '../sending/outbox-record';
 import { eraseLeftovers } from './leftovers';
-import { type GroupSelection, matchingMessages } from './status-and-readers';
+import { matchingMessages } from './status-and-readers';
 
 const NO_FILE = 'Файл больше недоступен. Обновите список.';
 
 export const localCleanupOperations = {
   /** Makes tombstones of the messages, and takes their files along. */
-  deleteLocal(this: GroupConversation, selection: GroupSelection): Promise<void> {
+  deleteLocal(this: GroupConversation, selection: readonly NamedMessage[]): Promise<void> {
     return this.serial(async () => {
       const tombstones = matchingMessages(this, selection)
         .filter(({ deleted }) => !deleted)
@@ -39,7 +40,7 @@ export const localCleanupOperations = {
   },
 
   /** The files alone: the messages stay. */
-  removeLocalMedia(this: GroupConversation, selection: GroupSelection): Promise<void> {
+  removeLocalMedia(this: GroupConversation, selection: readonly NamedMessage[]): Promise<void> {
     return this.serial(async () => {
       this.assertMediaProfile();
       const selected = selection.map(({ author, id, from }): MessageRef => {

@@ -2,13 +2,11 @@ import { areDistinct, isIntegerWithin, isRecord, isTime, type UnknownRecord } fr
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
+import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { type GroupWireReference, wireReferenceKey } from '../conversation/history-record';
 import { readOutbox } from '../sending/outbox-record';
 import { MOST_ITEMS } from './deletion-page';
-
-/** Names messages as screens do. Without an author every message of the side and id is meant. */
-export type GroupSelection = readonly { readonly id: string; readonly from: 'me' | 'peer'; readonly author?: string }[];
 
 export type GroupDeletionStatus = {
   canDeleteForAll: boolean;
@@ -28,7 +26,7 @@ export const NO_DELETION = 'Сервер ещё не поддерживает н
 
 export const statusAndReadersOperations = {
   /** Those that are not deleted. */
-  selectedMessages(this: GroupConversation, selection: GroupSelection): GroupMessage[] {
+  selectedMessages(this: GroupConversation, selection: readonly NamedMessage[]): GroupMessage[] {
     return matchingMessages(this, selection).filter(({ deleted }) => !deleted);
   },
 
@@ -37,7 +35,7 @@ export const statusAndReadersOperations = {
     return [...(await findReferences(this, messages)).values()];
   },
 
-  async deletionStatus(this: GroupConversation, selection: GroupSelection): Promise<GroupDeletionStatus> {
+  async deletionStatus(this: GroupConversation, selection: readonly NamedMessage[]): Promise<GroupDeletionStatus> {
     const selected = this.selectedMessages(selection);
     if (isSecureSelection(selected)) return secureStatus(selected);
     this.assertOpen();
@@ -87,8 +85,8 @@ type StatusItem = UnknownRecord & {
   readonly allRead: boolean;
 };
 
-/** Deleted ones, too. */
-export function matchingMessages({ messages }: GroupConversation, selection: GroupSelection): GroupMessage[] {
+/** Deleted ones, too. Without an author every message of the side and id is meant. */
+export function matchingMessages({ messages }: GroupConversation, selection: readonly NamedMessage[]): GroupMessage[] {
   const wanted = new Set(selection.map(({ from, id, author = '' }) => `${from}:${id}:${author}`));
   return messages.filter(
     ({ from, id, author }) => wanted.has(`${from}:${id}:`) || wanted.has(`${from}:${id}:${author}`),

@@ -1,23 +1,24 @@
 import { sharedTime } from '@/basics/shared-time';
-import { findGroupMessage } from '@/model/messages/groups/group-merge';
-import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
+import { groupMessageKey } from '@/model/messages/message-records';
 import { isReaction, type ReactionValue } from '@/model/messages/reactions';
+import type { NamedMessage } from '../../open-chat';
 import { withReaction } from '../activity/archive-controls';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
 
 export const reactionsOperations = {
-  /** Sets the own reaction on a message; the empty one takes it back. Resolves when the group has been told. */
-  async react(this: GroupConversation, message: MessageRef, emoji: ReactionValue): Promise<void> {
+  /** Sets the own reaction on a message; the same one again takes it back. Resolves when the group has been told. */
+  async react(this: GroupConversation, message: NamedMessage, emoji: ReactionValue): Promise<void> {
     this.assertSending();
-    const target = presentMessage(this, message);
+    const [target] = this.selectedMessages([message]);
     if (!target || !isReaction(emoji)) throw new Error('Неверная реакция.');
     const { hub, publicKey, reactionPreview } = this;
     const { id, author: targetAuthor } = target;
     const key = groupMessageKey(target);
     const held = reactionPreview.current(key) ?? target.groupReactions?.[publicKey];
     // Later than the one that it takes the place of, whatever the clock says.
-    const reaction = { emoji, time: Math.max(sharedTime(), (held?.time ?? 0) + 1), id, pending: true };
+    const next = held?.emoji === emoji ? '' : emoji;
+    const reaction = { emoji: next, time: Math.max(sharedTime(), (held?.time ?? 0) + 1), id, pending: true };
     const endPreview = reactionPreview.begin(key, reaction);
     hub.emit();
     try {
@@ -25,13 +26,13 @@ export const reactionsOperations = {
       const control = (await this.packetWire('reaction', id, time, {
         targetAuthor,
         targetId: id,
-        emoji,
+        emoji: next,
       })) as GroupControl;
       await this.serial(async () => {
         this.assertSending();
-        const present = presentMessage(this, target);
+        const [present] = this.selectedMessages([target]);
         if (!present) throw new Error('Сообщение уже удалено.');
-        await this.commit([withReaction(present, publicKey, { emoji, time, id: control.id })], [control]);
+        await this.commit([withReaction(present, publicKey, { emoji: next, time, id: control.id })], [control]);
       });
     } finally {
       endPreview();
@@ -40,8 +41,3 @@ export const reactionsOperations = {
     await this.flushControls();
   },
 };
-
-function presentMessage(chat: GroupConversation, message: MessageRef): GroupMessage | undefined {
-  const present = findGroupMessage(chat.messages, message);
-  return present?.deleted ? undefined : present;
-}

@@ -55,9 +55,9 @@ export const reservationsOperations = {
     return intent;
   },
 
-  /** Holds the place of a recording or file from the moment in which the user begins it. */
-  reserveOutgoing(this: GroupConversation): OutgoingIntent {
-    return this.createOutgoing('media');
+  /** Holds the place of a message from the moment in which the user begins it. */
+  reserveOutgoing(this: GroupConversation, lane: SendLane = 'media', id?: string): OutgoingIntent {
+    return this.createOutgoing(lane, id === undefined ? undefined : { id });
   },
 
   /** Fails for a place that was given up, or taken in another membership or profile. */

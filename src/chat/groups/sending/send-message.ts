@@ -29,10 +29,11 @@ export const sendMessageOperations = {
     onQueued?: (id: string) => void,
     options: MessageOptions = {},
     composer?: ComposerSubmission,
+    given?: OutgoingIntent,
   ): Promise<void> {
     if (options.sharedContact) assertShareableContact(options.sharedContact.publicKey);
     const content = parseTextMessage({ text: text.trim(), ...options });
-    await this.send(content, onQueued, undefined, undefined, composer);
+    await this.send(content, onQueued, undefined, given, composer);
   },
 
   async sendVoice(

@@ -1,15 +1,19 @@
 import { GroupAudienceChangedError, GroupRevisedError } from '@/chat/groups/conversation/errors';
-import { openGroupVideoSource } from '@/chat/groups/video/picked-source';
+import { canStreamGroupVideos, openGroupVideoSource } from '@/chat/groups/video/picked-source';
 import type { GroupVideoSource } from '@/chat/groups/video/streaming-send';
 import { awaitLocalMessageSave } from '@/chat/local-save';
+import type { OpenChat } from '@/chat/open-chat';
 import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
 import type { Attachment } from '@/core/formats/attachment';
 import type { AttachmentAlbum } from '@/core/formats/image-album';
 import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import type { MessageOptions } from '@/model/messages/message-records';
 import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
 import { prepareNativeAttachment } from '../prepare/attachment';
+import { attachmentPreview } from '../prepare/delivery-preview';
 import { type PickedFile, releasePicked } from '../prepare/picked-file';
 import { fetchMediaQualitySettings } from '../quality/quality-settings';
+import { mediaV2Runtime } from '../runtime/native-runtime';
 import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
 
 /** How a chat sends what was picked for it. Each calls `saved` when the message is stored. */
@@ -34,6 +38,26 @@ export type PickedMediaSender = {
   /** The files stay the caller's. */
   keepsFiles?: boolean;
 };
+
+/** The way of a chat: videos leave while they are being encoded, where this device can do that. */
+export function pickedMediaSender(chat: OpenChat, options?: MessageOptions): PickedMediaSender {
+  return {
+    scope: chat,
+    onSend: (meta, bytes, saved, place) => chat.sendAttachment(meta, bytes, options, saved, place),
+    ...(chat.sendStreamingVideo &&
+      mediaV2Runtime() && {
+        onSendVideo(source, hd, saved) {
+          const delivery = attachmentPreview(source.uri, 'video', new AbortController().signal);
+          return chat.sendStreamingVideo!({ source, hd, delivery, options, saved });
+        },
+      }),
+    ...(chat.sendStreamingGroupVideo &&
+      canStreamGroupVideos() && {
+        onGroupVideo: (open, caption, saved, place, signal) =>
+          chat.sendStreamingGroupVideo!(open, caption, options ?? {}, saved, place, signal),
+      }),
+  };
+}
 
 /**
  * Takes a place in the chat for each file and leaves the rest to the queue of the whole app, which goes on when the chat is

@@ -4,6 +4,7 @@ import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { pairEpoch } from '@/core/storage/history/pair-state';
+import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import { PendingComposerText } from '@/model/contacts/composer/pending-messages';
 import { compareChatMessages } from '@/model/messages/history-merge';
 import { ChatHistory } from '@/model/messages/local/chat-history';
@@ -22,6 +23,7 @@ import { sendAttachmentOperations } from '../../media/outgoing/send-attachment';
 import { shareImportOperations } from '../../media/outgoing/share-import';
 import { sharedVideoOperations } from '../../media/outgoing/shared-video';
 import { streamingVideoOperations } from '../../media/outgoing/streaming-video';
+import type { NamedMessage, OpenChat } from '../../open-chat';
 import { ConversationCalls } from '../calls/conversation-calls';
 import { clearChatOperations } from '../changes/clear-chat';
 import { deleteMessagesOperations } from '../changes/delete-messages';
@@ -102,7 +104,9 @@ export interface Conversation extends Joined<typeof areas> {}
 
 /** The engine of one personal chat: one open profile and one contact. Screens and the `Messenger` call it; it knows neither. */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
-export class Conversation {
+export class Conversation implements OpenChat {
+  readonly target: ChatTargetKey;
+  readonly readOnly = false;
   /** Where the history lies; what belongs to it has keys that begin with this one. */
   readonly historyKey: string;
   readonly historyIdentityKey: string;
@@ -184,6 +188,7 @@ export class Conversation {
     assertActionAllowed(mode, 'server-queue');
     this.historyKey = `roda.history.v1:${identity.publicKey}:${peer}:${mode}`;
     this.historyIdentityKey = identity.historyKey;
+    this.target = `personal:${peer}`;
     this.messageDeletions = new UnfinishedDeletions(
       ['withdraw', 'delete-all'].map(kind => `${this.historyKey}:${kind}:`),
     );
@@ -197,7 +202,19 @@ export class Conversation {
       this.deletedMessages,
     ];
     this.history = new ChatHistory(this.historyKey, identity, marks, this.historyAbort.signal);
-    this.composerRecoveryKey = `roda.composer-draft.v1:${identity.publicKey}:personal:${peer}:pending`;
+    this.composerRecoveryKey = `roda.composer-draft.v1:${identity.publicKey}:${this.target}:pending`;
+  }
+
+  get publicKey(): string {
+    return this.identity.publicKey;
+  }
+
+  get contextKey(): string {
+    return this.peer;
+  }
+
+  authorOf({ from }: NamedMessage): string {
+    return from === 'me' ? this.publicKey : this.peer;
   }
 }
 

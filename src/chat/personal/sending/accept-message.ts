@@ -15,9 +15,9 @@ export type OutgoingClaim = {
 };
 
 export const acceptMessageOperations = {
-  /** Holds the place of a recording or file from the moment in which the user begins it. */
-  reserveOutgoing(this: Conversation): OutgoingIntent {
-    return this.reserveOutgoingLane('media');
+  /** Holds the place of a message from the moment in which the user begins it. */
+  reserveOutgoing(this: Conversation, lane: SendLane = 'media', id?: string): OutgoingIntent {
+    return this.reserveOutgoingLane(lane, id === undefined ? undefined : { id });
   },
 
   claimOutgoing(this: Conversation, lane: SendLane, given?: OutgoingIntent): OutgoingClaim {

@@ -27,7 +27,8 @@ export type ComposerSubmission = {
 export const sendTextOperations = {
   /**
    * Stores a text and sends it. `onSaved` is called when it is stored: from then on it leaves, also after a restart. Resolves
-   * when the first attempt to send it has succeeded, and fails with that attempt. Calls take their places at once.
+   * when the first attempt to send it has succeeded, and fails with that attempt. Calls take their places at once, unless
+   * `given` is one that was taken before.
    */
   async sendText(
     this: Conversation,
@@ -35,10 +36,11 @@ export const sendTextOperations = {
     onSaved?: (id: string) => void,
     options: MessageOptions = {},
     composer?: ComposerSubmission,
+    given?: OutgoingIntent,
   ): Promise<void> {
     const content = parseContent(this, text, options);
     this.assertOpen();
-    const intent = content.profileCover ? undefined : this.reserveOutgoingLane('text');
+    const intent = given ?? (content.profileCover ? undefined : this.reserveOutgoingLane('text'));
     const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
     const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
     const send = async () => {

@@ -1,26 +1,14 @@
-import type { WrittenChat } from '@/chat/written-chat';
-import type { VoiceMessage } from '@/core/formats/voice-message';
-import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
+import type { OpenChat } from '@/chat/open-chat';
 import { locationStop, type SharedLocation } from '@/model/messages/live-location';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { ChatMessage } from '@/model/messages/message-records';
 
-/** The chat that has the media of what is forwarded. */
-export type ForwardSource = {
-  attachmentData(message: ChatMessage, signal?: AbortSignal): Promise<LoadedAttachment>;
-  voiceData(message: ChatMessage): Promise<VoiceMessage>;
-};
-
-/** The chat that gets it. */
-export type ForwardDestination = Pick<WrittenChat, 'sendText' | 'sendVoice' | 'sendAttachment'> & {
-  retry(id: string): Promise<void>;
-  readonly messages: readonly (ChatMessage | GroupMessage)[];
-  /** Of a group. */
-  readonly summary?: object;
-};
+/** What has the media of the messages that are forwarded. */
+export type ForwardSource = Pick<OpenChat, 'attachmentData' | 'voiceData'>;
 
 /** Messages on their way from one chat to another. A new record takes its place with every step. */
 export type ForwardRun = {
-  readonly target: ForwardDestination;
+  /** The chat that gets them. */
+  readonly target: OpenChat;
   readonly total: number;
   /** How many have left. */
   readonly completed: number;
@@ -30,7 +18,7 @@ export type ForwardRun = {
   readonly pendingId?: string | undefined;
 };
 
-export function startForwardRun(target: ForwardDestination, messages: readonly ChatMessage[]): ForwardRun {
+export function startForwardRun(target: OpenChat, messages: readonly ChatMessage[]): ForwardRun {
   return { target, total: messages.length, completed: 0, left: messages };
 }
 
@@ -61,7 +49,7 @@ export async function continueForwardRun(
 async function sendCopy(
   message: ChatMessage,
   source: ForwardSource,
-  target: ForwardDestination,
+  target: OpenChat,
   saved: (id: string) => void,
 ): Promise<void> {
   const { text, attachment, voice, sharedContact, location } = message;
@@ -89,13 +77,13 @@ export function hasCaughtUp({ target, pendingId }: ForwardRun): boolean {
   return pendingId !== undefined && hasLeft(target, pendingId);
 }
 
-function requireSent(target: ForwardDestination, id = ''): void {
+function requireSent(target: OpenChat, id = ''): void {
   if (!hasLeft(target, id)) {
     throw new Error('Пересылка не завершена. Сообщение сохранено для повторной отправки.');
   }
 }
 
-function hasLeft({ messages }: ForwardDestination, id: string): boolean {
+function hasLeft({ messages }: OpenChat, id: string): boolean {
   const copy = messages.findLast(message => message.id === id && message.from === 'me');
   // One that was deleted meanwhile is nothing to wait for.
   return !copy || !!copy.deleted || !(copy.status === 'pending' || copy.secureFailure);

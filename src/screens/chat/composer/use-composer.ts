@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from 'react';
 import { awaitLocalMessageSave } from '@/chat/local-save';
+import type { OpenChat } from '@/chat/open-chat';
 import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
-import type { WrittenChat } from '@/chat/written-chat';
 import { t } from '@/core/i18n/language';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import { MESSAGE_TOO_LONG, type ReplyReference } from '@/model/messages/message-records';
@@ -22,7 +22,7 @@ type ReplyDraft = {
 };
 
 type ComposerOptions = {
-  chat: WrittenChat | undefined;
+  chat: OpenChat | undefined;
   owner: string | undefined;
   target: ChatTargetKey;
   input: RefObject<GrowingMessageInputHandle | null>;
@@ -124,7 +124,7 @@ export function useComposer(options: ComposerOptions) {
 
 /** Records voice messages for a chat, as answers where one is being written. */
 function useChatVoice(
-  chat: WrittenChat | undefined,
+  chat: OpenChat | undefined,
   { replyForSend, clearSavedReply }: ReplyDraft,
   isEnabled: boolean,
 ): VoiceRecordingControls {

@@ -302,8 +302,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
       {attaching && conversation && (
         <ChatAttachmentSheet
           isReel={attaching === 'reel'}
-          conversation={conversation}
-          streamVideo={video => conversation.sendStreamingVideo(video)}
+          chat={conversation}
           hasContacts={contact.service !== 'support'}
           actions={actions}
           onQueued={() => list.current?.showNewest(true)}

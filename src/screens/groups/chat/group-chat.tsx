@@ -333,8 +333,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
       {attaching && chat && (
         <ChatAttachmentSheet
           isReel={attaching === 'reel'}
-          conversation={chat}
-          streamGroupVideo={(...video) => chat.sendStreamingGroupVideo(...video)}
+          chat={chat}
           hasContacts
           actions={actions}
           onQueued={() => showNewest(true)}

@@ -1,0 +1,104 @@
+import type { Attachment } from '@/core/formats/attachment';
+import type { VoiceMessage } from '@/core/formats/voice-message';
+import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
+import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
+import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
+import type { Group } from '@/model/messages/groups/group-record';
+import type { ChatMessage, GroupMessage, MessageOptions } from '@/model/messages/message-records';
+import type { ReactionValue } from '@/model/messages/reactions';
+import type { GroupVideoSource } from './groups/video/streaming-send';
+import type { StreamingVideoRequest } from './media/outgoing/streaming-video';
+import type { OutgoingIntent } from './personal/conversation/outgoing-places';
+import type { SendLane } from './personal/sending/message-send-queue';
+import type { ComposerSubmission } from './personal/sending/send-text';
+
+/** A message of either kind of chat. */
+export type AnyMessage = ChatMessage | GroupMessage;
+
+/** Names a message of a chat, as its own record does. `author` tells the people of a group apart. */
+export type NamedMessage = { readonly id: string; readonly from: 'me' | 'peer'; readonly author?: string };
+
+type Saved = (id: string) => void;
+
+/**
+ * A chat that is open, with one contact or with a group: all that screens and activities need to know of it. Both engines are
+ * one. Its changes are told to `useChatPart`.
+ */
+export type OpenChat = {
+  /** Names the chat, as drafts and requests do. */
+  readonly target: ChatTargetKey;
+  /** Names what an activity keeps of the chat. Whoever leaves a group and comes back finds nothing of before. */
+  readonly contextKey: string;
+  /** The own key. */
+  readonly publicKey: string;
+  /** The key of the contact; nothing in a group. */
+  readonly peer?: string;
+  /** The record of the group, with its members; nothing with one contact. */
+  readonly summary?: Group;
+  readonly closed: boolean;
+  /** The group, or the own part in it, has ended: all is there to be read, and nothing can be sent. */
+  readonly readOnly: boolean;
+
+  /** All that is stored, the oldest first, deleted ones too. Always replaced, never changed in place. */
+  readonly messages: readonly AnyMessage[];
+  /** The key of whoever wrote a message. */
+  authorOf(message: NamedMessage): string;
+
+  /** Holds the place of a message that the user begins now. `id` is for one that has its id already. */
+  reserveOutgoing(lane?: SendLane, id?: string): OutgoingIntent;
+  /**
+   * All three call `saved` when the message is stored: from then on it leaves, whatever becomes of this run of the app. They
+   * settle with the first attempt to send it.
+   */
+  sendText(
+    text: string,
+    saved?: Saved,
+    options?: MessageOptions,
+    composer?: ComposerSubmission,
+    place?: OutgoingIntent,
+  ): Promise<void>;
+  sendVoice(voice: VoiceMessage, options?: MessageOptions, saved?: Saved, place?: OutgoingIntent): Promise<void>;
+  sendAttachment(
+    meta: Attachment,
+    bytes: Uint8Array,
+    options?: MessageOptions,
+    saved?: Saved,
+    place?: OutgoingIntent,
+  ): Promise<void>;
+  /** Sends a video to a contact while it is being encoded. */
+  sendStreamingVideo?(request: StreamingVideoRequest): Promise<void>;
+  /** The same in a group. */
+  sendStreamingGroupVideo?(
+    openSource: () => Promise<GroupVideoSource>,
+    caption: string | undefined,
+    options: MessageOptions,
+    saved: () => void,
+    place: OutgoingIntent,
+    signal: AbortSignal,
+  ): Promise<void>;
+
+  /** Tries again to send an own message. */
+  retry(id: string): Promise<void>;
+  /** Whether a text isn't in the history yet: until then nothing can refer to it. */
+  stagedText(id: string): boolean;
+  /** Whether an own message is being saved or sent at this moment. */
+  outgoingSending(id: string): boolean;
+  /** Why an own message didn't leave, in Russian; nothing while it is being sent. */
+  outgoingError(id: string): string | undefined;
+
+  /** Sets the own reaction; the same one again takes it back. */
+  react(message: NamedMessage, emoji: ReactionValue): Promise<void>;
+  deleteMessages(messages: readonly NamedMessage[], scope?: 'me' | 'all'): Promise<void>;
+  /** The user has seen these messages of others. */
+  markRead(ids: readonly string[]): Promise<void>;
+
+  attachmentData(message: AnyMessage, signal?: AbortSignal): Promise<LoadedAttachment>;
+  voiceData(message: AnyMessage, signal?: AbortSignal): Promise<VoiceMessage>;
+  preparedMediaContext(
+    message: AnyMessage,
+  ): Promise<PreparedMediaContext | undefined> | PreparedMediaContext | undefined;
+  /** Fetches a file again that couldn't be had. */
+  retryIncomingAttachment(id: string, author?: string): Promise<void>;
+  /** Whether a file that isn't here can't be had any more. */
+  isFileGone(message: AnyMessage): boolean;
+};
