@@ -4,16 +4,13 @@ import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
 import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import type { Group } from '@/model/messages/groups/group-record';
-import type { ChatMessage, GroupMessage, MessageOptions } from '@/model/messages/message-records';
+import type { AnyMessage, MessageOptions } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import type { GroupVideoSource } from './groups/video/streaming-send';
 import type { StreamingVideoRequest } from './media/outgoing/streaming-video';
 import type { OutgoingIntent } from './personal/conversation/outgoing-places';
 import type { SendLane } from './personal/sending/message-send-queue';
 import type { ComposerSubmission } from './personal/sending/send-text';
-
-/** A message of either kind of chat. */
-export type AnyMessage = ChatMessage | GroupMessage;
 
 /** Names a message of a chat, as its own record does. `author` tells the people of a group apart. */
 export type NamedMessage = { readonly id: string; readonly from: 'me' | 'peer'; readonly author?: string };

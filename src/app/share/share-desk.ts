@@ -3,11 +3,12 @@ import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import { pickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
-import type { AnyMessage, OpenChat } from '@/chat/open-chat';
+import type { OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { contactBook } from '@/model/contacts/contact-book';
 import { groupId } from '@/model/messages/groups/group-record';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { chatOfTarget } from '@/screens/actions/forward/forward-targets';
 import { changeShares, collectShares, type Share, type SharedFile, type SharedItem, without } from './share-inbox';
 

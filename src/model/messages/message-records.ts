@@ -152,6 +152,9 @@ export type GroupMessage = StoredParts & {
   localSeenAt?: number;
 };
 
+/** A message of either kind of chat. */
+export type AnyMessage = ChatMessage | GroupMessage;
+
 /** The key of a message inside one personal history. */
 export function historyKey(message: HistoryRef): string {
   return `${message.from}:${message.id}`;
@@ -160,4 +163,9 @@ export function historyKey(message: HistoryRef): string {
 /** The key of a message in every group history, and of a reference to it. */
 export function groupMessageKey(message: MessageRef): string {
   return `${message.author}:${message.id}`;
+}
+
+/** The key of a message inside its own history, whichever kind that is. */
+export function keyInChat(message: HistoryRef | MessageRef): string {
+  return 'author' in message ? groupMessageKey(message) : historyKey(message);
 }

@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
-import { type ChatMessage, type GroupMessage, groupMessageKey, historyKey } from '@/model/messages/message-records';
+import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 import { type MessageShare, prepareMessageShare, prepareMessagesShare } from '@/screens/actions/share/message-share';
 import { assertFileRelayLimit, canRelayFiles } from '@/screens/actions/share/relay-limit';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
@@ -12,10 +12,8 @@ import { FILE_GONE, isChatFile } from './removed-media';
 
 export type ContactFileAction = 'share' | 'forward' | 'locate' | 'copy' | 'save';
 
-type FileMessage = ChatMessage | GroupMessage;
-
 /** How a chat, personal or of a group, keeps its files. */
-export type FileKeeper<Message extends FileMessage> = {
+export type FileKeeper<Message extends AnyMessage> = {
   /** Another one for each chat and profile: what was begun in the last then fails. */
   scope: FileScope;
   /** As they are now. */
@@ -32,14 +30,12 @@ export type FileKeeper<Message extends FileMessage> = {
 
 const NOTICE_MS = 3500;
 
-/** The key of a message in its history. */
-export function contactFileKey(message: Pick<ChatMessage, 'id' | 'from'> | GroupMessage): string {
-  return 'author' in message ? groupMessageKey(message) : historyKey(message);
-}
+/** A file is known by its message. */
+export const contactFileKey = keyInChat;
 
 /** The requested messages as they are now, each once. Fails when one of them has lost its file. */
-export function currentContactFiles<Message extends FileMessage>(
-  requested: readonly (Pick<ChatMessage, 'id' | 'from'> | GroupMessage)[],
+export function currentContactFiles<Message extends AnyMessage>(
+  requested: readonly Parameters<typeof keyInChat>[0][],
   messages: readonly Message[],
   removed: ReadonlySet<string>,
 ): Message[] {
@@ -52,7 +48,7 @@ export function currentContactFiles<Message extends FileMessage>(
 }
 
 /** What is done with the files of one chat, one thing at a time. */
-export function useFileActions<Message extends FileMessage>(keeper: FileKeeper<Message>) {
+export function useFileActions<Message extends AnyMessage>(keeper: FileKeeper<Message>) {
   const { scope, media, load, onLocate, onForward } = keeper;
   const [notice, setNotice] = usePassingText(NOTICE_MS);
   const isBusy = useRef(false);
@@ -153,7 +149,7 @@ export function useFileActions<Message extends FileMessage>(keeper: FileKeeper<M
 }
 
 /** A new file in a message is another share. */
-const keyOf = (files: readonly FileMessage[]) =>
+const keyOf = (files: readonly AnyMessage[]) =>
   JSON.stringify(files.map(file => [contactFileKey(file), file.attachment, file.voice]));
 
 async function quietly(work: () => Promise<unknown>): Promise<void> {

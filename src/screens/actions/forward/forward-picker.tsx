@@ -1,10 +1,9 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
-import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { locale, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { PersonList, PersonRow, personListStyles } from '@/screens/actions/shared/person-row';
-import { useHub } from '@/screens/shell/messenger-context';
+import { useChatPart } from '@/screens/shell/use-chat-part';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -43,8 +42,7 @@ function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
   const targets = useForwardTargets(from);
 
   const send = useSteadyHandler(() => recipient && void sendForward(recipient));
-  const canGoOn = () => run !== undefined && hasCaughtUp(run);
-  const goesOn = [useHub(canGoOn), useGroups(canGoOn)].includes(true);
+  const goesOn = useChatPart(() => run !== undefined && hasCaughtUp(run));
   // While the run itself sends, this does nothing.
   useEffect(() => {
     if (goesOn) send();

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { memberEpoch } from '@/model/messages/groups/group-record';
-import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupMessage } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { useChatActions } from '@/screens/actions/shared/chat-actions';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -28,41 +28,22 @@ export function useGroupMessageActions({ chat, messages, isReadOnly, focusCompos
   const current = (message: GroupMessage | undefined): GroupMessage | undefined =>
     message && actions.currentOf(message);
   const ownReactionTo = (message: GroupMessage | undefined) => current(message)?.groupReactions?.[own]?.emoji;
-  const there = () => {
-    if (!chat) throw new Error('Диалог не готов.');
-    return chat;
-  };
-  const actions = useChatActions<GroupMessage>(
-    {
-      messages,
-      keyOf: groupMessageKey,
-      authorOf: ({ author }) => author,
-      source: chat,
-      isReady: chat !== undefined,
-      isReadOnly,
-      async react(message, emoji) {
-        // The own emoji once more takes it back.
-        if (current(message)) await there().react(message, ownReactionTo(message) === emoji ? '' : emoji);
-      },
-      async deleteMessages(deleted, scope) {
-        try {
-          await there().deleteMessages(deleted, scope);
-        } catch (failure) {
-          deletion.recheck();
-          throw failure;
-        }
-      },
-      deletedForAll: 'Удалено у всех',
-    },
+  const actions = useChatActions<GroupMessage>({
+    chat,
+    messages,
+    isReady: chat !== undefined,
+    isReadOnly,
     focusComposer,
-  );
+    deletedForAll: 'Удалено у всех',
+    onDeletionFailure: () => deletion.recheck(),
+  });
   const { menu, deleting, busy, close } = actions;
-  const deletion = useServerAnswer(deleting, '', selection => there().deletionStatus(selection));
+  const deletion = useServerAnswer(chat && deleting, '', selection => chat!.deletionStatus(selection));
 
   const [people, setPeople] = useState<People>();
   const asked = people && !people.emoji ? people.message : undefined;
   const readBy = [...(current(asked)?.readBy ?? [])].sort().join(':');
-  const readers = useServerAnswer(asked, readBy, message => there().readers(current(message) ?? message));
+  const readers = useServerAnswer(chat && asked, readBy, message => chat!.readers(current(message) ?? message));
   const show = (next: People) => {
     if (busy || actions.selecting) return;
     close();
@@ -73,6 +54,7 @@ export function useGroupMessageActions({ chat, messages, isReadOnly, focusCompos
     ...actions,
     covered: actions.covered || people !== undefined,
     ownReaction: ownReactionTo(menu) || undefined,
+    react: useSteadyHandler(async (emoji: ReactionValue) => (current(menu) ? actions.react(emoji) : close())),
     deletion,
     people,
     readers,

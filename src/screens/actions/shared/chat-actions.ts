@@ -1,7 +1,8 @@
 import { useState } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { copyMessageText } from '@/screens/actions/files/copy-files';
 import { useCleanCopyForward } from '@/screens/actions/forward/clean-copy-forward';
@@ -26,34 +27,27 @@ import { useMessageSystemShare } from './system-share';
 const NOTICE_MS = 3500;
 const nothingSelected: ReadonlySet<string> = new Set();
 
-/** A chat as far as one does something with its messages. */
-export type ActedChat<Message> = {
+type ChatActionsOptions<Message> = {
+  chat: OpenChat | undefined;
+  /** As they are shown. */
   messages: readonly Message[];
-  keyOf: (message: Message) => string;
-  /** The key of whoever wrote a message, once it is known. */
-  authorOf: (message: Message) => string | undefined;
-  /** Has the media of the messages. */
-  source: (ForwardSource & MediaSource) | undefined;
   /** What is stored of the media, before the chat is connected. */
   stored?: MediaSource;
   /** The history is loaded. */
   isReady: boolean;
-  react: (message: Message, emoji: ReactionValue) => Promise<void>;
-  deleteMessages: (messages: readonly Message[], scope: 'me' | 'all') => Promise<void>;
+  isReadOnly?: boolean;
+  focusComposer: () => void;
   /** What is said after a deletion for all, in Russian. */
   deletedForAll: string;
-  isReadOnly?: boolean;
+  onDeletionFailure?: () => void;
 };
 
 /** What a user does with the messages of an open chat, for overlays and bars. */
-export type ChatActions<Message extends ChatMessage | GroupMessage> = ReturnType<typeof useChatActions<Message>>;
+export type ChatActions<Message extends AnyMessage> = ReturnType<typeof useChatActions<Message>>;
 
 /** What the user does with the messages of one open chat, one thing at a time. */
-export function useChatActions<Message extends ChatMessage | GroupMessage>(
-  chat: ActedChat<Message>,
-  focusComposer: () => void,
-) {
-  const { messages, keyOf, authorOf, source, isReadOnly = false } = chat;
+export function useChatActions<Message extends AnyMessage>(options: ChatActionsOptions<Message>) {
+  const { chat, messages, isReady, isReadOnly = false } = options;
   /** The message whose menu is open, and what shows its medium full screen. */
   const [menu, setMenu] = useState<{ message: Message; preview: (() => void) | undefined }>();
   /** By the keys of the messages; undefined while none are being selected. */
@@ -61,21 +55,21 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
   const [doomed, setDeleting] = useState<readonly Message[]>();
   /** What is being forwarded, with the run once it has begun. `source`: what has its media in place of this chat. */
   const [forwarding, setForwarding] = useState<{
-    messages: readonly (ChatMessage | GroupMessage)[];
+    messages: readonly AnyMessage[];
     source?: ForwardSource;
     run?: ForwardRun;
   }>();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [notice, setNotice] = usePassingText(NOTICE_MS);
-  const replyDraft = useReplyDraft(source);
+  const replyDraft = useReplyDraft(chat);
   const currentOf = (message: Message) => {
-    const key = keyOf(message);
-    return messages.find(each => keyOf(each) === key);
+    const key = keyInChat(message);
+    return messages.find(each => keyInChat(each) === key);
   };
   const isGone = (message: Message) => {
     const current = currentOf(message);
-    return current ? !!current.deleted : chat.isReady;
+    return current ? !!current.deleted : isReady;
   };
   // Nobody is asked about messages that have gone meanwhile.
   const deleting = doomed?.every(isGone) ? undefined : doomed;
@@ -83,12 +77,12 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
   // A file may come while its menu is open.
   const isUnfinished = pressed && (pressed.mediaDownload || streamedVideoState(pressed));
   const inMenu = isUnfinished ? currentOf(pressed) : pressed;
-  const systemShare = useMessageSystemShare(source ?? chat.stored, inMenu);
+  const systemShare = useMessageSystemShare(chat ?? options.stored, inMenu);
   const messenger = useMessengerSource();
-  const selected = selection ? messages.filter(message => selection.has(keyOf(message))) : [];
+  const selected = selection ? messages.filter(message => selection.has(keyInChat(message))) : [];
 
   const cleanCopy = useCleanCopyForward({
-    source: chat.isReady ? source : undefined,
+    source: isReady ? chat : undefined,
     isCurrent(message) {
       const current = currentOf(message as Message);
       return !!current && !current.deleted && current.attachment?.digest === message.attachment?.digest;
@@ -104,11 +98,15 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
     setForwarding(undefined);
     setError('');
   };
-  const canForward = (given: readonly (ChatMessage | GroupMessage)[]) =>
+  const canForward = (given: readonly AnyMessage[]) =>
     canForwardMessages(
       given,
-      messages.map(message => ({ message, author: authorOf(message) ?? '' })),
+      messages.map(message => ({ message, author: chat?.authorOf(message) ?? '' })),
     );
+  const there = () => {
+    if (!chat) throw new Error('Диалог не готов.');
+    return chat;
+  };
   /** Runs `work` with everything else disabled, and says why it failed. */
   const run = async (work: () => Promise<void>, failure: string) => {
     if (busy) return;
@@ -145,11 +143,10 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
     currentOf,
 
     answerMessage: useSteadyHandler((message: Message) => {
-      const author = authorOf(message);
-      if (!author || isReadOnly) return;
-      replyDraft.selectReply(message, author);
+      if (!chat || isReadOnly) return;
+      replyDraft.selectReply(message, chat.authorOf(message));
       setMenu(undefined);
-      focusComposer();
+      options.focusComposer();
     }),
     /** Opens the menu of a message; while messages are being selected it selects this one, or no longer. */
     open: useSteadyHandler((message: Message, preview?: () => void) => {
@@ -157,22 +154,24 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
       setError('');
       if (!selection) return setMenu({ message, preview });
       const next = new Set(selection);
-      if (!next.delete(keyOf(message))) next.add(keyOf(message));
+      if (!next.delete(keyInChat(message))) next.add(keyInChat(message));
       setSelection(next);
     }),
     close: useSteadyHandler(() => {
       if (!busy) closeAll();
     }),
-    react: useSteadyHandler((emoji: ReactionValue) => {
+    react: useSteadyHandler(async (emoji: ReactionValue) => {
       if (!menu || busy || isReadOnly) return;
       closeAll();
-      chat
-        .react(menu.message, emoji)
-        .catch(reason => setNotice(t(reason.message || 'Не получилось. Повторите попытку.')));
+      try {
+        await there().react(menu.message, emoji);
+      } catch (reason) {
+        setNotice(t((reason as Error).message || 'Не получилось. Повторите попытку.'));
+      }
     }),
     choose: useSteadyHandler(() => {
       if (!menu) return;
-      setSelection(new Set([keyOf(menu.message)]));
+      setSelection(new Set([keyInChat(menu.message)]));
       setMenu(undefined);
     }),
     cancelSelection: useSteadyHandler(() => setSelection(undefined)),
@@ -201,7 +200,7 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
         if (isSaved) setNotice(t('Сохранено'));
       }, ''),
     ),
-    beginForward: useSteadyHandler((forwarded: readonly (ChatMessage | GroupMessage)[]) => {
+    beginForward: useSteadyHandler((forwarded: readonly AnyMessage[]) => {
       if (!forwarded.length) return;
       if (!canForward(forwarded)) return setError(t(SURPRISE_FORWARD_NOTICE));
       if (!canRelayFiles(forwarded)) return setError(t(FILE_RELAY_LIMIT_NOTICE));
@@ -218,7 +217,7 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
     sendForward: useSteadyHandler((recipient: ForwardTarget) =>
       run(async () => {
         const target = chatOfTarget(recipient, messenger.current().hub);
-        const media = forwarding?.source ?? source;
+        const media = forwarding?.source ?? chat;
         if (!forwarding || !media || !target) {
           throw new Error('Переписка ещё подключается. Попробуйте снова.');
         }
@@ -244,13 +243,18 @@ export function useChatActions<Message extends ChatMessage | GroupMessage>(
     remove: useSteadyHandler((scope: 'me' | 'all') =>
       run(async () => {
         if (!deleting) return;
-        await chat.deleteMessages(deleting, scope);
+        try {
+          await there().deleteMessages(deleting, scope);
+        } catch (failure) {
+          options.onDeletionFailure?.();
+          throw failure;
+        }
         const { reply } = replyDraft;
-        const isQuoted = deleting.some(message => reply?.id === message.id && reply.author === authorOf(message));
+        const isQuoted = deleting.some(message => reply?.id === message.id && reply.author === chat?.authorOf(message));
         if (isQuoted) replyDraft.setReply(undefined);
         setDeleting(undefined);
         setSelection(undefined);
-        setNotice(t(scope === 'all' ? chat.deletedForAll : 'Удалено у меня'));
+        setNotice(t(scope === 'all' ? options.deletedForAll : 'Удалено у меня'));
       }, 'Не удалось удалить сообщения.'),
     ),
   };

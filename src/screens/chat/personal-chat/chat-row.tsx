@@ -1,11 +1,10 @@
 import { memo, useContext } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { type ChatMessage, historyKey } from '@/model/messages/message-records';
+import type { ChatMessage } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { styles as dayStyles } from '@/screens/message/days/scroll-day';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
-import { useHub } from '@/screens/shell/messenger-context';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { CacheWarningAction } from '../notices/cache-warning-action';
@@ -85,7 +84,7 @@ function Message({ row }: { row: MessageRow }) {
 /** Photos that were sent together: each is a message to press and to answer. */
 function Album({ row, photos }: { row: MessageRow; photos: readonly ChatMessage[] }) {
   const { message, isFound } = row;
-  const { actions, contact, canMessage } = useContext(ChatRowContext);
+  const { chat, actions, contact, canMessage } = useContext(ChatRowContext);
   const { replyTo, from } = message;
   return (
     <View style={from === 'me' ? styles.ownMessage : styles.message}>
@@ -96,30 +95,10 @@ function Album({ row, photos }: { row: MessageRow; photos: readonly ChatMessage[
         peerName={contact.name}
         showDeliveryStatus={contact.service !== 'support'}
         onQuotePress={replyTo && (() => actions.openQuote(replyTo))}
-        albumTileProps={tile => {
-          const photo = tile as ChatMessage;
-          const retry = <PhotoRetry photo={photo} />;
-          return tileBindings(photo, { key: historyKey(photo), actions, canWrite: canMessage, retry });
-        }}
+        albumTileProps={photo => tileBindings(photo as ChatMessage, { chat, actions, canWrite: canMessage })}
       />
       {isFound && <FoundFrame />}
     </View>
-  );
-}
-
-function PhotoRetry({ photo }: { photo: ChatMessage }) {
-  const { actions, contact } = useContext(ChatRowContext);
-  const { sending, error } = useHub(hub => {
-    const conversation = hub?.dialogs.get(contact.publicKey)?.conversation;
-    return { sending: conversation?.outgoingSending(photo.id), error: conversation?.outgoingError(photo.id) };
-  });
-  return (
-    <MessageSendRetry
-      retry={() => actions.retry(photo)}
-      error={error}
-      sending={sending}
-      filename={photo.attachment?.name}
-    />
   );
 }
 

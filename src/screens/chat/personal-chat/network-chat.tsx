@@ -33,6 +33,7 @@ import { FailurePlate, StatePlate } from '../notices/notice-plates';
 import { PendingAttachments } from '../notices/pending-attachments';
 import { SupportChatNotice } from '../notices/support-notice';
 import { useChatSearch } from '../search/use-chat-search';
+import { rowKeyOf } from '../timeline/chat-rows';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
 import { useRowHandlers } from '../timeline/use-row-handlers';
 import { useSendingOf, useUntoldFailure } from '../timeline/use-sending-of';
@@ -44,7 +45,7 @@ import { EmptyChat } from './empty-chat';
 import { isUnread, useReadMarking } from './read-marking';
 import { ChatRowContext, type ChatRows, type RowActions } from './row-context';
 import { failuresForgottenAt, shownCalls } from './shown-calls';
-import { createTimelineRows, rowKeyOf, type TimelineRow } from './timeline-rows';
+import { createTimelineRows, type TimelineRow } from './timeline-rows';
 
 const GONE = 'Исходное сообщение удалено или недоступно.';
 const noCalls = [] as const;
@@ -102,7 +103,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   const jump = useSteadyHandler((key: string) => {
     if (!list.current?.showRow(rowKeyOf(rows, key))) setLocalError(t(GONE));
   });
-  const search = useChatSearch({ messages, keyOf: historyKey, isEnabled: isVisible && !isSelecting, jump });
+  const search = useChatSearch({ messages, isEnabled: isVisible && !isSelecting, jump });
   const { logs, dismissedAt } = chat;
   const calls = useMemo(
     () => shownCalls({ logs: logs.filter(log => log.peer === peer), messages, clearedAt, dismissedAt }),
@@ -175,13 +176,14 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   const { name, service, testSlot } = contact;
   const rowContext = useMemo<ChatRows>(
     () => ({
+      chat: conversation,
       contact: { publicKey: peer, name, service, testSlot },
       labels,
       actions: rowActions,
       canMessage,
       isSelecting,
     }),
-    [peer, name, service, testSlot, labels, rowActions, canMessage, isSelecting],
+    [conversation, peer, name, service, testSlot, labels, rowActions, canMessage, isSelecting],
   );
   // The test contacts have no line under their messages.
   const chatError = useUntoldFailure(chat.error, testSlot === undefined ? conversation : undefined, source.messages);

@@ -1,5 +1,6 @@
 import { createContext } from 'react';
 import type { View } from 'react-native';
+import type { OpenChat } from '@/chat/open-chat';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { ChatMessage, ReplyReference } from '@/model/messages/message-records';
 import type { ChatDayLabels } from '@/screens/message/days/day-labels';
@@ -19,6 +20,7 @@ export type RowActions = {
 
 /** What all rows of a personal chat have in common; another value draws them all again. */
 export type ChatRows = {
+  readonly chat: OpenChat | undefined;
   /** No more than rows show of them: the rest changes with every message. */
   readonly contact: Pick<Contact, 'publicKey' | 'name' | 'service' | 'testSlot'>;
   readonly labels: ChatDayLabels;

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
+import { rowKeyOf } from '../timeline/chat-rows';
 import { shownCalls } from './shown-calls';
-import { createTimelineRows, rowKeyOf, type TimelineParts } from './timeline-rows';
+import { createTimelineRows, type TimelineParts } from './timeline-rows';
 
 const day = (date: number, hour = 12) => new Date(2026, 11, date, hour).getTime();
 const message = (id: string, time: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { findChatMessages } from './find-messages';
 
-const keyOf = ({ from, id }: ChatMessage) => `${from}:${id}`;
 const message = (id: string, text: string, rest: Partial<ChatMessage> = {}): ChatMessage => ({
   id,
   from: 'me',
@@ -29,5 +28,5 @@ test.each([
   ['agreement', []],
   ['  ', []],
 ])('%j finds %j', (query, ids) => {
-  expect(findChatMessages(messages, query, keyOf).map(({ key }) => key)).toEqual(ids.map(id => `me:${id}`));
+  expect(findChatMessages(messages, query).map(({ key }) => key)).toEqual(ids.map(id => `me:${id}`));
 });

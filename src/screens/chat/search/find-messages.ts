@@ -1,4 +1,4 @@
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 
 export const CHAT_SEARCH_LIMIT = 160;
 
@@ -10,12 +10,10 @@ export function normalizeChatSearch(text: string): string {
   return text.normalize('NFKC').toLowerCase().replaceAll('\u0451', '\u0435').replace(/\s+/g, ' ').trim();
 }
 
-type Message = ChatMessage | GroupMessage;
-
 /** Normalising is slow, and the same messages are searched with every letter. */
-const normalized = new WeakMap<Message, string>();
+const normalized = new WeakMap<AnyMessage, string>();
 
-function searchedText(message: Message): string {
+function searchedText(message: AnyMessage): string {
   let text = normalized.get(message);
   if (text === undefined) {
     const { attachment, sharedContact } = message;
@@ -30,18 +28,14 @@ function searchedText(message: Message): string {
 export type SearchMatch = { key: string; time: number };
 
 /** Oldest first. */
-export function findChatMessages<Found extends Message>(
-  messages: readonly Found[],
-  query: string,
-  keyOf: (message: Found) => string,
-): SearchMatch[] {
+export function findChatMessages(messages: readonly AnyMessage[], query: string): SearchMatch[] {
   const wanted = normalizeChatSearch(query.slice(0, CHAT_SEARCH_LIMIT));
   if (!wanted) return [];
   const found = new Map<string, SearchMatch>();
   for (const message of messages) {
     const { deleted, secureFailure, statusStory, profileCover, time } = message;
     if (deleted || secureFailure || statusStory || profileCover || !searchedText(message).includes(wanted)) continue;
-    const key = keyOf(message);
+    const key = keyInChat(message);
     if (!found.has(key)) found.set(key, { key, time });
   }
   return [...found.values()].sort((a, b) => a.time - b.time || (a.key < b.key ? -1 : 1));

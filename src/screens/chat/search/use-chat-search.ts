@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { CHAT_SEARCH_LIMIT, findChatMessages } from './find-messages';
@@ -7,9 +7,8 @@ import { CHAT_SEARCH_LIMIT, findChatMessages } from './find-messages';
 const JUMP_AFTER_MS = 180;
 const closed = { isOpen: false, query: '', selected: '' };
 
-type ChatSearchProps<Message> = {
-  messages: readonly Message[];
-  keyOf: (message: Message) => string;
+type ChatSearchProps = {
+  messages: readonly AnyMessage[];
   /** False while anything covers the chat: the search then closes. */
   isEnabled: boolean;
   /** Moves the timeline to a message. */
@@ -17,16 +16,11 @@ type ChatSearchProps<Message> = {
 };
 
 /** The search in the open chat: it begins at the newest match. Another chat needs another React key. */
-export function useChatSearch<Message extends ChatMessage | GroupMessage>({
-  messages,
-  keyOf,
-  isEnabled,
-  jump,
-}: ChatSearchProps<Message>) {
+export function useChatSearch({ messages, isEnabled, jump }: ChatSearchProps) {
   const [state, setState] = useState(closed);
   const isOpen = isEnabled && state.isOpen;
   const query = isOpen ? state.query : '';
-  const matches = useMemo(() => findChatMessages(messages, query, keyOf), [messages, query, keyOf]);
+  const matches = useMemo(() => findChatMessages(messages, query), [messages, query]);
   const selected = matches.findIndex(match => match.key === state.selected);
   const index = selected < 0 ? matches.length - 1 : selected;
   const key = matches[index]?.key;

@@ -1,4 +1,4 @@
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 import { imageAlbumListProjection } from './album-folding';
 
 export type MessageRow<Message> = {
@@ -35,22 +35,16 @@ export type ChatRowParts<Message, Event> = {
   sendingOf: (id: string) => Pick<MessageRow<Message>, 'isSending' | 'error'>;
 };
 
-type Keys<Message, Event> = {
-  message: (message: Message) => string;
-  sender: (message: Message) => string;
-  event: (event: Event) => string;
-};
-
 const atRest = { isSending: false, error: undefined };
 
 /** Makes the rows of one chat, oldest first. A row stays the same object until something of it changes. */
-export function createChatRows<Message extends ChatMessage | GroupMessage, Event extends { time: number }>(
-  keys: Keys<Message, Event>,
+export function createChatRows<Message extends AnyMessage, Event extends { time: number }>(
+  keyOfEvent: (event: Event) => string,
 ) {
   let known = new Map<string, ChatRow<Message, Event>>();
   return (parts: ChatRowParts<Message, Event>): ChatRow<Message, Event>[] => {
     const { messages, events, selected, isSelecting, found, sendingOf } = parts;
-    const albums = imageAlbumListProjection(messages, keys.message, keys.sender, isSelecting);
+    const albums = imageAlbumListProjection(messages, keyInChat, senderOf, isSelecting);
     const next = new Map<string, ChatRow<Message, Event>>();
     const rows: ChatRow<Message, Event>[] = [];
     const day = dayFinder();
@@ -64,11 +58,11 @@ export function createChatRows<Message extends ChatMessage | GroupMessage, Event
     let told = 0;
     const keepEventsBefore = (time: number) => {
       for (let event = events[told]; event && event.time < time; event = events[++told]) {
-        keep({ kind: 'event', key: keys.event(event), time: event.time, event, isFirstOfDay: day(event.time) });
+        keep({ kind: 'event', key: keyOfEvent(event), time: event.time, event, isFirstOfDay: day(event.time) });
       }
     };
     for (const message of messages) {
-      const key = keys.message(message);
+      const key = keyInChat(message);
       if (albums.hidden.has(key)) continue;
       keepEventsBefore(message.time);
       keep({
@@ -90,15 +84,13 @@ export function createChatRows<Message extends ChatMessage | GroupMessage, Event
 }
 
 /** The row in which a message stands, by its key: that of a folded photo is its album's. */
-export function rowKeyOf<Message, Event>(
-  rows: readonly ChatRow<Message, Event>[],
-  message: string,
-  keyOf: (message: Message) => string,
-): string {
-  const holdsIt = (row: ChatRow<Message, Event>) =>
-    row.kind === 'message' && row.album?.some(each => keyOf(each) === message);
+export function rowKeyOf(rows: readonly ChatRow<AnyMessage, unknown>[], message: string): string {
+  const holdsIt = (row: ChatRow<AnyMessage, unknown>) =>
+    row.kind === 'message' && row.album?.some(each => keyInChat(each) === message);
   return rows.find(holdsIt)?.key ?? message;
 }
+
+const senderOf = (message: AnyMessage) => ('author' in message ? message.author : message.from);
 
 /** Tells of each time whether its day is another than that of the time before. */
 function dayFinder() {

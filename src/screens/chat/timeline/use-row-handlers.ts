@@ -1,6 +1,5 @@
+import type { OpenChat } from '@/chat/open-chat';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-
-type RowChat = { stagedText(id: string): boolean; retry(id: string): Promise<void> };
 
 type RowActions<Message> = {
   open: (message: Message, preview?: () => void) => void;
@@ -9,7 +8,7 @@ type RowActions<Message> = {
 
 /** What rows do with their messages. The functions stay the same for the life of the chat. */
 export function useRowHandlers<Message extends { id: string }>(
-  chat: RowChat | undefined,
+  chat: OpenChat | undefined,
   actions: RowActions<Message>,
 ) {
   // Until a text is stored, nothing can refer to it.

@@ -1,16 +1,12 @@
 import { useCallback, useState } from 'react';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { OpenChat } from '@/chat/open-chat';
+import type { AnyMessage } from '@/model/messages/message-records';
 import type { ChatRowParts } from './chat-rows';
-
-type SendingChat = {
-  outgoingSending: (id: string) => boolean;
-  outgoingError: (id: string) => string | undefined;
-};
 
 /** Tells what the chat says of own messages on their way. It is another function once that changes. */
 export function useSendingOf(
-  chat: SendingChat | undefined,
-  messages: readonly (ChatMessage | GroupMessage)[],
+  chat: OpenChat | undefined,
+  messages: readonly AnyMessage[],
 ): ChatRowParts<unknown, unknown>['sendingOf'] {
   // That can happen without a change of the messages.
   const sending = messages
@@ -27,8 +23,8 @@ export function useSendingOf(
 /** A failure of the chat; nothing for one that stands under a message which could not leave, or has stood there. */
 export function useUntoldFailure(
   failure: string,
-  chat: Pick<SendingChat, 'outgoingError'> | undefined,
-  messages: readonly (ChatMessage | GroupMessage)[],
+  chat: Pick<OpenChat, 'outgoingError'> | undefined,
+  messages: readonly AnyMessage[],
 ): string {
   const [told, setTold] = useState('');
   if (!failure) {

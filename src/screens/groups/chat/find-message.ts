@@ -3,9 +3,10 @@ import type { GroupConversation } from '@/chat/groups/conversation/group-convers
 import { t } from '@/core/i18n/language';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupMessageKey, type MessageRef } from '@/model/messages/message-records';
+import { rowKeyOf } from '@/screens/chat/timeline/chat-rows';
 import type { TimelineListHandle } from '@/screens/chat/timeline/timeline-list';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { type GroupRow, rowKeyOf } from './group-rows';
+import type { GroupRow } from './group-rows';
 
 const MOST_PAGES = 40;
 

@@ -94,7 +94,6 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
 
   const search = useChatSearch({
     messages,
-    keyOf: groupMessageKey,
     isEnabled: isVisible && !isSelecting,
     jump(key) {
       reading.stop();

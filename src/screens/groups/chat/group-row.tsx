@@ -1,10 +1,9 @@
 import { memo, useContext } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MembershipNotice } from '@/model/messages/groups/group-record';
-import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupMessage } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
 import { MessageSendRetry } from '@/screens/chat/notices/send-retry';
 import { tileBindings } from '@/screens/chat/timeline/album-tile';
@@ -125,7 +124,7 @@ function Single({ row }: { row: GroupMessageRow }) {
 
 /** Photos that were sent together: each is a message to press and to answer. */
 function Album({ row: { message }, photos }: { row: GroupMessageRow; photos: readonly GroupMessage[] }) {
-  const { actions, own, canWrite } = useContext(GroupRowContext);
+  const { chat, actions, own, canWrite } = useContext(GroupRowContext);
   return (
     <MessageBubble
       {...useAuthorProps(message)}
@@ -133,29 +132,12 @@ function Album({ row: { message }, photos }: { row: GroupMessageRow; photos: rea
       imageAlbum={photos}
       albumTileProps={tile => {
         const photo = tile as GroupMessage;
-        const retry = <PhotoRetry photo={photo} />;
         return {
-          ...tileBindings(photo, { key: groupMessageKey(photo), actions, canWrite, retry }),
+          ...tileBindings(photo, { chat, actions, canWrite }),
           reactions: reactionCounts(photo, own),
           onReactionPress: emoji => actions.showReactionPeople(photo, emoji),
         };
       }}
-    />
-  );
-}
-
-function PhotoRetry({ photo }: { photo: GroupMessage }) {
-  const { actions, chat } = useContext(GroupRowContext);
-  const { sending, error } = useGroups(() => ({
-    sending: chat?.outgoingSending(photo.id),
-    error: chat?.outgoingError(photo.id),
-  }));
-  return (
-    <MessageSendRetry
-      retry={() => actions.retry(photo)}
-      error={error}
-      sending={sending}
-      filename={photo.attachment?.name}
     />
   );
 }

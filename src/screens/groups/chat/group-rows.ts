@@ -1,5 +1,5 @@
 import { GROUP_MEMBERSHIP_NOTICE_MAX_AGE, type MembershipNotice } from '@/model/messages/groups/group-record';
-import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupMessage } from '@/model/messages/message-records';
 import * as chatRows from '@/screens/chat/timeline/chat-rows';
 
 export type GroupRow = chatRows.ChatRow<GroupMessage, MembershipNotice>;
@@ -7,15 +7,7 @@ export type GroupMessageRow = chatRows.MessageRow<GroupMessage>;
 
 /** Makes the rows of one group, oldest first. A row stays the same object until something of it changes. */
 export const createGroupRows = () =>
-  chatRows.createChatRows<GroupMessage, MembershipNotice>({
-    message: groupMessageKey,
-    sender: ({ author }) => author,
-    event: ({ id }) => `membership:${id}`,
-  });
-
-/** The row in which a message stands, by its key: that of a folded photo is its album's. */
-export const rowKeyOf = (rows: readonly GroupRow[], message: string) =>
-  chatRows.rowKeyOf(rows, message, groupMessageKey);
+  chatRows.createChatRows<GroupMessage, MembershipNotice>(({ id }) => `membership:${id}`);
 
 /** Who has left lately, oldest first. What happened before the oldest message is told once no older ones are to come. */
 export function shownNotices(

@@ -1,18 +1,15 @@
+import type { OpenChat } from '@/chat/open-chat';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useHub } from '@/screens/shell/messenger-context';
+import { useChatPart } from '@/screens/shell/use-chat-part';
 
 /** The chat that has the media of its messages: a group's own, or that with `peerKey` once it is loaded. */
-export type ChatMediaSource = MediaSource & {
-  /** Fetches a file again that couldn't be had. */
-  retryIncomingAttachment?(id: string, author?: string): void | Promise<void>;
-  /** Whether a file that isn't here can't be had any more. */
-  isFileGone?(message: ChatMessage | GroupMessage): boolean;
-};
+export type ChatMediaSource = MediaSource & Partial<Pick<OpenChat, 'retryIncomingAttachment' | 'isFileGone'>>;
 
 /** Whether the file of a message isn't here and can't be had any more. */
-export function useIsFileGone(source: ChatMediaSource | undefined, message: ChatMessage | GroupMessage): boolean {
-  return useHub(() => message.mediaDownload !== undefined && !!source?.isFileGone?.(message));
+export function useIsFileGone(source: ChatMediaSource | undefined, message: AnyMessage): boolean {
+  return useChatPart(() => message.mediaDownload !== undefined && !!source?.isFileGone?.(message));
 }
 
 export function useMediaSource(
