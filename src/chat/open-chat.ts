@@ -2,6 +2,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
 import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
+import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { AnyMessage, MessageOptions } from '@/model/messages/message-records';
@@ -12,8 +13,8 @@ import type { OutgoingIntent } from './personal/conversation/outgoing-places';
 import type { SendLane } from './personal/sending/message-send-queue';
 import type { ComposerSubmission } from './personal/sending/send-text';
 
-/** Names a message of a chat, as its own record does. `author` tells the people of a group apart. */
-export type NamedMessage = { readonly id: string; readonly from: 'me' | 'peer'; readonly author?: string };
+/** Names a message of a chat: its own record does. */
+export type NamedMessage = Readonly<MediaMessageRef>;
 
 type Saved = (id: string) => void;
 

@@ -1,6 +1,7 @@
 import { ActivityIndicator } from 'react-native';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { provideChatTools } from '@/screens/chat/tools/chat-tool';
 import { ContactAvatarMenu } from '@/screens/people/pictures/avatar-menu';
 import { changeContactPhoto } from '@/screens/people/pictures/contact-photo';
 import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
@@ -13,6 +14,7 @@ import { callOverlay } from '../calls/call-overlay';
 import { EntryGate } from '../entry-lock/entry-gate';
 import { LockableWindow } from '../entry-lock/lockable-window';
 import { MessengerRuntime } from '../messenger/messenger-runtime';
+import { chatTools } from '../router/chat-tools';
 import { Content } from '../router/screen-router';
 import { SharedIn } from '../share/shared-in';
 import { TutorialRuntime } from '../tutorial/tutorial-runtime';
@@ -26,6 +28,7 @@ import { Waiting } from './waiting';
 provideServices();
 provideCallOverlay(callOverlay);
 provideTutorialSurface(TutorialSurface);
+provideChatTools(chatTools);
 provideContactPictures({
   // Its module runs when the first menu opens.
   get ContactAvatarMenu() {

@@ -1,9 +1,11 @@
 import { StyleSheet, View } from 'react-native';
 import type { Attachment } from '@/core/formats/attachment';
+import { retiredToolMessage } from '@/features/retired-tools/retired-tools';
 import { encodeAgreement } from '@/model/activities/agreement';
 import { encodeHandoff } from '@/model/activities/handoff';
-import type { ChatMessage } from '@/model/messages/message-records';
+import type { AnyMessage, ChatMessage } from '@/model/messages/message-records';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
+import { ToolMessageContext } from '@/screens/message/bubble/tool-message';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
 import type { GalleryEntry } from '../entries';
 
@@ -92,6 +94,7 @@ const album = [0, 1, 2].map(index =>
 );
 
 const nothing = () => {};
+const cardOf = (message: AnyMessage) => retiredToolMessage({ message });
 
 function Cards() {
   const bubbles = [
@@ -101,15 +104,17 @@ function Cards() {
     ...loading.map(each => ({ message: each, mediaSource: source })),
   ];
   return (
-    <View style={styles.chat}>
-      {bubbles.map(props => (
-        <View key={props.message.id} style={[styles.row, props.message.from === 'me' && styles.own]}>
-          <MessageInteraction onOpen={nothing} selecting={false} selected={false}>
-            <MessageBubble peerName="Борис" onCleanCopy={nothing} {...props} />
-          </MessageInteraction>
-        </View>
-      ))}
-    </View>
+    <ToolMessageContext.Provider value={cardOf}>
+      <View style={styles.chat}>
+        {bubbles.map(props => (
+          <View key={props.message.id} style={[styles.row, props.message.from === 'me' && styles.own]}>
+            <MessageInteraction onOpen={nothing} selecting={false} selected={false}>
+              <MessageBubble peerName="Борис" onCleanCopy={nothing} {...props} />
+            </MessageInteraction>
+          </View>
+        ))}
+      </View>
+    </ToolMessageContext.Provider>
   );
 }
 

@@ -19,7 +19,7 @@ import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-
 /** How a chat sends what was picked for it. Each calls `saved` when the message is stored. */
 export type PickedMediaSender = {
   /** The conversation. */
-  scope: { reserveOutgoing(): OutgoingIntent };
+  scope: Pick<OpenChat, 'reserveOutgoing'>;
   /** Takes the place of a file whose message has its id already. */
   reserve?(file: PickedFile): OutgoingIntent;
   onSend(meta: Attachment, bytes: Uint8Array, saved: () => void, place: OutgoingIntent): Promise<void>;

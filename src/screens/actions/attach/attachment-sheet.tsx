@@ -27,7 +27,8 @@ export function ChatAttachments(props: AttachmentsProps) {
   const attachments = useAttachments(props);
   const { section, isBusy, error, show, close, covering, canCover, covered } = attachments;
   if (covering) return <CleanCopyEditor key={covering.uri} input={covering} enabled={canCover} onResult={covered} />;
-  if (section === 'menu') return <AttachmentMenu attachments={attachments} hasContacts={!!props.onContact} />;
+  if (section === 'menu')
+    return <AttachmentMenu attachments={attachments} hasContacts={!!props.onContact} more={props.more} />;
   return (
     <NativeSheet
       title={t(section === 'gallery' ? 'Галерея' : 'Контакты')}
@@ -42,7 +43,9 @@ export function ChatAttachments(props: AttachmentsProps) {
   );
 }
 
-function AttachmentMenu({ attachments, hasContacts }: { attachments: Attachments; hasContacts: boolean }) {
+type AttachmentMenuProps = Pick<AttachmentsProps, 'more'> & { attachments: Attachments; hasContacts: boolean };
+
+function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps) {
   useLanguage();
   const { isBusy, error, close, pick, show } = attachments;
   const insets = useInsets();
@@ -69,6 +72,18 @@ function AttachmentMenu({ attachments, hasContacts }: { attachments: Attachments
         {hasContacts && (
           <MenuRow title={t('Контакты')} icon="people" disabled={isBusy} onPress={() => show('contacts')} />
         )}
+        {more.map(({ title, icon, disabled, run }) => (
+          <MenuRow
+            key={title}
+            title={title}
+            icon={icon}
+            disabled={isBusy || !!disabled}
+            onPress={() => {
+              close();
+              run();
+            }}
+          />
+        ))}
         <Failure error={error} />
       </View>
     </SequencedModal>

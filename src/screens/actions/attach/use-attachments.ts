@@ -9,6 +9,7 @@ import { coveredPhoto, useCleanCopyAllowed } from '@/screens/actions/clean-copy/
 import type { CleanCopyResult } from '@/screens/actions/clean-copy/session';
 import { MOST_PICKED } from '@/screens/media/picking/gallery';
 import { pickNativeFiles } from '@/screens/media/picking/pick-files';
+import type { MessageAction } from '@/screens/message/press/context-menu';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
@@ -16,6 +17,8 @@ export type AttachmentsProps = {
   sender: PickedMediaSender;
   /** Sends the card of a contact. Without it none can be sent. */
   onContact?: ((contact: Contact, saved: () => void) => Promise<void>) | undefined;
+  /** Stand in the menu below the files and contacts. */
+  more: readonly MessageAction[];
   /** What was picked is on its way. */
   onQueued: () => void;
   onClose: () => void;

@@ -1,11 +1,12 @@
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
+import { useToolMessage } from '@/screens/message/bubble/tool-message';
 import { type MessageAction, MessageContextMenu } from '@/screens/message/press/context-menu';
 import type { ChatActions } from './chat-actions';
 
-type MessageMenuProps<Message extends ChatMessage | GroupMessage> = {
+type MessageMenuProps<Message extends AnyMessage> = {
   actions: ChatActions<Message>;
   message: Message;
   /** The own one. */
@@ -15,7 +16,7 @@ type MessageMenuProps<Message extends ChatMessage | GroupMessage> = {
 };
 
 /** What can be done with one message. */
-export function MessageMenu<Message extends ChatMessage | GroupMessage>({
+export function MessageMenu<Message extends AnyMessage>({
   actions,
   message,
   reaction,
@@ -23,19 +24,16 @@ export function MessageMenu<Message extends ChatMessage | GroupMessage>({
 }: MessageMenuProps<Message>) {
   useLanguage();
   const { attachment } = message;
+  const { menuRows = [] } = useToolMessage(message);
+  const afterwards = (run: () => void) => () => {
+    actions.close();
+    run();
+  };
   const rows: MessageAction[] = [];
   if (actions.openMedia && attachment?.kind !== 'image') {
     const [title, icon] =
       attachment?.kind === 'file' ? (['Открыть файл', 'file'] as const) : (['Открыть видео', 'video'] as const);
-    const { openMedia, close } = actions;
-    rows.push({
-      title: t(title),
-      icon,
-      run() {
-        close();
-        openMedia();
-      },
-    });
+    rows.push({ title: t(title), icon, run: afterwards(actions.openMedia) });
   }
   rows.push({
     title: t('Ответить'),
@@ -57,6 +55,7 @@ export function MessageMenu<Message extends ChatMessage | GroupMessage>({
     rows.push({ title: t('Сохранить'), icon: 'arrowDown', disabled: !share?.save, run: () => void actions.save() });
   }
   rows.push(
+    ...menuRows.map(row => ({ ...row, run: afterwards(row.run) })),
     ...more,
     { title: t('Выбрать'), icon: 'select', run: actions.choose, separate: true },
     { title: t('Удалить'), icon: 'trash', danger: true, run: () => actions.beginDelete([message]) },

@@ -5,13 +5,16 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
 import { ReelSection } from '@/screens/actions/attach/reel-section';
-import type { MessageActions } from '@/screens/actions/personal/message-actions';
+import type { useReplyDraft } from '@/screens/actions/shared/reply-draft';
+import type { MessageAction } from '@/screens/message/press/context-menu';
 
 type ChatAttachmentSheetProps = {
   chat: OpenChat;
   /** Cards of contacts can be sent. */
   hasContacts: boolean;
-  actions: Pick<MessageActions, 'reply' | 'clearSavedReply'>;
+  /** What else can be done in the chat. */
+  more: readonly MessageAction[];
+  actions: Pick<ReturnType<typeof useReplyDraft>, 'reply' | 'clearSavedReply'>;
   /** A round video is recorded, in place of choosing what to attach. */
   isReel: boolean;
   onQueued: () => void;
@@ -20,7 +23,7 @@ type ChatAttachmentSheetProps = {
 
 /** What is sent from it answers the message that is being answered as it opens, however long that takes to prepare. */
 export function ChatAttachmentSheet(props: ChatAttachmentSheetProps) {
-  const { chat, hasContacts, actions, isReel, onQueued, onClose } = props;
+  const { chat, hasContacts, more, actions, isReel, onQueued, onClose } = props;
   useLanguage();
   const { reply: replyTo, clearSavedReply } = actions;
   const options = replyTo && { replyTo };
@@ -38,6 +41,7 @@ export function ChatAttachmentSheet(props: ChatAttachmentSheetProps) {
     <Sheet
       sender={pickedMediaSender(chat, options)}
       onContact={hasContacts ? sendCard : undefined}
+      more={more}
       onQueued={() => {
         clearSavedReply(replyTo);
         onQueued();

@@ -1,193 +1,243 @@
-import type { ReactElement, ReactNode } from 'react';
+import type { ComponentProps, ReactElement, ReactNode } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
+import type { OpenChat } from '@/chat/open-chat';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useInsets } from '@/platform/window-frame';
+import { MessageSelectionToolbar } from '@/screens/actions/shared/selection-toolbar';
+import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
+import { ToolMessageContext } from '@/screens/message/bubble/tool-message';
 import { ScrollDay } from '@/screens/message/days/scroll-day';
+import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors } from '@/ui/theme/themed-styles';
+import { ChatAttachmentSheet } from '../composer/attachment-sheet';
+import { ChatComposer } from '../composer/chat-composer';
 import { useGlassOpacity } from '../glass/use-scroll-glass';
 import { ChatSearchBar } from '../search/search-bar';
-import type { useChatSearch } from '../search/use-chat-search';
+import type { ChatRow } from '../timeline/chat-rows';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
 import { ChatTailButton } from '../timeline/tail-button';
 import { TimelineList, type TimelineListProps } from '../timeline/timeline-list';
 import { ChatWallpaperArea } from '../wallpaper/wallpaper-area';
 import type { WallpaperScope } from '../wallpaper/wallpaper-store';
-import type { ChatFrameState } from './use-chat-frame';
+import type { ChatView } from './use-chat-view';
 
-type ChatTimelineProps<Row> = Pick<
+type ChatTimelineProps<Message extends AnyMessage, Row> = Pick<
   TimelineListProps<Row>,
   'rows' | 'keyOf' | 'draw' | 'empty' | 'beforeOldest' | 'afterNewest' | 'onOldestNear'
 > & {
-  frame: ChatFrameState;
-  search: Pick<ReturnType<typeof useChatSearch>, 'key'>;
+  view: ChatView<Message>;
   /** What of a row counts as seen by itself: the photos of an album are seen one by one. */
   partsOf: (row: Row, index: number) => VisibilityCandidate[];
   /** How far the newest end is away. */
   onScroll?: (distance: number) => void;
   /** The user began to scroll, or what they set going has come to rest. */
   onUserScroll?: (isScrolling: boolean) => void;
-  /** A finger has left the timeline. */
-  onTouchEnd: () => void;
+  /** Has the media of the messages. Without it they come from what is stored of the chat with `peerKey`. */
+  source: OpenChat | undefined;
+  peerKey?: string;
+  authorName: (message: AnyMessage) => string;
 };
 
 /** The messages of an open chat, which move its bars. */
-export function ChatTimeline<Row extends { time: number }>({
-  frame,
-  search,
+export function ChatTimeline<Message extends AnyMessage, Row extends ChatRow<Message, unknown>>({
+  view,
   partsOf,
   onScroll,
   onUserScroll,
-  onTouchEnd,
+  source,
+  peerKey,
+  authorName,
   ...list
-}: ChatTimelineProps<Row>) {
-  const { top, bottom, visibility, glass, scrollDay } = frame;
+}: ChatTimelineProps<Message, Row>) {
+  const { messages, actions, tools } = view;
+  const { top, bottom, visibility, glass, scrollDay } = view.frame;
   return (
-    <View style={styles.timeline} onTouchEnd={onTouchEnd}>
-      <TimelineList
-        {...list}
-        ref={frame.list}
-        top={top}
-        bottom={bottom}
-        hasRoom={search.key !== undefined}
-        onRowsSeen={useSteadyHandler((shown: Row[]) => {
-          if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
-          visibility.candidates(shown.flatMap(partsOf));
-        })}
-        onNewestSeen={frame.setTailSeen}
-        onScroll={useSteadyHandler((distance: number) => {
-          onScroll?.(distance);
-          glass.onScroll(distance);
-          scrollDay.onScroll();
-          visibility.refresh();
-        })}
-        onUserScroll={useSteadyHandler((isScrolling: boolean) => {
-          onUserScroll?.(isScrolling);
-          glass.onUserScroll(isScrolling);
-          scrollDay.onUserScroll(isScrolling);
-        })}
-      />
-    </View>
+    <ConversationVoicePlaybackProvider messages={messages} enabled={view.canPlay}>
+      <ChatMediaGallery
+        messages={messages}
+        author={authorName}
+        source={source}
+        peerKey={peerKey}
+        onForward={message => actions.beginForward([message])}
+        onDelete={message => actions.beginDelete([message as Message])}
+      >
+        <View style={styles.timeline} onTouchEnd={view.composer.putAway}>
+          <TimelineList
+            {...list}
+            ref={view.frame.list}
+            top={top}
+            bottom={bottom}
+            hasRoom={view.search.key !== undefined}
+            onRowsSeen={useSteadyHandler((shown: Row[]) => {
+              if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
+              visibility.candidates(shown.flatMap(partsOf));
+              tools.onShown(shown.flatMap(row => (row.kind === 'event' ? [] : (row.album ?? [row.message]))));
+            })}
+            onNewestSeen={view.frame.setTailSeen}
+            onScroll={useSteadyHandler((distance: number) => {
+              onScroll?.(distance);
+              glass.onScroll(distance);
+              scrollDay.onScroll();
+              visibility.refresh();
+            })}
+            onUserScroll={useSteadyHandler((isScrolling: boolean) => {
+              onUserScroll?.(isScrolling);
+              glass.onUserScroll(isScrolling);
+              scrollDay.onUserScroll(isScrolling);
+            })}
+          />
+        </View>
+      </ChatMediaGallery>
+    </ConversationVoicePlaybackProvider>
   );
 }
 
-type ChatFrameProps = {
-  frame: ChatFrameState;
+type ChatFrameProps<Message extends AnyMessage> = Pick<
+  ComponentProps<typeof ChatComposer>,
+  'placeholder' | 'hasReels' | 'explainsActions'
+> & {
+  view: ChatView<Message>;
   scope: WallpaperScope;
   /** The wallpaper of a group, which takes the place of the own one. */
   wallpaper?: string;
   /** Takes another one for the group; nothing when the user may not choose it. */
   onWallpaper?: ((picture: string) => Promise<void>) | undefined;
-  timeline: ReactElement;
   header: ReactNode;
-  search: ReturnType<typeof useChatSearch>;
+  timeline: ReactElement;
   formatDay: (time: number) => string;
-  bottom: ReactNode;
-  /** Something at the bottom is being used: it doesn't give way to the timeline. */
-  isBottomHeld: boolean;
-  /** What ends the bottom reaches the edge of the screen. */
-  isBottomFull: boolean;
-  /** The background can't be held to choose a wallpaper. */
-  isCovered: boolean;
-  onShowNewest: () => void;
+  /** Stand above the composer. */
+  notices: ReactNode;
   /** Goes up to a message that came in there unseen, while there is one. */
   onShowMissed?: (() => void) | undefined;
+  /** Cards of contacts can be sent. */
+  hasContacts: boolean;
   /** The windows over the chat. */
   children: ReactNode;
 };
 
-/** An open chat: its messages behind two bars, on its wallpaper. */
-export function ChatFrame({
-  frame,
+/** An open chat: its messages behind two bars, on its wallpaper, and what lies over it. */
+export function ChatFrame<Message extends AnyMessage>({
+  view,
   scope,
   wallpaper,
   onWallpaper,
-  timeline,
   header,
-  search,
+  timeline,
   formatDay,
-  bottom,
-  isBottomHeld,
-  isBottomFull,
-  isCovered,
-  onShowNewest,
+  notices,
   onShowMissed,
+  hasContacts,
   children,
-}: ChatFrameProps) {
+  ...writing
+}: ChatFrameProps<Message>) {
+  const { chat, frame, search, composer, actions, tools, showNewest } = view;
+  const { reply, selecting: isSelecting } = actions;
   const { glass, scrollDay } = frame;
-  const isBottomHidden = glass.isBottomHidden && !isBottomHeld;
+  const isBottomHidden = glass.isBottomHidden && !isSelecting && !composer.isEmojiOpen && !composer.isVoiceBusy;
   const headerOpacity = useGlassOpacity(glass.isActive);
   const bottomOpacity = useGlassOpacity(isBottomHidden);
   const insets = useInsets();
   const viewport = useComposerViewport();
   return (
-    <View
-      ref={viewport.ref}
-      onLayout={viewport.onLayout}
-      // The app ends below the status bar; a chat shines through it.
-      style={[styles.chat, { marginTop: -insets.top, backgroundColor: colors.background }, viewport.style]}
-    >
-      <ChatWallpaperArea
-        scope={scope}
-        shared={wallpaper}
-        canEdit={wallpaper === undefined || onWallpaper !== undefined}
-        onChanged={onWallpaper}
-        backdrop={timeline}
-        topCoverHeight={frame.top}
-        topCoverOpacity={headerOpacity}
-        blocked={isCovered}
+    <ToolMessageContext.Provider value={tools.messageOf}>
+      <View
+        ref={viewport.ref}
+        onLayout={viewport.onLayout}
+        // The app ends below the status bar; a chat shines through it.
+        style={[styles.chat, { marginTop: -insets.top, backgroundColor: colors.background }, viewport.style]}
       >
-        <View style={styles.overlay}>
-          <Animated.View
-            onLayout={frame.onTopLayout}
-            aria-hidden={glass.isActive}
-            style={[
-              styles.top,
-              {
-                paddingTop: insets.top + chatUiSize(4),
-                opacity: headerOpacity,
-                backgroundColor: `${colors.surface}c7`,
-              },
-              glass.isActive && styles.untouchable,
-            ]}
-          >
-            {header}
-            {search.open && (
-              <ChatSearchBar
-                query={search.query}
-                count={search.matches.length}
-                index={search.index}
-                onChange={search.change}
-                onMove={search.move}
-                onSubmit={search.submit}
-                onClose={search.close}
+        <ChatWallpaperArea
+          scope={scope}
+          shared={wallpaper}
+          canEdit={wallpaper === undefined || onWallpaper !== undefined}
+          onChanged={onWallpaper}
+          backdrop={timeline}
+          topCoverHeight={frame.top}
+          topCoverOpacity={headerOpacity}
+          blocked={view.isCovered}
+        >
+          <View style={styles.overlay}>
+            <Animated.View
+              onLayout={frame.onTopLayout}
+              aria-hidden={glass.isActive}
+              style={[
+                styles.top,
+                {
+                  paddingTop: insets.top + chatUiSize(4),
+                  opacity: headerOpacity,
+                  backgroundColor: `${colors.surface}c7`,
+                },
+                glass.isActive && styles.untouchable,
+              ]}
+            >
+              {header}
+              {search.open && (
+                <ChatSearchBar
+                  query={search.query}
+                  count={search.matches.length}
+                  index={search.index}
+                  onChange={search.change}
+                  onMove={search.move}
+                  onSubmit={search.submit}
+                  onClose={search.close}
+                />
+              )}
+              {tools.banners}
+            </Animated.View>
+            <View ref={frame.viewport} collapsable={false} style={styles.viewport}>
+              <ScrollDay time={scrollDay.time} formatDay={formatDay} top={chatUiSize(6)} />
+              {!frame.isTailSeen && <ChatTailButton top={chatUiSize(34)} onPress={() => showNewest(true)} />}
+              {frame.isTailSeen && onShowMissed && <ChatTailButton isUp top={chatUiSize(34)} onPress={onShowMissed} />}
+            </View>
+            <Animated.View
+              onLayout={frame.onBottomLayout}
+              aria-hidden={isBottomHidden}
+              style={[styles.bottom, { opacity: bottomOpacity }, isBottomHidden && styles.untouchable]}
+            >
+              {!composer.isVoiceBusy && tools.strips}
+              {notices}
+              {isSelecting ? (
+                <MessageSelectionToolbar actions={actions} />
+              ) : (
+                <ChatComposer
+                  {...writing}
+                  composer={composer}
+                  canWrite={view.canWrite}
+                  reply={reply}
+                  replyAuthor={reply ? view.nameOf(reply.author) : ''}
+                  onCancelReply={() => actions.setReply(undefined)}
+                  onFocus={() => showNewest(false)}
+                />
+              )}
+              {/* What ends the bottom reaches the edge of the screen. */}
+              <View
+                style={
+                  composer.isEmojiOpen || isSelecting
+                    ? { height: insets.bottom, backgroundColor: colors.surface }
+                    : { height: insets.bottom + chatUiSize(10) }
+                }
               />
-            )}
-          </Animated.View>
-          <View ref={frame.viewport} collapsable={false} style={styles.viewport}>
-            <ScrollDay time={scrollDay.time} formatDay={formatDay} top={chatUiSize(6)} />
-            {!frame.isTailSeen && <ChatTailButton top={chatUiSize(34)} onPress={onShowNewest} />}
-            {frame.isTailSeen && onShowMissed && <ChatTailButton isUp top={chatUiSize(34)} onPress={onShowMissed} />}
+            </Animated.View>
           </View>
-          <Animated.View
-            onLayout={frame.onBottomLayout}
-            aria-hidden={isBottomHidden}
-            style={[styles.bottom, { opacity: bottomOpacity }, isBottomHidden && styles.untouchable]}
-          >
-            {bottom}
-            <View
-              style={
-                isBottomFull
-                  ? { height: insets.bottom, backgroundColor: colors.surface }
-                  : { height: insets.bottom + chatUiSize(10) }
-              }
-            />
-          </Animated.View>
-        </View>
-      </ChatWallpaperArea>
-      {children}
-    </View>
+        </ChatWallpaperArea>
+        {children}
+        {tools.windows}
+        {composer.attaching && chat && (
+          <ChatAttachmentSheet
+            isReel={composer.attaching === 'reel'}
+            chat={chat}
+            hasContacts={hasContacts}
+            more={tools.composerRows}
+            actions={actions}
+            onQueued={() => showNewest(true)}
+            onClose={() => composer.attach()}
+          />
+        )}
+      </View>
+    </ToolMessageContext.Provider>
   );
 }
 

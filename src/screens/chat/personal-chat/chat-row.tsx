@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
+import { useToolMessage } from '@/screens/message/bubble/tool-message';
 import { styles as dayStyles } from '@/screens/message/days/scroll-day';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -30,6 +31,7 @@ function Message({ row }: { row: MessageRow }) {
   const { message, album, isSelected, isFound, isSending, error } = row;
   const { actions, contact, canMessage, isSelecting } = useContext(ChatRowContext);
   const { replyTo, from, status, deleted, secureFailure, mediaV2, mediaV2SendCancelled } = message;
+  const { isWide, press } = useToolMessage(message);
   const isStopped = !!secureFailure || !!mediaV2SendCancelled;
   const own = from === 'me';
   const canAnswer = canMessage && !deleted && !secureFailure && !isSelecting;
@@ -52,9 +54,10 @@ function Message({ row }: { row: MessageRow }) {
         onOpen={preview => actions.open(message, preview)}
         selecting={isSelecting}
         selected={isSelected}
+        onShortPress={press}
         onReply={canAnswer ? () => actions.answer(message) : undefined}
         onExit={actions.exit}
-        style={own ? styles.ownMessage : styles.message}
+        style={[own ? styles.ownMessage : styles.message, isWide && styles.wide]}
       >
         {own ? (
           bubble
@@ -112,5 +115,6 @@ const styles = StyleSheet.create({
   },
   message: { maxWidth: '86%', alignSelf: 'flex-start' },
   ownMessage: { maxWidth: '86%', alignSelf: 'flex-end' },
+  wide: { maxWidth: '100%' },
   below: { marginTop: -chatUiSize(7) },
 });

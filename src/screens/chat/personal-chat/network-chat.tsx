@@ -1,42 +1,33 @@
 import { useMemo, useRef, useState } from 'react';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { isStartCallFailure } from '@/calls/state/call-state';
-import type { Conversation } from '@/chat/personal/conversation/conversation';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
-import { type ChatMessage, historyKey, type ReplyReference } from '@/model/messages/message-records';
-import { type MessageActions, useMessageActions } from '@/screens/actions/personal/message-actions';
+import type { Contact } from '@/model/contacts/contact-record';
+import { type ChatMessage, historyKey } from '@/model/messages/message-records';
+import { useMessageActions } from '@/screens/actions/personal/message-actions';
 import { MessageActionOverlays } from '@/screens/actions/personal/overlays';
-import { MessageSelectionToolbar } from '@/screens/actions/shared/selection-toolbar';
 import { placeCall } from '@/screens/calls/place-call';
 import { PersonalContactCard } from '@/screens/contact/card/personal-card';
-import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
 import { useChatDayLabels } from '@/screens/message/days/use-day-labels';
-import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
-import { useCallBusy, useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
+import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { NetworkChatProps } from '@/screens/shell/screen-properties';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionTypography } from '@/ui/kit/text/section-text';
-import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { ChatAttachmentSheet } from '../composer/attachment-sheet';
-import { ChatComposer } from '../composer/chat-composer';
 import type { GrowingMessageInputHandle } from '../composer/growing-input';
-import { useComposer } from '../composer/use-composer';
 import { useChatTyping } from '../composer/use-typing';
 import { ChatFrame, ChatTimeline } from '../frame/chat-frame';
-import { useChatFrame } from '../frame/use-chat-frame';
-import { useChatRequest } from '../frame/use-chat-request';
+import { type ChatView, useChatView } from '../frame/use-chat-view';
 import { FailurePlate, StatePlate } from '../notices/notice-plates';
 import { PendingAttachments } from '../notices/pending-attachments';
 import { SupportChatNotice } from '../notices/support-notice';
-import { useChatSearch } from '../search/use-chat-search';
 import { rowKeyOf } from '../timeline/chat-rows';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
-import { useRowHandlers } from '../timeline/use-row-handlers';
 import { useSendingOf, useUntoldFailure } from '../timeline/use-sending-of';
+import type { ToolChat } from '../tools/chat-tool';
 import { CallEndNotice } from './call-end-notice';
 import { ChatHeader } from './chat-header';
 import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-messages';
@@ -64,11 +55,10 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   useLanguage();
   useThemePreference();
   const peer = contact.publicKey;
-  const chat = useMessenger(({ hub, chatCovered }) => {
+  const chat = useMessenger(({ hub }) => {
     const dialog = hub?.dialogs.get(peer);
     return {
       hub,
-      chatCovered,
       dialog,
       live: dialog?.initialized ? dialog.messages : undefined,
       error: dialog?.error ?? '',
@@ -84,10 +74,6 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
 
   const input = useRef<GrowingMessageInputHandle>(null);
   const actions = useMessageActions(dialog, contact, () => setTimeout(() => input.current?.focus()));
-  const isInFront = [useAppVisible(), !chat.chatCovered, !useMediaViewerVisible()].every(Boolean);
-  const isVisible = isInFront && !actions.covered;
-  const isSelecting = actions.selecting;
-
   const source = useChatMessages(peer, live);
   const messages = useVisibleChatMessages(source.messages);
   const [clearedAt, setClearedAt] = useClearedAt(peer);
@@ -99,81 +85,56 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     if (!isStartCallFailure(failure)) setLocalError(failure && t(failure));
   };
   const [isCardOpen, setCardOpen] = useState(false);
-
-  const jump = useSteadyHandler((key: string) => {
-    if (!list.current?.showRow(rowKeyOf(rows, key))) setLocalError(t(GONE));
-  });
-  const search = useChatSearch({ messages, isEnabled: isVisible && !isSelecting, jump });
-  const { logs, dismissedAt } = chat;
-  const calls = useMemo(
-    () => shownCalls({ logs: logs.filter(log => log.peer === peer), messages, clearedAt, dismissedAt }),
-    [logs, peer, messages, clearedAt, dismissedAt],
-  );
-  const rows = useRows({ messages, conversation, search, actions, calls });
-
-  const frame = useChatFrame({
-    isVisible,
-    isSearching: search.open,
-    canSee: isVisible && canMessage,
-  });
-  const { list, seen } = frame;
-  const missed = useReadMarking({
-    hub,
-    dialog: canMessage ? dialog : undefined,
-    peer,
-    messages: source.messages,
-    shown: messages,
-    isVisible,
-    seen,
-    isService: !!contact.service || contact.testSlot !== undefined,
-  });
-
+  const owner = hub?.publicKey;
   const typing = useChatTyping(
     chat.typingApi,
     useMemo(() => ({ peer }), [peer]),
     canMessage && !chat.isBlocked && !contact.service,
   );
-  const composer = useComposer({
+  const showMessage = (key: string) => {
+    if (!view.frame.list.current?.showRow(rowKeyOf(rows, key))) setLocalError(t(GONE));
+  };
+  const view = useChatView({
     chat: conversation,
-    owner: hub?.publicKey,
+    owner,
     target: `personal:${peer}`,
+    ...useTwoPeople(owner, contact),
+    messages,
+    actions,
     input,
-    replies: actions,
     typing,
-    isFree: isVisible && !isSelecting,
+    isWindowOpen: isCardOpen,
     canWrite: canMessage,
-    onAccepted: () => list.current?.showNewest(true),
+    canRead: canMessage,
+    hasTools: !chat.isBlocked && !contact.service,
+    showMessage,
+    showQuoted: ({ author, id }) => showMessage(`${author === owner ? 'me' : 'peer'}:${id}`),
     onFailure: setLocalError,
+    onBack,
   });
-  const { isVoiceBusy, attaching } = composer;
-  const isCalling = useCallBusy();
+  const { isVisible, frame } = view;
+  const { logs, dismissedAt } = chat;
+  const calls = useMemo(
+    () => shownCalls({ logs: logs.filter(log => log.peer === peer), messages, clearedAt, dismissedAt }),
+    [logs, peer, messages, clearedAt, dismissedAt],
+  );
+  const rows = useRows(view, calls);
+  const missed = useReadMarking({
+    hub,
+    dialog: canMessage ? dialog : undefined,
+    peer,
+    messages: source.messages,
+    shown: view.tools.left,
+    isVisible,
+    seen: frame.seen,
+    isService: !!contact.service || contact.testSlot !== undefined,
+  });
 
-  const openQuote = useSteadyHandler(({ author, id }: ReplyReference) =>
-    jump(`${author === hub?.publicKey ? 'me' : 'peer'}:${id}`),
-  );
-  const exit = useSteadyHandler(() => {
-    if (!isVisible || isSelecting || isVoiceBusy) return;
-    input.current?.blur();
-    onBack();
-  });
   const stopLocation = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.locations.stopLocation(id));
-  const { open, answer, retry } = useRowHandlers<ChatMessage>(conversation, actions);
-  const rowActions = useMemo<RowActions>(
-    () => ({
-      open,
-      answer,
-      exit,
-      openQuote,
-      cleanCopy: actions.beginCleanCopy,
-      retry,
-      stopLocation,
-      measure: frame.visibility.rowRef,
-    }),
-    [open, answer, exit, openQuote, actions.beginCleanCopy, retry, stopLocation, frame.visibility],
-  );
-  useChatRequest(hub?.publicKey, `personal:${peer}`, () => list.current?.showNewest());
+  const rowActions = useMemo<RowActions>(() => ({ ...view.rowActions, stopLocation }), [view.rowActions, stopLocation]);
   const labels = useChatDayLabels();
   const { name, service, testSlot } = contact;
+  const isSelecting = actions.selecting;
   const rowContext = useMemo<ChatRows>(
     () => ({
       chat: conversation,
@@ -187,99 +148,67 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   );
   // The test contacts have no line under their messages.
   const chatError = useUntoldFailure(chat.error, testSlot === undefined ? conversation : undefined, source.messages);
-  const error = [chatError, source.error, composer.error].map(visibleError).find(Boolean);
+  const error = [chatError, source.error, view.composer.error].map(visibleError).find(Boolean);
 
   const timeline = (
     <ChatRowContext.Provider value={rowContext}>
-      <ConversationVoicePlaybackProvider messages={messages} enabled={isInFront && !isVoiceBusy && !isCalling}>
-        <ChatMediaGallery
-          messages={messages}
-          author={({ from }) => (from === 'me' ? t('Вы') : contact.name)}
-          source={canMessage ? conversation : undefined}
-          peerKey={peer}
-          onForward={message => actions.beginForward([message as ChatMessage])}
-          onDelete={message => actions.beginDelete([message as ChatMessage])}
-        >
-          <ChatTimeline
-            frame={frame}
-            search={search}
-            rows={rows}
-            keyOf={keyOfRow}
-            draw={drawRow}
-            partsOf={unreadOf}
-            onTouchEnd={composer.putAway}
-            empty={<EmptyChat isReady={source.isReady} error={source.error} isBlocked={chat.isBlocked} />}
-            afterNewest={
-              <>
-                {error && <FailurePlate>{t(error)}</FailurePlate>}
-                <CallEndNotice
-                  peer={peer}
-                  clearedAt={clearedAt}
-                  failuresSince={failuresForgottenAt({ messages, dismissedAt })}
-                  calls={calls}
-                />
-                {conversation && <PendingAttachments scope={conversation} />}
-              </>
-            }
-          />
-        </ChatMediaGallery>
-      </ConversationVoicePlaybackProvider>
+      <ChatTimeline
+        view={view}
+        rows={rows}
+        keyOf={keyOfRow}
+        draw={drawRow}
+        partsOf={unreadOf}
+        source={canMessage ? conversation : undefined}
+        peerKey={peer}
+        authorName={({ from }) => (from === 'me' ? t('Вы') : contact.name)}
+        empty={<EmptyChat isReady={source.isReady} error={source.error} isBlocked={chat.isBlocked} />}
+        afterNewest={
+          <>
+            {error && <FailurePlate>{t(error)}</FailurePlate>}
+            <CallEndNotice
+              peer={peer}
+              clearedAt={clearedAt}
+              failuresSince={failuresForgottenAt({ messages, dismissedAt })}
+              calls={calls}
+            />
+            {conversation && <PendingAttachments scope={conversation} />}
+          </>
+        }
+      />
     </ChatRowContext.Provider>
   );
 
   return (
     <ChatFrame
-      frame={frame}
+      view={view}
       scope={`peer:${peer}`}
       timeline={timeline}
-      search={search}
       formatDay={labels.label}
-      isBottomHeld={isSelecting || composer.isEmojiOpen || isVoiceBusy}
-      isBottomFull={composer.isEmojiOpen || isSelecting}
-      isCovered={chat.chatCovered || actions.covered || isCardOpen || isVoiceBusy || attaching !== undefined}
-      onShowNewest={() => list.current?.showNewest(true)}
-      onShowMissed={missed ? () => jump(missed) : undefined}
+      onShowMissed={missed ? () => showMessage(missed) : undefined}
       header={
         <ChatHeader
+          {...view.ways}
           contact={contact}
           isTyping={typing.peers.includes(peer)}
-          isSearchOpen={search.open}
-          canSearch={isVisible && !isSelecting}
-          onBack={onBack}
           onProfile={() => {
             input.current?.blur();
             setCardOpen(true);
           }}
-          onSearch={() => {
-            composer.setEmojiOpen(false);
-            search.show();
-          }}
           onCall={isVideo => void call(isVideo)}
         />
       }
-      bottom={
+      notices={
         <>
           {/* Not at the end of the timeline: whoever reads further up wouldn't see it. */}
           {localError !== '' && <FailurePlate>{visibleError(localError)}</FailurePlate>}
           {actions.notice !== '' && <StatePlate>{actions.notice}</StatePlate>}
           {contact.service === 'support' && <SupportChatNotice />}
-          {isSelecting ? (
-            <MessageSelectionToolbar actions={actions} />
-          ) : (
-            <ChatComposer
-              composer={composer}
-              canWrite={canMessage}
-              placeholder={t(chat.isBlocked ? 'Контакт в чёрном списке' : canMessage ? 'Сообщение' : 'Подключаем…')}
-              hasReels={contact.service !== 'support'}
-              explainsActions={contact.service !== 'support'}
-              reply={actions.reply}
-              replyAuthor={actions.reply?.author === peer ? contact.name : t('Вы')}
-              onCancelReply={() => actions.setReply(undefined)}
-              onFocus={() => list.current?.showNewest()}
-            />
-          )}
         </>
       }
+      placeholder={t(chat.isBlocked ? 'Контакт в чёрном списке' : canMessage ? 'Сообщение' : 'Подключаем…')}
+      hasReels={contact.service !== 'support'}
+      explainsActions={contact.service !== 'support'}
+      hasContacts={contact.service !== 'support'}
     >
       <MessageActionOverlays actions={actions} contact={contact} />
       {isCardOpen && (
@@ -288,12 +217,12 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           contact={contact}
           messages={source.isReady ? source.messages : undefined}
           error={source.error}
-          onLocate={message => jump(historyKey(message))}
+          onLocate={message => showMessage(historyKey(message))}
           onForward={actions.beginForward}
           onCleared={time => {
             setClearedAt(time);
             actions.setReply(undefined);
-            composer.clear();
+            view.composer.clear();
             // What is shown of a chat that isn't live is read when it opens.
             if (!canMessage) onBack();
           }}
@@ -301,18 +230,21 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           onClose={() => setCardOpen(false)}
         />
       )}
-      {attaching && conversation && (
-        <ChatAttachmentSheet
-          isReel={attaching === 'reel'}
-          chat={conversation}
-          hasContacts={contact.service !== 'support'}
-          actions={actions}
-          onQueued={() => list.current?.showNewest(true)}
-          onClose={() => composer.attach()}
-        />
-      )}
     </ChatFrame>
   );
+}
+
+/** Who is in the chat, and what they are called. */
+function useTwoPeople(owner = '', { publicKey, name, photo }: Contact): Pick<ToolChat, 'name' | 'people' | 'nameOf'> {
+  const language = useLanguage();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language has another word for the user
+  return useMemo(() => {
+    const [own, other] = [
+      { publicKey: owner, name: t('Вы') },
+      { publicKey, name, photo },
+    ];
+    return { name, people: [own, other], nameOf: key => (key === publicKey ? name : own.name) };
+  }, [owner, publicKey, name, photo, language]);
 }
 
 /** What counts as read once it was seen; the photos of an album are seen one by one. */
@@ -329,28 +261,17 @@ function unreadOf(row: TimelineRow, index: number): VisibilityCandidate[] {
 const keyOfRow = ({ key }: TimelineRow) => key;
 const drawRow = (row: TimelineRow) => <ChatRow row={row} />;
 
-type RowsProps = {
-  messages: readonly ChatMessage[];
-  conversation: Conversation | undefined;
-  search: { key: string | undefined };
-  actions: MessageActions;
-  calls: readonly CallLogEntry[];
-};
-
-function useRows({ messages, conversation, search, actions, calls }: RowsProps): TimelineRow[] {
+function useRows(
+  { chat, tools, search, actions }: ChatView<ChatMessage>,
+  calls: readonly CallLogEntry[],
+): TimelineRow[] {
+  const messages = tools.left;
   const [build] = useState(createTimelineRows);
-  const sendingOf = useSendingOf(conversation, messages);
-  const { selectedKeys, selecting } = actions;
+  const sendingOf = useSendingOf(chat, messages);
+  const { selectedKeys: selected, selecting: isSelecting } = actions;
+  const found = search.key;
   return useMemo(
-    () =>
-      build({
-        messages,
-        calls,
-        selected: selectedKeys,
-        isSelecting: selecting,
-        found: search.key,
-        sendingOf,
-      }),
-    [build, messages, calls, selectedKeys, selecting, search.key, sendingOf],
+    () => build({ messages, calls, selected, isSelecting, found, sendingOf }),
+    [build, messages, calls, selected, isSelecting, found, sendingOf],
   );
 }

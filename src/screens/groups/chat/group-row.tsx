@@ -10,6 +10,7 @@ import { tileBindings } from '@/screens/chat/timeline/album-tile';
 import { FoundFrame } from '@/screens/chat/timeline/found-frame';
 import type { MessageBubbleProps } from '@/screens/message/bubble/bubble-props';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
+import { useToolMessage } from '@/screens/message/bubble/tool-message';
 import { styles as dayStyles } from '@/screens/message/days/scroll-day';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
 import { Avatar } from '@/ui/kit/people/avatar';
@@ -42,10 +43,11 @@ function Notice({ notice: { kind, name } }: { notice: MembershipNotice }) {
 function Message({ row }: { row: GroupMessageRow }) {
   const { message, isFound } = row;
   const own = message.from === 'me';
+  const { isWide } = useToolMessage(message);
   return (
     <View style={[styles.line, own && styles.own]}>
       {!own && <Author message={message} />}
-      <View style={[styles.body, own && styles.ownBody]}>
+      <View style={[styles.body, own && styles.ownBody, isWide && styles.wide]}>
         {row.album ? <Album row={row} photos={row.album} /> : <Single row={row} />}
         {isFound && <FoundFrame />}
       </View>
@@ -90,6 +92,7 @@ function Single({ row }: { row: GroupMessageRow }) {
   const { message, isSelected, isSending, error } = row;
   const { actions, own, canWrite, isSelecting } = useContext(GroupRowContext);
   const author = useAuthorProps(message);
+  const { press } = useToolMessage(message);
   const { from, attachment, voice, location, sharedContact } = message;
   const isText = !attachment && !voice && !location && !sharedContact;
   const showAuthor = () => actions.openMember(message.author);
@@ -99,7 +102,7 @@ function Single({ row }: { row: GroupMessageRow }) {
         onOpen={preview => actions.open(message, preview)}
         selecting={isSelecting}
         selected={isSelected}
-        onShortPress={isText && from === 'peer' ? showAuthor : undefined}
+        onShortPress={press ?? (isText && from === 'peer' ? showAuthor : undefined)}
         onReply={canWrite && !message.secureFailure && !isSelecting ? () => actions.answer(message) : undefined}
         onExit={actions.exit}
       >
@@ -156,4 +159,5 @@ const styles = StyleSheet.create({
   author: { minWidth: chatUiSize(32), minHeight: chatUiSize(36), justifyContent: 'flex-end' },
   body: { maxWidth: '86%', flexShrink: 1, gap: chatUiSize(5), alignItems: 'flex-start' },
   ownBody: { alignItems: 'flex-end' },
+  wide: { maxWidth: '100%' },
 });

@@ -5,6 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContacts } from '@/model/contacts/use-account';
 import type { Group, GroupMember } from '@/model/messages/groups/group-record';
+import type { ToolChat } from '@/screens/chat/tools/chat-tool';
 
 /** Somebody as a group shows them: whoever is also a contact goes by that name and photo. */
 export type ShownPerson = {
@@ -63,5 +64,14 @@ export function useNames(chat: GroupConversation | undefined, people: ShownPeopl
       return people[publicKey]?.name || known || written()?.authorName || t('Бывший участник');
     },
     [chat, people, language],
+  );
+}
+
+/** The members, as the tools of the chat know them. */
+export function useMemberList(group: Group | undefined, people: ShownPeople, nameOf: NameOf): ToolChat['people'] {
+  const members = group?.members ?? nobody;
+  return useMemo(
+    () => members.map(({ publicKey }) => ({ publicKey, name: nameOf(publicKey), photo: people[publicKey]?.photo })),
+    [members, people, nameOf],
   );
 }

@@ -20,6 +20,8 @@ type AttachmentFrameProps = MessageBubbleProps & {
   kind: BubbleKind;
   aura: ChatAuraStyle;
   corners: Corners;
+  /** Opens what people do together with this message. */
+  onTogetherTool: (() => void) | undefined;
   /** Of the picture, width by height. */
   ratio: number;
   onRatio: LearnRatio;

@@ -43,10 +43,8 @@ export type MessageBubbleProps = {
   onAuthorPress?: () => void;
   onQuotePress?: () => void;
   onReactionPress?: (emoji: ReactionValue) => void;
-  onTogetherTool?: () => void;
   /** Takes the place of the message's body. */
   previewContent?: ReactNode;
-  wideTogetherCard?: boolean;
   imageAlbum?: readonly (ChatMessage | GroupMessage)[];
   albumTileProps?: (message: ChatMessage | GroupMessage) => AlbumTileBindings | undefined;
 };

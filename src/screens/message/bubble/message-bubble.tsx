@@ -2,9 +2,6 @@ import { memo, type ReactNode } from 'react';
 import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { agreementMessage } from '@/model/activities/agreement';
-import { handoffMessage } from '@/model/activities/handoff';
-import { holdMessage } from '@/model/activities/hold';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -13,24 +10,24 @@ import type { ChatAuraStyle } from '@/ui/theme/chat-auras';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
 import { colors } from '@/ui/theme/themed-styles';
-import { AgreementMessage } from '../cards/agreement-card';
-import { HandoffMessage } from '../cards/handoff-card';
-import { HoldMessage } from '../cards/hold-card';
 import { SharedContactMessage } from '../cards/shared-contact';
 import { ALBUM_WIDTH, mediaFrame, useMediaRatio } from '../media/media-shape';
 import { TextMessageContent } from '../text/text-content';
 import { AttachmentFrame } from './attachment-frame';
 import { ChatAuraSurface, type Corners, useChatAuraStyle } from './aura-surface';
 import { AuthorLine } from './author-line';
-import { type BubbleKind, type BubbleMessage, bubbleKind } from './bubble-kind';
+import { type BubbleKind, bubbleKind } from './bubble-kind';
 import type { MessageBubbleProps } from './bubble-props';
 import { MessageState, MetaLine } from './meta-line';
 import { GroupReactions, PersonalReactions } from './reactions';
 import { ReplyQuote, StoryReplyQuote } from './reply-quote';
+import { useToolMessage } from './tool-message';
 
 /** One message, whatever it holds. */
-export const MessageBubble = memo(function MessageBubble(props: MessageBubbleProps) {
+export const MessageBubble = memo(function MessageBubble(given: MessageBubbleProps) {
   useLanguage();
+  const { card, open } = useToolMessage(given.message);
+  const props = { ...given, previewContent: given.previewContent ?? card, onTogetherTool: open };
   const { message, selected = false, showDeliveryStatus = true, groupReactions } = props;
   const kind = bubbleKind(props);
   const aura = useChatAuraStyle(kind.own);
@@ -151,7 +148,8 @@ type BodyProps = MessageBubbleProps & {
 
 function Body(props: BodyProps): ReactNode {
   const { message, previewContent, kind, compact, metaLine, hasStatus, outset, peerKey, mediaSource } = props;
-  const card = previewContent ?? packetCard(message, peerKey !== undefined && !mediaSource);
+  const { sharedContact } = message;
+  const card = previewContent ?? (sharedContact && <SharedContactMessage card={sharedContact} />);
   if (card) {
     return (
       <>
@@ -178,17 +176,6 @@ function Body(props: BodyProps): ReactNode {
       })}
     />
   );
-}
-
-/** What stands in the place of a text that holds more than words. */
-function packetCard(message: BubbleMessage, isPersonal: boolean): ReactNode {
-  if (message.sharedContact) return <SharedContactMessage card={message.sharedContact} />;
-  const agreement = agreementMessage(message);
-  if (agreement) return <AgreementMessage packet={agreement} />;
-  const handoff = handoffMessage(message);
-  if (handoff) return <HandoffMessage packet={handoff} />;
-  const hold = isPersonal && holdMessage(message);
-  return hold && <HoldMessage packet={hold} />;
 }
 
 function SingleEmoji({ emoji, meta }: { emoji: string; meta: ReactNode }) {

@@ -1,0 +1,155 @@
+import { type RefObject, useMemo } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
+import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
+import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/message-records';
+import type { ChatActions } from '@/screens/actions/shared/chat-actions';
+import { useCallBusy, useMessenger } from '@/screens/shell/messenger-context';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
+import type { GrowingMessageInputHandle } from '../composer/growing-input';
+import { useComposer } from '../composer/use-composer';
+import type { useChatTyping } from '../composer/use-typing';
+import { useChatSearch } from '../search/use-chat-search';
+import { useRowHandlers } from '../timeline/use-row-handlers';
+import type { ToolChat } from '../tools/chat-tool';
+import { useChatTools } from '../tools/use-chat-tools';
+import { useChatFrame } from './use-chat-frame';
+import { useChatRequest } from './use-chat-request';
+
+type ChatViewOptions<Message extends AnyMessage> = Pick<ToolChat, 'name' | 'people' | 'nameOf'> & {
+  chat: OpenChat | undefined;
+  owner: string | undefined;
+  target: ChatTargetKey;
+  /** As they are shown. */
+  messages: readonly Message[];
+  actions: ChatActions<Message>;
+  input: RefObject<GrowingMessageInputHandle | null>;
+  typing: ReturnType<typeof useChatTyping>;
+  /** A window of the screen lies over the chat. */
+  isWindowOpen: boolean;
+  canWrite: boolean;
+  /** What is on screen counts as seen. */
+  canRead: boolean;
+  /** The chat is one between people: they can do more in it than talk. */
+  hasTools: boolean;
+  /** Leads to the message with this key. */
+  showMessage: (key: string) => void;
+  /** Leads to the message that another one answers. */
+  showQuoted: (quoted: MessageRef) => void;
+  /** The user goes to another place in the chat. */
+  onLeavePlace?: () => void;
+  /** Gets why something could not be sent, translated; the empty text with each new attempt. */
+  onFailure: (text: string) => void;
+  onBack: () => void;
+};
+
+export type ChatView<Message extends AnyMessage = AnyMessage> = ReturnType<typeof useChatView<Message>>;
+
+/** What all open chats have, and what of it lies over what: `isVisible` and `isFree` are the answer to that. */
+export function useChatView<Message extends AnyMessage>(options: ChatViewOptions<Message>) {
+  const { chat, owner, target, messages, actions, input, isWindowOpen, canWrite, hasTools, name, people, nameOf } =
+    options;
+  const { selecting: isSelecting, covered, menu } = actions;
+  const isChatCovered = useMessenger(({ chatCovered }) => chatCovered);
+  const isCalling = useCallBusy();
+  const isInFront = [useAppVisible(), !isChatCovered, !useMediaViewerVisible()].every(Boolean);
+
+  const showNewest = useSteadyHandler((isAnimated: boolean) => {
+    options.onLeavePlace?.();
+    list.current?.showNewest(isAnimated);
+  });
+  const tools = useChatTools({
+    chat,
+    name,
+    people,
+    nameOf,
+    messages,
+    canWrite: canWrite && hasTools,
+    // A tool that is opened from the menu of a message opens as that closes.
+    isFree:
+      canWrite && hasTools && !isCalling && !isChatCovered && !isWindowOpen && !isSelecting && (!covered || !!menu),
+    showNewest: useSteadyHandler(() => showNewest(true)),
+    begin: useSteadyHandler((open: () => void) => {
+      if (composer.isVoiceBusy) return;
+      composer.putAway();
+      open();
+    }),
+  });
+  /** The user has the chat itself before their eyes. */
+  const isVisible = isInFront && !isWindowOpen && !covered && !tools.isOpen;
+  /** And does nothing with its messages. */
+  const isFree = isVisible && !isSelecting;
+
+  const search = useChatSearch({
+    messages,
+    isEnabled: isFree,
+    jump(key) {
+      options.onLeavePlace?.();
+      const found = messages.find(message => keyInChat(message) === key);
+      if (!found || !tools.showHidden(found)) options.showMessage(key);
+    },
+  });
+  const frame = useChatFrame({ isVisible, isSearching: search.open, canSee: isVisible && options.canRead });
+  const { list, visibility } = frame;
+  const composer = useComposer({
+    chat,
+    owner,
+    target,
+    input,
+    replies: actions,
+    typing: options.typing,
+    isFree,
+    canWrite,
+    onFailure: options.onFailure,
+    onAccepted: () => showNewest(true),
+  });
+  const { isVoiceBusy, attaching } = composer;
+  useChatRequest(owner, target, () => showNewest(false));
+
+  const exit = useSteadyHandler(() => {
+    if (!isFree || isVoiceBusy) return;
+    input.current?.blur();
+    options.onBack();
+  });
+  const openQuote = useSteadyHandler((quoted: MessageRef) => {
+    options.onLeavePlace?.();
+    const found = messages.find(message => message.id === quoted.id && chat?.authorOf(message) === quoted.author);
+    if (!found || !tools.showHidden(found)) options.showQuoted(quoted);
+  });
+  const { open, answer, retry } = useRowHandlers<Message>(chat, actions);
+  const { beginCleanCopy: cleanCopy } = actions;
+  return {
+    chat,
+    messages,
+    actions,
+    canWrite,
+    nameOf,
+    isInFront,
+    isVisible,
+    isFree,
+    /** Something lies over the chat, or is being done at its lower end. */
+    isCovered: isChatCovered || isWindowOpen || covered || tools.isOpen || isVoiceBusy || attaching !== undefined,
+    /** Messages may be heard. */
+    canPlay: isInFront && !isWindowOpen && !tools.isOpen && !isVoiceBusy && !isCalling,
+    tools,
+    search,
+    frame,
+    composer,
+    showNewest,
+    /** What rows do when they are pressed. All functions stay the same for the life of the chat. */
+    rowActions: useMemo(
+      () => ({ open, answer, exit, openQuote, cleanCopy, retry, measure: visibility.rowRef }),
+      [open, answer, exit, openQuote, cleanCopy, retry, visibility],
+    ),
+    /** What the header of the chat leads to. */
+    ways: {
+      isSearchOpen: search.open,
+      canSearch: isFree,
+      onBack: options.onBack,
+      onSearch() {
+        composer.setEmojiOpen(false);
+        search.show();
+      },
+    },
+  };
+}

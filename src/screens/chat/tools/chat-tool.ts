@@ -1,0 +1,71 @@
+import { type ReactNode, useState } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
+import type { ToolEntry } from '@/model/activities/packet-text';
+import type { ToolMessage } from '@/screens/message/bubble/tool-message';
+import type { MessageAction } from '@/screens/message/press/context-menu';
+
+/** An open chat as its tools see it, with one contact or with a group. */
+export type ToolChat = {
+  readonly chat: OpenChat | undefined;
+  /** What the contact or the group is called. */
+  readonly name: string;
+  /** All messages that the chat has to show, the oldest first, each with the key of its author. */
+  readonly entries: readonly ToolEntry[];
+  /** Who is in the chat, also the user. */
+  readonly people: readonly {
+    readonly publicKey: string;
+    readonly name: string;
+    readonly photo?: string | undefined;
+  }[];
+  /** What somebody is called, also one who has left. */
+  readonly nameOf: (publicKey: string) => string;
+  /**
+   * Something can be written, and nothing else is being done: no other tool is open, no call runs, no messages are selected. A
+   * tool that is open when this ends closes, and doesn't come back by itself.
+   */
+  readonly isFree: boolean;
+  /** Leads to the newest message. */
+  readonly showNewest: () => void;
+};
+
+/** What a chat shows of a tool. */
+export type ToolParts = {
+  /** Something of the tool lies over the chat: it waits meanwhile, and so do the other tools. */
+  readonly isOpen?: boolean;
+  /** What lies over the chat: a window of its own. */
+  readonly window?: ReactNode;
+  /** Stands below the name of the chat, and leaves with it while the chat is scrolled. */
+  readonly banner?: ReactNode;
+  /** Stands above the composer, as long as nothing is open. */
+  readonly strip?: ReactNode;
+  /** Stand in the menu of the “+”. */
+  readonly composerRows?: readonly MessageAction[];
+  /** What it makes of a message. Another function draws all messages again: keep this one as long as it says the same. */
+  readonly messageOf?: (entry: ToolEntry) => ToolMessage | undefined;
+  /**
+   * By `messageKey`: what stands in the tool alone, and not among the messages. The search and quotes lead to it by `open` of
+   * `messageOf`. Keep this set, too, as long as it holds the same.
+   */
+  readonly hidden?: ReadonlySet<string>;
+  /** Told which messages are on screen now, whenever those are others. */
+  readonly onShown?: (entries: readonly ToolEntry[]) => void;
+};
+
+/** Something that people do in chats besides talking: a hook, called with each redraw of an open chat. */
+export type ChatTool = (chat: ToolChat) => ToolParts;
+
+/** What a tool has open, and what opens and closes it. It closes as soon as the chat isn't free for the tool. */
+export function useOpened<What>({ isFree }: ToolChat): [What | undefined, (next?: What) => void] {
+  const [opened, setOpened] = useState<{ what: What }>();
+  if (opened && !isFree) setOpened(undefined);
+  return [isFree ? opened?.what : undefined, next => setOpened(next === undefined ? undefined : { what: next })];
+}
+
+let provided: () => readonly ChatTool[] = () => [];
+
+/** `list` is asked when a chat opens, and always has the same tools. */
+export function provideChatTools(list: () => readonly ChatTool[]): void {
+  provided = list;
+}
+
+export const chatTools = (): readonly ChatTool[] => provided();

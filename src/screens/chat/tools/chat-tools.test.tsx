@@ -1,0 +1,79 @@
+import { act, fireEvent, screen } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { expect, test, vi } from 'vitest';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { Button } from '@/ui/kit/pages/button';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { openChats } from '../personal-chat/open-chats.fixture';
+import { type ChatTool, provideChatTools, useOpened } from './chat-tool';
+
+// Without a layout the real one draws no rows.
+vi.mock('../timeline/timeline-list', () => ({
+  TimelineList: ({ rows, draw }: { rows: readonly { key: string }[]; draw: (row: object) => ReactNode }) =>
+    rows.map(row => <div key={row.key}>{draw(row)}</div>),
+}));
+
+const message = (id: string, text: string): ChatMessage => {
+  return { id, from: 'peer', text, time: Number(id), status: 'delivered' };
+};
+const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
+const isShown = (text: string) => screen.queryByText(text) !== null;
+
+/** People raise a glass to a message; the others answer it, and that only the tool shows. */
+const useToasts: ChatTool = chat => {
+  const [toast, raise] = useOpened<string>(chat);
+  const answers = chat.entries.filter(({ message }) => message.text.startsWith('Cheers'));
+  return {
+    isOpen: toast !== undefined,
+    window: toast && (
+      <>
+        <SectionText>{`${chat.nameOf(chat.people[1]!.publicKey)}: ${toast}`}</SectionText>
+        <Button onPress={() => raise()}>Put it down</Button>
+      </>
+    ),
+    strip: <SectionText>{`Answers: ${answers.length}`}</SectionText>,
+    composerRows: [{ title: 'Raise a glass', icon: 'heart', run: () => raise('To all') }],
+    hidden: new Set(answers.map(({ author, message }) => `${author}:${message.id}`)),
+    messageOf({ message: { text } }) {
+      if (text.startsWith('Cheers')) return { open: () => raise(text) };
+      if (!text.startsWith('To ')) return undefined;
+      return {
+        card: <SectionText>{`A toast ${text}`}</SectionText>,
+        menuRows: [{ title: 'Drink', icon: 'heart', run: () => raise(text) }],
+      };
+    },
+  };
+};
+/** Something else that would open at any time. */
+const useSinging: ChatTool = ({ isFree }) => ({
+  strip: <SectionText>Sing along</SectionText>,
+  window: isFree && <SectionText>Free to sing</SectionText>,
+});
+
+test('a tool has its places in the chat, and lies over it alone until a call comes', async () => {
+  provideChatTools(() => [useToasts, useSinging]);
+  const messages = [message('1', 'Hello'), message('2', 'To the lake'), message('3', 'Cheers')];
+  const { hub, source } = await openChats(['a'], { messages });
+  expect(['A toast To the lake', 'To the lake', 'Cheers'].map(isShown)).toEqual([true, false, false]);
+  expect(['Answers: 1', 'Sing along', 'Free to sing'].map(isShown)).toEqual([true, true, true]);
+
+  await press('Действия в разговоре');
+  await press('Raise a glass');
+  expect(['a: To all', 'Answers: 1', 'Sing along', 'Free to sing'].map(isShown)).toEqual([true, false, false, false]);
+  await press('Put it down');
+  expect(['a: To all', 'Answers: 1', 'Free to sing'].map(isShown)).toEqual([false, true, true]);
+
+  fireEvent.keyDown(screen.getAllByRole('group', { name: 'Действия с сообщением' })[1]!, { key: 'Enter' });
+  await press('Drink');
+  expect(isShown('a: To the lake')).toBe(true);
+  await press('Put it down');
+
+  await press('Поиск в переписке');
+  fireEvent.change(screen.getByRole('textbox', { name: 'Поиск в переписке' }), { target: { value: 'cheers' } });
+  await screen.findByText('a: Cheers');
+  for (const isCalling of [true, false]) {
+    Object.defineProperty(hub, 'isCalling', { configurable: true, value: isCalling });
+    await act(async () => source.change());
+    expect(isShown('a: Cheers')).toBe(false);
+  }
+});

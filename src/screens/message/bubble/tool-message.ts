@@ -1,0 +1,26 @@
+import { createContext, type ReactNode, useContext } from 'react';
+import type { AnyMessage } from '@/model/messages/message-records';
+import type { MessageAction } from '../press/context-menu';
+
+/** What a tool of the chat makes of a message. */
+export type ToolMessage = {
+  /** Takes the place of what the message says or shows. */
+  readonly card?: ReactNode;
+  /** The card is as wide as the chat. */
+  readonly isWide?: boolean;
+  /** Opens the tool at this message: what shows the message offers it. */
+  readonly open?: (() => void) | undefined;
+  /** What a short press on the message does. */
+  readonly press?: (() => void) | undefined;
+  /** Stand in the menu of the message. */
+  readonly menuRows?: readonly MessageAction[];
+};
+
+const nothing: ToolMessage = {};
+
+/** Asks the tools of the chat around. */
+export const ToolMessageContext = createContext<(message: AnyMessage) => ToolMessage | undefined>(() => undefined);
+
+export function useToolMessage(message: AnyMessage): ToolMessage {
+  return useContext(ToolMessageContext)(message) ?? nothing;
+}
