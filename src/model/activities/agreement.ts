@@ -1,5 +1,5 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
-import type { MessageRef } from '../messages/message-records';
+import type { AnyMessage, MessageRef } from '../messages/message-records';
 import { agreementWords } from './agreement.words';
 import { groupBy, linkToPrevious, messageKey, packetReader, type Step, stepAuthor, stepKey } from './chat-steps';
 import {
@@ -11,7 +11,6 @@ import {
   isMessageRef,
   isParticipantList,
   membersDiffer,
-  type PacketMessage,
   packetDeletionReply,
   refKey,
   sameRef,
@@ -102,7 +101,7 @@ function packetHead(packet: AgreementPacket): string {
   return `${agreementWords.plan}\n${title}${details && `\n${details}`}\n${agreementWords.version}${revision + 1}`;
 }
 
-export function agreementDeletionReply(message: PacketMessage): DeletionReply | undefined {
+export function agreementDeletionReply(message: AnyMessage): DeletionReply | undefined {
   return packetDeletionReply(message, agreementWords.deleted, () => {
     const packet = agreementMessage(message);
     const quoted = packet?.kind === 'plan' ? packet.previous : packet?.version;
@@ -142,7 +141,7 @@ export function buildAgreementIndex(
   const activity = {
     read: agreementMessage,
     deletionReply: agreementDeletionReply,
-    readCopy: ({ text }: PacketMessage) => parse(text),
+    readCopy: ({ text }: AnyMessage) => parse(text),
   };
   return indexThreads(entries, activity, (root, related, isDamaged) => {
     const { participants } = root.packet;

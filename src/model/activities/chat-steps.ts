@@ -1,12 +1,11 @@
 import { compareTexts } from '@/basics/text-order';
-import type { MessageRef } from '../messages/message-records';
+import type { AnyMessage, MessageRef } from '../messages/message-records';
 import {
   carriesPacket,
   type DeletionReply,
   entryKey,
   entryRef,
   isMessageRef,
-  type PacketMessage,
   refKey,
   separateRepeated,
   type ToolEntry,
@@ -30,8 +29,8 @@ export type ChatSteps<Packet> = {
  */
 export function rememberPackets<Packet>(
   parse: (text: string) => Packet | null,
-): (message: PacketMessage, text?: string) => Packet | null {
-  const known = new WeakMap<PacketMessage, { text: string; packet: Packet }>();
+): (message: AnyMessage, text?: string) => Packet | null {
+  const known = new WeakMap<AnyMessage, { text: string; packet: Packet }>();
   return (message, text = message.text) => {
     const held = known.get(message);
     if (held?.text === text) return held.packet;
@@ -42,9 +41,7 @@ export function rememberPackets<Packet>(
 }
 
 /** Gives the function that reads the packet of one kind of activity from a message; null for every other message. */
-export function packetReader<Packet>(
-  parse: (text: string) => Packet | null,
-): (message: PacketMessage) => Packet | null {
+export function packetReader<Packet>(parse: (text: string) => Packet | null): (message: AnyMessage) => Packet | null {
   const read = rememberPackets(parse);
   return message => (carriesPacket(message) ? read(message) : null);
 }
@@ -52,8 +49,8 @@ export function packetReader<Packet>(
 /** Finds all steps of one kind of activity in a chat. Ordinary messages, nearly all there are, cost next to nothing. */
 export function collectSteps<Packet>(
   entries: readonly ToolEntry[],
-  read: (message: PacketMessage) => Packet | null,
-  deletionReply: (message: PacketMessage) => DeletionReply | undefined,
+  read: (message: AnyMessage) => Packet | null,
+  deletionReply: (message: AnyMessage) => DeletionReply | undefined,
 ): ChatSteps<Packet> {
   const candidates = findCandidates(entries);
   const { single, repeated } = separateRepeated(candidates);
@@ -97,7 +94,7 @@ function slotOf(id: string): number {
 
 export function readSteps<Packet>(
   entries: readonly ToolEntry[],
-  read: (message: PacketMessage) => Packet | null,
+  read: (message: AnyMessage) => Packet | null,
 ): Step<Packet>[] {
   const steps: Step<Packet>[] = [];
   for (const entry of entries) {
@@ -110,7 +107,7 @@ export function readSteps<Packet>(
 const BRACE = 0x7d;
 
 /** Every packet ends with a brace, and every deleted step quotes. Reads no more of a plain message than it must. */
-function mayHoldStep(message: PacketMessage): boolean {
+function mayHoldStep(message: AnyMessage): boolean {
   const { text } = message;
   if (text.charCodeAt(text.length - 1) === BRACE) return true;
   if (text === '' && message.deleted) return message.replyTo !== undefined;

@@ -1,5 +1,5 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
-import type { MessageRef } from '../messages/message-records';
+import type { AnyMessage, MessageRef } from '../messages/message-records';
 import { groupBy, linkToPrevious, messageKey, packetReader, type Step, stepAuthor } from './chat-steps';
 import { chooseTogetherWords } from './choose-together.words';
 import {
@@ -12,7 +12,6 @@ import {
   isMessageRef,
   isParticipantList,
   membersDiffer,
-  type PacketMessage,
   packetDeletionReply,
   sameRef,
   type ToolEntry,
@@ -104,7 +103,7 @@ function packetHead(packet: ChooseTogetherPacket): string {
   return `${chooseTogetherWords.vote}\n${tokens}${veto}`;
 }
 
-export function chooseTogetherDeletionReply(message: PacketMessage): DeletionReply | undefined {
+export function chooseTogetherDeletionReply(message: AnyMessage): DeletionReply | undefined {
   return packetDeletionReply(message, chooseTogetherWords.deleted, () => {
     const packet = chooseTogetherMessage(message);
     return packet?.kind === 'vote' ? { root: packet.root, quoted: packet.root } : null;
@@ -145,7 +144,7 @@ export function buildChooseTogetherIndex(
   const activity = {
     read: chooseTogetherMessage,
     deletionReply: chooseTogetherDeletionReply,
-    readCopy: ({ text }: PacketMessage) => parse(text),
+    readCopy: ({ text }: AnyMessage) => parse(text),
   };
   return indexThreads(entries, activity, (root, related, isDamaged) => {
     const thread = countVotes(root, related, isDamaged);

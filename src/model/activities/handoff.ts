@@ -1,5 +1,5 @@
 import { isExactRecord, isOneOf } from '@/basics/record-checks';
-import type { MessageRef } from '../messages/message-records';
+import type { AnyMessage, MessageRef } from '../messages/message-records';
 import { collectSteps, findById, groupBy, packetReader, readSteps, type Step, stepAuthor } from './chat-steps';
 import { handoffWords } from './handoff.words';
 import {
@@ -13,7 +13,6 @@ import {
   isMessageId,
   isMessageRef,
   isPersonKey,
-  type PacketMessage,
   packetDeletionReply,
   refKey,
   sameRef,
@@ -105,7 +104,7 @@ export function handoffPacket({ message, author }: ToolEntry): HandoffPacket | n
   return isPersonKey(author) && isMessageId(message.id) ? handoffMessage(message) : null;
 }
 
-export function handoffDeletionReply(message: PacketMessage): DeletionReply | undefined {
+export function handoffDeletionReply(message: AnyMessage): DeletionReply | undefined {
   return packetDeletionReply(message, handoffWords.deleted, () => {
     const packet = handoffMessage(message);
     return packet?.kind === 'response' ? { root: packet.root, quoted: packet.root } : null;
@@ -180,7 +179,7 @@ function createItemFinder(entries: readonly ToolEntry[], bags: readonly Step<Han
   };
 }
 
-function isOfKind(message: PacketMessage, kind: HandoffItemKind): boolean {
+function isOfKind(message: AnyMessage, kind: HandoffItemKind): boolean {
   if (message.deleted) return false;
   if (kind === 'file') return Boolean(message.attachment);
   return kind === 'voice' ? Boolean(message.voice) : carriesPacket({ ...message, forwarded: false });

@@ -1,16 +1,13 @@
 import { isExactRecord, isHex, isIdentifier } from '@/basics/record-checks';
-import { type ChatMessage, type GroupMessage, MESSAGE_TEXT_LIMIT, type MessageRef } from '../messages/message-records';
+import { type AnyMessage, MESSAGE_TEXT_LIMIT, type MessageRef } from '../messages/message-records';
 
 /**
  * The framing that all activity packets share. An activity keeps no state of its own: each step is an ordinary message
  * whose text is a readable head and a packet behind it, and every chat rebuilds its activities from its messages.
  */
 
-/** A stored message of either kind of chat. */
-export type PacketMessage = ChatMessage | GroupMessage;
-
 /** A chat message as the activities read it: `author` is a public key, the own one for own messages. */
-export type ToolEntry = { message: PacketMessage; author: string };
+export type ToolEntry = { message: AnyMessage; author: string };
 
 /** What a deleted step leaves behind: the root of its activity, quoted with the fixed text of its kind. */
 export type DeletionReply = { id: string; author: string; text: string };
@@ -58,7 +55,7 @@ export function createPacketText<Packet>(kind: PacketKind<Packet>): {
 }
 
 /** Whether the text of this message may hold a packet at all. Only a challenge rides on attachments. */
-export function carriesPacket(message: PacketMessage, withAttachment = false): boolean {
+export function carriesPacket(message: AnyMessage, withAttachment = false): boolean {
   return !(
     message.deleted ||
     message.forwarded ||
@@ -77,7 +74,7 @@ export function carriesPacket(message: PacketMessage, withAttachment = false): b
  * the root of its activity and the message that such a step must quote, or null when it is no later step.
  */
 export function packetDeletionReply(
-  message: PacketMessage,
+  message: AnyMessage,
   deletionText: string,
   readStep: () => { root: MessageRef; quoted: MessageRef } | null,
 ): DeletionReply | undefined {

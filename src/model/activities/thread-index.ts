@@ -1,6 +1,6 @@
-import type { MessageRef } from '../messages/message-records';
+import type { AnyMessage, MessageRef } from '../messages/message-records';
 import { collectSteps, groupBy, readSteps, type Step, stepAuthor, stepKey } from './chat-steps';
-import { type DeletionReply, type PacketMessage, refKey, type ToolEntry } from './packet-text';
+import { type DeletionReply, refKey, type ToolEntry } from './packet-text';
 
 /** `targets` leads from the key of each step to the key of the first one, which is the key of its thread. */
 export type ThreadIndex<Thread> = { threads: Map<string, Thread>; targets: Map<string, string> };
@@ -11,10 +11,10 @@ type FirstOf<Packet> = Extract<Packet, { participants: string[] }>;
 type LaterOf<Packet> = Extract<Packet, { root: MessageRef | null }>;
 
 export type SharedActivity<Packet> = {
-  read(message: PacketMessage): Packet | null;
-  deletionReply(message: PacketMessage): DeletionReply | undefined;
+  read(message: AnyMessage): Packet | null;
+  deletionReply(message: AnyMessage): DeletionReply | undefined;
   /** What a message says that the chat holds twice: none of its copies is a step, yet each one spoils the thread that it names. */
-  readCopy(message: PacketMessage): Packet | null;
+  readCopy(message: AnyMessage): Packet | null;
   /** Only copies by participants do. */
   ignoresStrangers?: true;
 };

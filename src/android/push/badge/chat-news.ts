@@ -2,7 +2,7 @@ import { isHex } from '@/basics/record-checks';
 import { groupNotificationId } from '@/chat/groups/conversation/notification-id';
 import { findMessage } from '@/model/messages/history-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage, GroupMessage } from '@/model/messages/message-records';
 import type { UnreadGroups, UnreadHub } from './unread-sources';
 
 /** A phone holds far fewer notices, and what is older a server that knows this device has long been told. */
@@ -20,7 +20,7 @@ export function createChatNews(chats: BadgeChats) {
     read(most = MOST_AT_FIRST): { events: Event[]; settle(): void } {
       const events: Event[] = [];
       const seen: [chat: object, messages: readonly unknown[]][] = [];
-      const look = <Message extends ChatMessage | GroupMessage>(
+      const look = <Message extends AnyMessage>(
         chat: { readonly messages: readonly Message[] },
         eventOf: (message: Message) => string,
       ) => {

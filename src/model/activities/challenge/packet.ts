@@ -1,7 +1,7 @@
 import { isExactRecord, isHex, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { compareTexts } from '@/basics/text-order';
 import { parseAttachment } from '@/core/formats/attachment';
-import type { MessageRef } from '../../messages/message-records';
+import type { AnyMessage, MessageRef } from '../../messages/message-records';
 import { messageKey, rememberPackets } from '../chat-steps';
 import {
   carriesPacket,
@@ -11,7 +11,6 @@ import {
   isCleanText,
   isMessageRef,
   isPersonKey,
-  type PacketMessage,
   packetDeletionReply,
   refKey,
 } from '../packet-text';
@@ -195,7 +194,7 @@ function onOwnLine(text: string): string {
 }
 
 /** The step that a message is: start, example and answers ride on a photo or video, the others on none. */
-export function challengeMessage(message: PacketMessage): ChallengePacket | null {
+export function challengeMessage(message: AnyMessage): ChallengePacket | null {
   if (!carriesPacket(message, true)) return null;
   const { attachment, text } = message;
   const packet = readPacket(message, attachment?.caption || text);
@@ -212,7 +211,7 @@ function isPhotoOrVideo(attachment: unknown): boolean {
   }
 }
 
-export function challengeDeletionReply(message: PacketMessage): DeletionReply | undefined {
+export function challengeDeletionReply(message: AnyMessage): DeletionReply | undefined {
   return packetDeletionReply(message, challengeWords.deleted, () => {
     const packet = challengeMessage(message);
     return packet && packet.kind !== 'start' ? { root: packet.root, quoted: packet.root } : null;

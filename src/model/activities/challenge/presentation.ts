@@ -1,6 +1,7 @@
 import { t } from '@/core/i18n/language';
+import type { AnyMessage } from '../../messages/message-records';
 import { readSteps, type Step, stepAuthor, stepKey } from '../chat-steps';
-import { type PacketMessage, refKey, sameRef, type ToolEntry } from '../packet-text';
+import { refKey, sameRef, type ToolEntry } from '../packet-text';
 import { type ChallengePacket, challengeKey, challengeMessage } from './packet';
 import {
   type ChallengeChat,
@@ -104,7 +105,7 @@ export function challengeNotificationKey(entry: ToolEntry, index: ChallengeIndex
 }
 
 /** What a list of messages shows in place of the packet. Nothing for a message without one. */
-export function challengeDisplayText(message: PacketMessage): string | undefined {
+export function challengeDisplayText(message: AnyMessage): string | undefined {
   const packet = challengeMessage(message);
   switch (packet?.kind) {
     case 'start':
@@ -124,7 +125,7 @@ export function challengeDisplayText(message: PacketMessage): string | undefined
 }
 
 /** Whether the step comes without a notice. */
-export function isSilentChallengeMessage(message: PacketMessage): boolean {
+export function isSilentChallengeMessage(message: AnyMessage): boolean {
   const kind = challengeMessage(message)?.kind;
   return kind !== undefined && kind !== 'launch' && kind !== 'finish';
 }

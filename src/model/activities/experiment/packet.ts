@@ -1,5 +1,5 @@
 import { isExactRecord, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
-import type { MessageRef } from '../../messages/message-records';
+import type { AnyMessage, MessageRef } from '../../messages/message-records';
 import { messageKey, packetReader } from '../chat-steps';
 import {
   createPacketText,
@@ -9,7 +9,6 @@ import {
   isDistinctTexts,
   isMessageRef,
   isParticipantList,
-  type PacketMessage,
   packetDeletionReply,
 } from '../packet-text';
 import { experimentWords } from './packet.words';
@@ -143,7 +142,7 @@ function packetHead(packet: ExperimentPacket): string {
   return `${experimentWords.action}\n${action}${index === null ? '' : ` · ${index + 1}`}${text && `\n${text}`}`;
 }
 
-export function experimentDeletionReply(message: PacketMessage): DeletionReply | undefined {
+export function experimentDeletionReply(message: AnyMessage): DeletionReply | undefined {
   return packetDeletionReply(message, experimentWords.deleted, () => {
     const packet = experimentMessage(message);
     return packet?.kind === 'action' ? { root: packet.root, quoted: packet.root } : null;

@@ -1,5 +1,6 @@
+import type { AnyMessage } from '../../messages/message-records';
 import { stepKey } from '../chat-steps';
-import { entryRef, type PacketMessage, sameRef, type ToolEntry } from '../packet-text';
+import { entryRef, sameRef, type ToolEntry } from '../packet-text';
 import { experimentMessage } from './packet';
 import { buildExperimentIndex, type ExperimentIndex, type ExperimentMember, type ExperimentThread } from './threads';
 
@@ -71,7 +72,7 @@ export function surpriseSummary(thread: ExperimentThread, unread = 0, own?: stri
 }
 
 /** Whether the message is an action in the surprise that `root` starts. With `member` they must take part in it. */
-export function isSurpriseAction(message: PacketMessage, root: ToolEntry, member?: string): boolean {
+export function isSurpriseAction(message: AnyMessage, root: ToolEntry, member?: string): boolean {
   const action = experimentMessage(message);
   const start = experimentMessage(root.message);
   return (

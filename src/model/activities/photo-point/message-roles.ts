@@ -8,16 +8,8 @@ import {
 } from '@/core/formats/photo-point';
 import { parseMediaDownload } from '@/core/formats/progressive-preview';
 import { parseProfileCover, parseStatusStory, validateSpecialContent } from '@/core/formats/special-content';
-import { MESSAGE_TEXT_LIMIT } from '../../messages/message-records';
-import {
-  entryKey,
-  isMessageId,
-  isMessageRef,
-  isPersonKey,
-  type PacketMessage,
-  refKey,
-  type ToolEntry,
-} from '../packet-text';
+import { type AnyMessage, MESSAGE_TEXT_LIMIT } from '../../messages/message-records';
+import { entryKey, isMessageId, isMessageRef, isPersonKey, refKey, type ToolEntry } from '../packet-text';
 import { looksLikePhotoPointAction, type PhotoPointDecision, parsePhotoPointAction } from './texts';
 
 /** What the quoted text of a reply says about a point. */
@@ -46,7 +38,7 @@ export type ReplyRole = { kind: 'reply'; key: string; repliesTo: string; quoted:
 export type MessageRole = PhotoRole | ReplyRole;
 
 // Messages never change, and a chat asks again for all of them whenever one is added.
-const known = new WeakMap<PacketMessage, { author: string; role: MessageRole | null }>();
+const known = new WeakMap<AnyMessage, { author: string; role: MessageRole | null }>();
 
 export function messageRole(entry: ToolEntry): MessageRole | null {
   const held = known.get(entry.message);

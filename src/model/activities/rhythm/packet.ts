@@ -1,5 +1,5 @@
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
-import type { MessageRef } from '../../messages/message-records';
+import type { AnyMessage, MessageRef } from '../../messages/message-records';
 import { messageKey, packetReader } from '../chat-steps';
 import {
   createPacketText,
@@ -8,7 +8,6 @@ import {
   isCleanText,
   isMessageRef,
   isParticipantList,
-  type PacketMessage,
   packetDeletionReply,
 } from '../packet-text';
 import { rhythmWords } from './packet.words';
@@ -99,7 +98,7 @@ function hitOrder({ step, pad }: RhythmHit): number {
   return step * PADS + pad;
 }
 
-export function sharedRhythmDeletionReply(message: PacketMessage): DeletionReply | undefined {
+export function sharedRhythmDeletionReply(message: AnyMessage): DeletionReply | undefined {
   return packetDeletionReply(message, rhythmWords.deleted, () => {
     const { root, previous } = sharedRhythmMessage(message) ?? {};
     return root && previous ? { root, quoted: previous } : null;

@@ -1,10 +1,10 @@
+import type { AnyMessage } from '../../messages/message-records';
 import { type Step, stepAuthor, stepKey } from '../chat-steps';
 import {
   type DeletionReply,
   entryRef,
   followChain,
   membersDiffer,
-  type PacketMessage,
   refKey,
   sameRef,
   type ToolEntry,
@@ -46,7 +46,7 @@ export function buildSharedRhythmIndex(
   const activity = {
     read: sharedRhythmMessage,
     deletionReply: sharedRhythmDeletionReply,
-    readCopy: ({ text }: PacketMessage) => parseSharedRhythm(text),
+    readCopy: ({ text }: AnyMessage) => parseSharedRhythm(text),
   };
   return indexThreads(entries, activity, (root, related, isDamaged) => {
     const authors = new Set<string>();

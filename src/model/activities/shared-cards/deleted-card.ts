@@ -1,5 +1,5 @@
 import { isHex, isIdentifier } from '@/basics/record-checks';
-import type { ChatMessage, GroupMessage, MessageRef } from '../../messages/message-records';
+import type { AnyMessage, MessageRef } from '../../messages/message-records';
 import { carriesPacket } from '../packet-text';
 import { parseTogetherSharedCard, type SharedTool } from './card-text';
 
@@ -17,7 +17,7 @@ const deletedMarker =
 
 /** What the message of a shared card leaves in its tombstone. A tombstone keeps the marker that it has. */
 export function togetherCardDeletionReply(
-  message: ChatMessage | GroupMessage,
+  message: AnyMessage,
 ): { id: string; author: string; text: string } | undefined {
   if (deletedTogetherCard(message)) {
     const { id, author, text } = message.replyTo!;
@@ -33,7 +33,7 @@ export function togetherCardDeletionReply(
   };
 }
 
-export function deletedTogetherCard(message: ChatMessage | GroupMessage): DeletedTogetherCard | undefined {
+export function deletedTogetherCard(message: AnyMessage): DeletedTogetherCard | undefined {
   const reply = message.replyTo;
   if (!message.deleted || !isHex(message.id, 32) || reply?.id !== message.id || !isIdentifier(reply.author, 64)) {
     return undefined;

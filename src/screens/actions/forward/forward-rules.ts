@@ -1,9 +1,9 @@
 import { parseExperiment } from '@/model/activities/experiment/packet';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 
 export const SURPRISE_FORWARD_NOTICE = 'Сообщения «Сговорились» нельзя пересылать.';
 
-type TextMessage = Pick<ChatMessage | GroupMessage, 'id' | 'text' | 'replyTo'>;
+type TextMessage = Pick<AnyMessage, 'id' | 'text' | 'replyTo'>;
 /** All messages of the chat, each with the key of its author. */
 export type ForwardContext = readonly { message: TextMessage; author: string }[];
 

@@ -1,9 +1,9 @@
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 
 export const MAX_RELAY_FILES = 4;
 export const FILE_RELAY_LIMIT_NOTICE = 'Можно переслать или отправить в другое приложение не более 4 файлов за раз.';
 
-type FileMessage = Pick<ChatMessage | GroupMessage, 'attachment' | 'voice'>;
+type FileMessage = Pick<AnyMessage, 'attachment' | 'voice'>;
 
 /** Texts that go with the files don't count. */
 export function canRelayFiles(messages: readonly FileMessage[]): boolean {

@@ -4,10 +4,10 @@ import { progressivePreviewRatio } from '@/core/formats/progressive-preview';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { peekMediaResource } from '@/core/storage/cache/media-resources';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { voiceTime } from '@/screens/media/recording/voice-time';
 import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
 import { StillPicture } from '@/screens/media/viewer/still-picture';
-import type { BubbleMessage } from '@/screens/message/bubble/bubble-kind';
 import type { MessageBubbleProps } from '@/screens/message/bubble/bubble-props';
 import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
@@ -41,7 +41,7 @@ export function MessageFocusPreview(props: MessageFocusPreviewProps) {
   );
 }
 
-function StillContent({ message, source }: { message: BubbleMessage; source: ChatMediaSource | undefined }) {
+function StillContent({ message, source }: { message: AnyMessage; source: ChatMediaSource | undefined }) {
   useLanguage();
   const { attachment, voice, sharedContact } = message;
   const [hasFailed, setFailed] = useState(false);
@@ -86,7 +86,7 @@ function StillContent({ message, source }: { message: BubbleMessage; source: Cha
   );
 }
 
-function iconOf({ attachment, voice, location }: BubbleMessage): IconName {
+function iconOf({ attachment, voice, location }: AnyMessage): IconName {
   if (attachment) return ({ image: 'photo', video: 'video', file: 'file' } as const)[attachment.kind];
   if (voice) return 'mic';
   return location ? 'link' : 'people';

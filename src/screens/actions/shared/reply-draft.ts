@@ -4,19 +4,14 @@ import { createPosterThumbnail } from '@/chat/media/prepare/posters';
 import { attachmentLabel } from '@/core/formats/attachment';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
-import {
-  type ChatMessage,
-  type GroupMessage,
-  REPLY_TEXT_LIMIT,
-  type ReplyReference,
-} from '@/model/messages/message-records';
+import { type AnyMessage, REPLY_TEXT_LIMIT, type ReplyReference } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
 /** Nobody waits longer for the little picture of what is answered. */
 const LONGEST_MS = 8000;
 
 /** How a reply names what it answers. */
-export function replyReference(message: ChatMessage | GroupMessage, author: string): ReplyReference {
+export function replyReference(message: AnyMessage, author: string): ReplyReference {
   const { id, text, attachment } = message;
   const quoted = text.trim() || (attachment ? attachmentLabel(attachment) : '…');
   return {
@@ -27,7 +22,7 @@ export function replyReference(message: ChatMessage | GroupMessage, author: stri
   };
 }
 
-function pictured({ attachment }: ChatMessage | GroupMessage, thumbnail: string | undefined): Partial<ReplyReference> {
+function pictured({ attachment }: AnyMessage, thumbnail: string | undefined): Partial<ReplyReference> {
   const mediaKind = attachment?.kind;
   return thumbnail && (mediaKind === 'image' || mediaKind === 'video') ? { thumbnail, mediaKind } : {};
 }
@@ -52,7 +47,7 @@ export function useReplyDraft(source: MediaSource | undefined) {
     drop();
     setChoice(plain && { plain });
   };
-  const fetchPicture = async (message: ChatMessage | GroupMessage, plain: ReplyReference, from: MediaSource) => {
+  const fetchPicture = async (message: AnyMessage, plain: ReplyReference, from: MediaSource) => {
     const { controller, close } = followWithin(LONGEST_MS);
     const { signal } = controller;
     const ready = raceAbort(thumbnailOf(from, message, signal), signal, 'The picture came too late')
@@ -71,7 +66,7 @@ export function useReplyDraft(source: MediaSource | undefined) {
   return {
     reply: choice?.full ?? choice?.plain,
     setReply: useSteadyHandler(choose),
-    selectReply: useSteadyHandler((message: ChatMessage | GroupMessage, author: string) => {
+    selectReply: useSteadyHandler((message: AnyMessage, author: string) => {
       const plain = replyReference(message, author);
       choose(plain);
       const { attachment, deleted } = message;
@@ -86,11 +81,7 @@ export function useReplyDraft(source: MediaSource | undefined) {
   };
 }
 
-async function thumbnailOf(
-  source: MediaSource,
-  message: ChatMessage | GroupMessage,
-  signal: AbortSignal,
-): Promise<string | undefined> {
+async function thumbnailOf(source: MediaSource, message: AnyMessage, signal: AbortSignal): Promise<string | undefined> {
   const { promise, release } = acquireMediaResource(source, message);
   signal.addEventListener('abort', release);
   try {

@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { canRelayFiles } from '@/screens/actions/share/relay-limit';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
@@ -12,11 +12,7 @@ import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { ChatActions } from './chat-actions';
 
 /** Stands in the place of the composer while messages are being selected. */
-export function MessageSelectionToolbar<Message extends ChatMessage | GroupMessage>({
-  actions,
-}: {
-  actions: ChatActions<Message>;
-}) {
+export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }: { actions: ChatActions<Message> }) {
   useLanguage();
   const { selected, busy, covered, error, cancelSelection } = actions;
   const isDisabled = busy || !selected.length;

@@ -1,7 +1,7 @@
 import { compareTexts } from '@/basics/text-order';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
 import { locale, t } from '@/core/i18n/language';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage, ChatMessage } from '@/model/messages/message-records';
 import { contactFileKey } from '@/screens/actions/files/file-actions';
 import { isChatFile } from '@/screens/actions/files/removed-media';
 
@@ -9,7 +9,7 @@ import { isChatFile } from '@/screens/actions/files/removed-media';
 export type ChatFileEntry = {
   /** The message's key in its history. */
   key: string;
-  message: ChatMessage | GroupMessage;
+  message: AnyMessage;
   kind: AttachmentKind | 'voice';
   name: string;
   bytes: number;
@@ -26,7 +26,7 @@ export const CHAT_FILE_PAGE_SIZE = 60;
  * What lists the files of a chat, newest first. The entry of a message that hasn't changed stays the same object. Make
  * another one when the language changes: voice messages are named in it.
  */
-export function createChatFiles(): (messages: readonly (ChatMessage | GroupMessage)[]) => ChatFileEntry[] {
+export function createChatFiles(): (messages: readonly AnyMessage[]) => ChatFileEntry[] {
   const known = new WeakMap<object, ChatFileEntry>();
   return messages => {
     const entries = new Map<string, ChatFileEntry>();
@@ -40,7 +40,7 @@ export function createChatFiles(): (messages: readonly (ChatMessage | GroupMessa
   };
 }
 
-function entryOf(message: ChatMessage | GroupMessage): ChatFileEntry | undefined {
+function entryOf(message: AnyMessage): ChatFileEntry | undefined {
   if (!isChatFile(message)) return undefined;
   const { attachment, voice } = message;
   const key = contactFileKey(message);
@@ -57,7 +57,7 @@ function voiceName(mime: string): string {
   return t('Голосовое сообщение.') + ending;
 }
 
-function receptionTime(message: ChatMessage | GroupMessage): number | undefined {
+function receptionTime(message: AnyMessage): number | undefined {
   const { from, receivedAt } = message as ChatMessage;
   return from === 'peer' && receivedAt && Number.isFinite(receivedAt) && receivedAt > 0 ? receivedAt : undefined;
 }

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { isAbortError } from '@/basics/abort';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import { canRelayFiles } from '@/screens/actions/share/relay-limit';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
@@ -18,7 +18,7 @@ import {
 
 /** What a chat does for the list of its files. */
 export type ChatFileHost = {
-  messages: readonly (ChatMessage | GroupMessage)[];
+  messages: readonly AnyMessage[];
   /** A group, which has the files itself. */
   mediaSource?: ChatMediaSource;
   /** The keys of files that are no longer on this device. */

@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo, useState } from 'react';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useNativeMediaResource } from '../resource/media-resource';
 import { type ChatMediaSource, useMediaSource } from '../resource/media-source';
@@ -8,7 +8,7 @@ import { AndroidVoiceMessageBody } from './voice-body';
 import { useConversationVoicePlayback } from './voice-provider';
 
 type VoiceMessagePlayerProps = {
-  message: ChatMessage | GroupMessage;
+  message: AnyMessage;
   /** The contact of a personal chat. */
   peerKey: string | undefined;
   /** Where a group's media are loaded from. */

@@ -1,15 +1,16 @@
 import { useContext } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
-import type { BubbleKind, BubbleMessage } from './bubble-kind';
+import type { BubbleKind } from './bubble-kind';
 
 type AuthorLineProps = {
   name: string;
   color: string | undefined;
-  message: BubbleMessage;
+  message: AnyMessage;
   kind: BubbleKind;
   onPress: (() => void) | undefined;
 };

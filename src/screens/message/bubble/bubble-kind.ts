@@ -1,8 +1,6 @@
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { isEmojiOnlyMessage, isSingleEmojiMessage } from '../text/emoji-only';
 import type { MessageBubbleProps } from './bubble-props';
-
-export type BubbleMessage = ChatMessage | GroupMessage;
 
 const MOST_PHOTOS = 10;
 
@@ -73,7 +71,7 @@ export function bubbleKind({
   };
 }
 
-function isAlbum(messages: readonly BubbleMessage[] = []): boolean {
+function isAlbum(messages: readonly AnyMessage[] = []): boolean {
   const areImages = messages.every(({ deleted, attachment }) => !deleted && attachment?.kind === 'image');
   return messages.length >= 1 && messages.length <= MOST_PHOTOS && areImages;
 }

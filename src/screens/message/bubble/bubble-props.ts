@@ -1,6 +1,6 @@
 import type { ReactElement, ReactNode, RefCallback } from 'react';
 import type { View } from 'react-native';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 
@@ -25,7 +25,7 @@ export type AlbumTileBindings = {
 
 export type MessageBubbleProps = {
   /** Of an album: its head. */
-  message: ChatMessage | GroupMessage;
+  message: AnyMessage;
   /** The contact of a personal chat. */
   peerKey?: string;
   peerName?: string;
@@ -45,6 +45,6 @@ export type MessageBubbleProps = {
   onReactionPress?: (emoji: ReactionValue) => void;
   /** Takes the place of the message's body. */
   previewContent?: ReactNode;
-  imageAlbum?: readonly (ChatMessage | GroupMessage)[];
-  albumTileProps?: (message: ChatMessage | GroupMessage) => AlbumTileBindings | undefined;
+  imageAlbum?: readonly AnyMessage[];
+  albumTileProps?: (message: AnyMessage) => AlbumTileBindings | undefined;
 };

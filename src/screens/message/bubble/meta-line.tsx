@@ -3,10 +3,10 @@ import { StyleSheet, View, type ViewProps } from 'react-native';
 import { albumMessageStatus } from '@/core/formats/image-album';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import { colors } from '@/ui/theme/themed-styles';
-import type { BubbleMessage } from './bubble-kind';
 import { MessageReceipt } from './receipt';
 
 type SizeFunction = (size: number) => number;
@@ -20,8 +20,8 @@ export function clockTime(time: number): string {
 }
 
 type MetaLineProps = {
-  message: BubbleMessage;
-  album: readonly BubbleMessage[] | undefined;
+  message: AnyMessage;
+  album: readonly AnyMessage[] | undefined;
   hasStatus: boolean;
   /** It lies on a picture, or on one large emoji. */
   isOnPicture: boolean;
@@ -71,7 +71,7 @@ export function MessageState({ message, album, size }: Pick<MetaLineProps, 'mess
   const { status, readAt } = album ? albumMessageStatus(album) : message;
   return (
     <MessageReceipt
-      status={status as BubbleMessage['status']}
+      status={status as AnyMessage['status']}
       readAt={readAt}
       media={!!(message.attachment || message.voice)}
       size={size(message.location ? 14 : 13)}

@@ -1,8 +1,8 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { REACTIONS } from '@/model/messages/reactions';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 import type { AlbumTileBindings, ReactionCount } from '../bubble/bubble-props';
 import { GroupReactions } from '../bubble/reactions';
 import { MessageInteraction } from '../press/message-interaction';
@@ -11,7 +11,7 @@ import { SwipeReply } from '../press/swipe-reply';
 import { AttachmentMessage } from './attachment-message';
 
 type AlbumTileProps = {
-  message: BubbleMessage;
+  message: AnyMessage;
   bindings: AlbumTileBindings;
   peerKey: string | undefined;
   mediaSource: ChatMediaSource | undefined;
@@ -57,7 +57,7 @@ export function AlbumTile({ message, bindings, peerKey, mediaSource }: AlbumTile
   );
 }
 
-function ownReactions(message: BubbleMessage): ReactionCount[] {
+function ownReactions(message: AnyMessage): ReactionCount[] {
   const { me, peer } = ('reactions' in message && message.reactions) || {};
   return REACTIONS.flatMap(emoji => {
     const mine = me?.emoji === emoji;

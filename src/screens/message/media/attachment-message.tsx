@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 import { LoadedFile } from './loaded-file';
 import { LoadedMedia } from './loaded-media';
 import { MediaFrame } from './media-frame';
@@ -10,7 +10,7 @@ import { ReelSendProgress } from './send-progress';
 import { streamedVideoState, useIsPlayable } from './streamed-video';
 
 type AttachmentMessageProps = {
-  message: BubbleMessage;
+  message: AnyMessage;
   /** The contact of a personal chat. */
   peerKey: string | undefined;
   /** Where a group's media are loaded from. */

@@ -4,35 +4,35 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
 import { peekMediaResource } from '@/core/storage/cache/media-resources';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useMediaLoader } from '@/screens/media/resource/media-resource';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { spotOfPicture } from '@/screens/media/viewer/picture-spots';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 import { openGroupPreview } from './group-preview';
 import { ChatMediaGalleryContext, galleryMessageKey, galleryMessages } from './media-gallery';
 import { streamedVideoState } from './streamed-video';
 
 type GalleryProps = {
   /** Of the whole chat. */
-  messages: readonly BubbleMessage[];
-  author: (message: BubbleMessage) => string;
-  onForward?: (message: BubbleMessage) => void;
+  messages: readonly AnyMessage[];
+  author: (message: AnyMessage) => string;
+  onForward?: (message: AnyMessage) => void;
   source: ChatMediaSource | undefined;
   peerKey: string | undefined;
-  onDelete: (message: BubbleMessage) => void;
+  onDelete: (message: AnyMessage) => void;
 };
 
 /** Lets the photos and videos of the chat inside it open full screen, wherever their rows go meanwhile. */
 export function ChatMediaGallery({ children, ...gallery }: GalleryProps & { children: ReactNode }) {
-  const [opened, setOpened] = useState<BubbleMessage>();
+  const [opened, setOpened] = useState<AnyMessage>();
   const isCallBusy = useCallBusy();
   useEffect(() => {
     if (isCallBusy) setOpened(undefined);
   }, [isCallBusy]);
-  const open = useSteadyHandler((message: BubbleMessage) => {
+  const open = useSteadyHandler((message: AnyMessage) => {
     if (!isCallBusy) setOpened(message);
   });
   const Window =
@@ -45,7 +45,7 @@ export function ChatMediaGallery({ children, ...gallery }: GalleryProps & { chil
   );
 }
 
-type ChatGalleryWindowProps = GalleryProps & { opened: BubbleMessage; onClose: () => void };
+type ChatGalleryWindowProps = GalleryProps & { opened: AnyMessage; onClose: () => void };
 
 /** A video that still comes in. What is played stays the same while it grows, also when it is whole meanwhile. */
 function ArrivingVideoWindow({ opened, messages, author, source, onDelete, onClose }: ChatGalleryWindowProps) {
@@ -88,7 +88,7 @@ function ChatGalleryWindow(props: ChatGalleryWindowProps) {
   const media = useMemo(() => galleryMessages(messages), [messages]);
   const [shown, setShown] = useState<{ key: string; resource: MediaResource }>();
   /** What is being loaded. */
-  const [target, setTarget] = useState<BubbleMessage | undefined>(opened);
+  const [target, setTarget] = useState<AnyMessage | undefined>(opened);
   const [error, setError] = useState('');
   const place = media.findIndex(message => galleryMessageKey(message) === shown?.key);
   const message = media[place];
@@ -115,7 +115,7 @@ function ChatGalleryWindow(props: ChatGalleryWindowProps) {
   }, [load, target, source, peerKey, fail]);
 
   if (!shown || !message) return null;
-  const neighbour = (next: BubbleMessage | undefined) =>
+  const neighbour = (next: AnyMessage | undefined) =>
     next && {
       key: galleryMessageKey(next),
       still: stillOf(next, peekMediaResource(source, next)),
@@ -145,7 +145,7 @@ function ChatGalleryWindow(props: ChatGalleryWindowProps) {
 }
 
 /** What the viewer is told of a message. */
-function pageOf(message: BubbleMessage, resource: MediaResource | undefined) {
+function pageOf(message: AnyMessage, resource: MediaResource | undefined) {
   const meta = message.attachment!;
   const pageKey = galleryMessageKey(message);
   return {
@@ -160,6 +160,6 @@ function pageOf(message: BubbleMessage, resource: MediaResource | undefined) {
 }
 
 /** The picture that is already there: the one in the chat, or the little one that came with the message. */
-function stillOf({ attachment }: BubbleMessage, resource: MediaResource | undefined): string | undefined {
+function stillOf({ attachment }: AnyMessage, resource: MediaResource | undefined): string | undefined {
   return resource?.previewUrl ?? resource?.posterUrl ?? attachment?.delivery?.preview;
 }

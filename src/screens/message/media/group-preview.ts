@@ -7,19 +7,19 @@ import {
 } from '@/chat/groups/video/video-preview';
 import { videoBeginningPreview } from '@/chat/media/prepare/delivery-preview';
 import { canPlayGrowing, type GrowingVideo, openGrowingVideo } from '@/core/storage/cache/growing-video';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 
 const MOST_FOR_POSTER = 2 ** 22;
 const LEAST_MORE = 2 ** 19;
 
-function previewOf(source: object | undefined, message: BubbleMessage): GroupVideoPreview | undefined {
+function previewOf(source: object | undefined, message: AnyMessage): GroupVideoPreview | undefined {
   const preview = source && 'author' in message ? readGroupPreview(source, groupPreviewKey(message)) : undefined;
   return preview && canPlayGrowing(preview.buffer) ? preview : undefined;
 }
 
 /** Whether the video of a group's message can be played although it still comes in. */
-export function useIsPreviewed(source: object | undefined, message: BubbleMessage): boolean {
+export function useIsPreviewed(source: object | undefined, message: AnyMessage): boolean {
   const key = source && 'author' in message && message.from === 'peer' ? groupPreviewKey(message) : undefined;
   const watch = useCallback(
     (changed: () => void) => (key === undefined ? () => {} : watchGroupPreview(source!, key, changed)),
@@ -32,7 +32,7 @@ export function useIsPreviewed(source: object | undefined, message: BubbleMessag
 /** The picture of a video that came without one, drawn from its beginning: from more of it as long as that isn't enough. */
 export function useGroupPoster(
   source: object | undefined,
-  message: BubbleMessage,
+  message: AnyMessage,
   isPreviewed: boolean,
 ): string | undefined {
   const isWanted = isPreviewed && !message.attachment!.delivery?.preview;
@@ -66,10 +66,7 @@ export function useGroupPoster(
 const nextAttempt = (size: number) => Math.min(MOST_FOR_POSTER, Math.max(LEAST_MORE, 2 * size));
 
 /** Nothing for all that isn't such a video. */
-export function openGroupPreview(
-  source: object | undefined,
-  message: BubbleMessage,
-): Promise<GrowingVideo> | undefined {
+export function openGroupPreview(source: object | undefined, message: AnyMessage): Promise<GrowingVideo> | undefined {
   const preview = previewOf(source, message);
   return preview && openGrowingVideo(preview.buffer.length, take => watchAttempts(source!, preview.key, take));
 }

@@ -3,11 +3,11 @@ import { StyleSheet, View } from 'react-native';
 import { attachmentCaption } from '@/core/formats/attachment';
 import { imageAlbumPlaces, imageAlbumRows } from '@/core/formats/image-album';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { AnyMessage } from '@/model/messages/message-records';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 import type { AlbumTileBindings } from '../bubble/bubble-props';
 import { MessageInteraction } from '../press/message-interaction';
 import { MessageLinkText } from '../text/link-text';
@@ -15,14 +15,14 @@ import { AlbumTile } from './album-tile';
 
 type ImageAlbumProps = {
   /** One to ten, in their order. */
-  messages: readonly BubbleMessage[];
+  messages: readonly AnyMessage[];
   peerKey: string | undefined;
   mediaSource: ChatMediaSource | undefined;
-  tileProps: ((message: BubbleMessage) => AlbumTileBindings | undefined) | undefined;
+  tileProps: ((message: AnyMessage) => AlbumTileBindings | undefined) | undefined;
   footer: ReactNode;
 };
 
-type Tile = { message: BubbleMessage; bindings: AlbumTileBindings };
+type Tile = { message: AnyMessage; bindings: AlbumTileBindings };
 
 /** Photos that were sent together. Each is a message of its own, to open, to answer and to hold. */
 export function ImageAlbum({ messages, peerKey, mediaSource, tileProps, footer }: ImageAlbumProps) {

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
 import { FILE_GONE, useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
@@ -11,12 +12,11 @@ import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 import { chooseWebLink } from '../links/open-web-link';
 import { useWebShortcut } from '../links/use-web-shortcut';
 import { FileCard } from './file-card';
 
-type LoadedFileProps = { message: BubbleMessage; source: ChatMediaSource | undefined; peerKey: string | undefined };
+type LoadedFileProps = { message: AnyMessage; source: ChatMediaSource | undefined; peerKey: string | undefined };
 
 /** A file that is on this device; another app opens it, and a web shortcut its address. */
 export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
 import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
@@ -13,7 +14,6 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 import { InlineVideo } from './inline-video';
 import { LateSpinner } from './late-spinner';
 import { ChatMediaGalleryContext, galleryMessageKey } from './media-gallery';
@@ -21,7 +21,7 @@ import type { LearnRatio } from './media-shape';
 import { RoundMessage } from './round-message';
 
 type LoadedMediaProps = {
-  message: BubbleMessage;
+  message: AnyMessage;
   source: ChatMediaSource | undefined;
   peerKey: string | undefined;
   /** There is room for a sign, not for a sentence. */

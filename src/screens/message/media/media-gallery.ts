@@ -1,17 +1,15 @@
 import { createContext } from 'react';
-import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
-
-type Message = ChatMessage | GroupMessage;
+import type { AnyMessage } from '@/model/messages/message-records';
 
 /** Shows a photo or video of the chat full screen. Where no chat is around, nothing opens. */
-export const ChatMediaGalleryContext = createContext<((message: Message) => void) | null>(null);
+export const ChatMediaGalleryContext = createContext<((message: AnyMessage) => void) | null>(null);
 
-export function galleryMessageKey(message: Message): string {
+export function galleryMessageKey(message: AnyMessage): string {
   return `${'author' in message ? message.author : ''}:${message.from}:${message.id}`;
 }
 
 /** What can be looked at full screen, oldest first. */
-export function galleryMessages(messages: readonly Message[]): Message[] {
+export function galleryMessages(messages: readonly AnyMessage[]): AnyMessage[] {
   return messages
     .filter(message => {
       const { deleted, mediaDownload, attachment } = message;

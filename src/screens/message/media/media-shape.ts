@@ -2,8 +2,8 @@ import { useMemo, useReducer } from 'react';
 import type { Attachment } from '@/core/formats/attachment';
 import { progressivePreviewRatio } from '@/core/formats/progressive-preview';
 import { mediaResourceKey } from '@/core/storage/cache/media-resource-keys';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 import { readAttachmentGeometry, rememberAttachmentGeometry } from './geometry-cache';
 
 /** Told the shape of a photo or video once it is known; `prepared` when a rendered picture has it. */
@@ -31,7 +31,7 @@ const within = (value: number, least: number, most: number) => Math.min(most, Ma
  * Width by height of the photo or video of a message: as it was shown before, else as its little preview says. Whoever
  * has loaded it tells the true one.
  */
-export function useMediaRatio(message: BubbleMessage): [ratio: number | undefined, learn: LearnRatio] {
+export function useMediaRatio(message: AnyMessage): [ratio: number | undefined, learn: LearnRatio] {
   const [, draw] = useReducer((count: number) => count + 1, 0);
   const { attachment } = message;
   const isStreamed = 'mediaV2' in message && message.mediaV2 !== undefined;

@@ -2,6 +2,7 @@ import { useContext } from 'react';
 import { ActivityIndicator, Image, Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
 import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress';
 import { FILE_GONE } from '@/screens/media/resource/media-resource';
@@ -9,13 +10,12 @@ import { type ChatMediaSource, useIsFileGone } from '@/screens/media/resource/me
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 import { FileCard } from './file-card';
 import { useGroupPoster, useIsPreviewed } from './group-preview';
 import { ChatMediaGalleryContext } from './media-gallery';
 import { streamedVideoState } from './streamed-video';
 
-type PendingProps = { message: BubbleMessage; source: ChatMediaSource | undefined };
+type PendingProps = { message: AnyMessage; source: ChatMediaSource | undefined };
 
 /** Why a streamed video isn't whole. A tap changes nothing: the chat itself goes on with it as soon as it can. */
 const VIDEO_LABELS = {

@@ -8,9 +8,9 @@ import {
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 import { streamedVideoState } from './streamed-video';
 
 const LABELS = {
@@ -21,7 +21,7 @@ const LABELS = {
 } as const;
 
 /** How far an own photo or video has left, over its picture. */
-export function ReelSendProgress({ source, message }: { source: object | undefined; message: BubbleMessage }) {
+export function ReelSendProgress({ source, message }: { source: object | undefined; message: AnyMessage }) {
   const { id, status, secureFailure, attachment } = message;
   const watch = useCallback((changed: () => void) => watchReelSendProgress(source, id, changed), [source, id]);
   const read = () => readReelSendProgress(source, id);

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
+import type { AnyMessage } from '@/model/messages/message-records';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
-import type { BubbleMessage } from '../bubble/bubble-kind';
 
 const RETRY_MS = 200;
 
 /** How a streamed video stands that isn't whole yet; nothing for all other media. */
-export function streamedVideoState(message: BubbleMessage) {
+export function streamedVideoState(message: AnyMessage) {
   if (!('mediaV2' in message) || message.mediaV2?.state !== 'open') return undefined;
   if (message.mediaV2SendCancelled) return 'cancelled';
   if (message.mediaV2Unavailable) return 'unavailable';
@@ -14,7 +14,7 @@ export function streamedVideoState(message: BubbleMessage) {
 }
 
 /** Whether a video that still comes in can be played from its beginning. */
-export function useIsPlayable(source: ChatMediaSource | undefined, message: BubbleMessage): boolean {
+export function useIsPlayable(source: ChatMediaSource | undefined, message: AnyMessage): boolean {
   const isArriving = streamedVideoState(message) === 'arriving';
   const { id, from } = message;
   const [playable, setPlayable] = useState<string>();
