@@ -12,8 +12,9 @@ type MemoryPlayer = AudioPlayer & {
 /** The players that a test's app holds now, the newest last. */
 export const audioPlayers: MemoryPlayer[] = [];
 
-/** How the device behaves: whether files load by themselves, and whether it plays them. */
-export const audioDevice = { loads: true, plays: true };
+/** How the device behaves: whether files load by themselves, whether it plays them, and whether people silenced it. */
+export const audioDevice = { loads: true, plays: true, isSilent: false };
+let isWanted = true;
 
 export function createAudioPlayer(address: string): AudioPlayer {
   const listeners = createListeners<[AudioStatus]>();
@@ -24,7 +25,7 @@ export function createAudioPlayer(address: string): AudioPlayer {
     isLoaded: audioDevice.loads,
     async play() {
       if (!audioDevice.plays) throw new Error('Playback is not allowed');
-      player.isPlaying = true;
+      player.isPlaying = isWanted || !audioDevice.isSilent;
     },
     pause() {
       player.isPlaying = false;
@@ -45,6 +46,8 @@ export function createAudioPlayer(address: string): AudioPlayer {
   return player;
 }
 
-export async function prepareShortSounds(): Promise<void> {}
+export async function prepareShortSounds(kind = 'wanted'): Promise<void> {
+  isWanted = kind === 'wanted';
+}
 
 export function prepareHiddenSounds(): void {}

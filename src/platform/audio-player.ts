@@ -1,4 +1,5 @@
-import { createAudioPlayer as createPlayer, setAudioModeAsync } from 'expo-audio';
+import { createAudioPlayer as createPlayer } from 'expo-audio';
+import { setAudioMode } from './audio-mode';
 
 /** `hasFailed`: this player can't go on, as the file can't be read or the phone's media service started anew. */
 export type AudioStatus = { isLoaded: boolean; hasEnded: boolean; hasFailed: boolean };
@@ -52,18 +53,23 @@ export function createAudioPlayer(address: string): AudioPlayer {
 let isVoiceAtEar = false;
 
 /**
- * Short sounds are heard in the phone's silent mode, beside other apps' audio, and never in the background. The phone has
- * one mode for them and for a call: `atEar` keeps its voice off the loudspeaker, until that is changed.
+ * To be called before a short sound is played. "wanted": people asked for it, or are in a call. Only such a one is heard in
+ * the phone's silent mode. Other apps play on beside it, and grow quieter for "ringing".
  */
-export function prepareShortSounds(atEar = isVoiceAtEar): Promise<void> {
-  isVoiceAtEar = atEar;
-  return setAudioModeAsync({
+export function prepareShortSounds(kind: 'wanted' | 'alert' | 'ringing' = 'wanted'): Promise<void> {
+  return setAudioMode({
     // Left out, it turns the loudspeaker on.
-    shouldRouteThroughEarpiece: atEar,
-    playsInSilentMode: true,
+    shouldRouteThroughEarpiece: isVoiceAtEar,
+    playsInSilentMode: kind === 'wanted',
     shouldPlayInBackground: false,
-    interruptionMode: 'mixWithOthers',
+    interruptionMode: kind === 'ringing' ? 'duckOthers' : 'mixWithOthers',
   });
+}
+
+/** Keeps the voice of a call off the loudspeaker, and all other sounds with it, until that is changed. */
+export function setVoiceAtEar(isAtEar: boolean): Promise<void> {
+  isVoiceAtEar = isAtEar;
+  return prepareShortSounds();
 }
 
 /** A browser starts no sound of a page out of sight that has never played one. Call it when the page begins to listen. */

@@ -1,4 +1,4 @@
-import { prepareShortSounds } from './audio-player';
+import { setVoiceAtEar } from './audio-player';
 import type { TrackStream } from './media-stream';
 
 /** The sound of the others in a call. A phone plays it by itself. */
@@ -17,7 +17,7 @@ export type IncomingSound = {
 
 export const incomingSound: IncomingSound = {
   play: () => () => {},
-  setAtEar: isAtEar => void prepareShortSounds(isAtEar).catch(() => {}),
+  setAtEar: isAtEar => void setVoiceAtEar(isAtEar).catch(() => {}),
   isRefused: false,
   retry: () => {},
   watch: () => () => {},

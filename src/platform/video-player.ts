@@ -47,7 +47,11 @@ export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
       // It also ticks while it stands still.
       if (status.isPlaying && currentTime !== status.position) change({ position: currentTime });
     }),
-    phone.addListener('playToEnd', () => change({ isPlaying: false, hasEnded: true, position: status.duration })),
+    phone.addListener('playToEnd', () => {
+      // It still wants to play, and would as soon as somebody sends it back.
+      phone.pause();
+      change({ isPlaying: false, hasEnded: true, position: status.duration });
+    }),
   ];
   phone.timeUpdateEventInterval = interval;
 

@@ -1,4 +1,5 @@
-import { createAudioPlayer, setAudioModeAsync } from 'expo-audio';
+import { createAudioPlayer } from 'expo-audio';
+import { setAudioMode } from './audio-mode';
 
 /** `hasEnded` comes once, after `isPlaying` has turned false. Times in seconds. */
 export type VoiceStatus = {
@@ -45,12 +46,16 @@ export function createVoicePlayer(address: string, updateInterval = 500): VoiceP
     seek: seconds => player.seekTo(seconds),
     setRate: rate => player.setPlaybackRate(rate, 'high'),
     release() {
+      // Other apps' audio goes on after a pause alone.
+      player.pause();
       // Else the module keeps it, and silences other apps whenever this one comes back to the screen.
       player.remove();
       player.release();
     },
     watch(listener) {
       const subscription = player.addListener('playbackStatusUpdate', status => {
+        // At its end it still wants to play, and would as soon as somebody sends it back. Who did so already wants that.
+        if (status.didJustFinish && player.currentTime >= status.currentTime) player.pause();
         listener({
           isPlaying: status.playing,
           position: status.currentTime,
@@ -80,12 +85,10 @@ export function createVoicePlayer(address: string, updateInterval = 500): VoiceP
   };
 }
 
-/** Voices are heard in the phone's silent mode, interrupt other apps' audio, and end with the app's time on screen. */
+/**
+ * To be called before each playback. Voices are heard in the phone's silent mode and interrupt other apps' audio. Whoever
+ * plays one ends it when the app is left: a phone that did so would go on by itself when people come back.
+ */
 export function prepareVoicePlayback(): Promise<void> {
-  return setAudioModeAsync({
-    playsInSilentMode: true,
-    allowsRecording: false,
-    shouldPlayInBackground: false,
-    interruptionMode: 'doNotMix',
-  });
+  return setAudioMode({ playsInSilentMode: true, shouldPlayInBackground: true, interruptionMode: 'doNotMix' });
 }

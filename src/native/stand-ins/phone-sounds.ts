@@ -1,5 +1,5 @@
 import { silencePlayback } from '@/basics/playback-claim';
-import { type AudioPlayer, createAudioPlayer } from '@/platform/audio-player';
+import { type AudioPlayer, createAudioPlayer, prepareShortSounds } from '@/platform/audio-player';
 import { incomingSound } from '@/platform/incoming-sound';
 import { stopVibration, vibrate } from '@/platform/vibration';
 import type { AndroidRuntime } from '../android-runtime';
@@ -78,6 +78,7 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
       if (hasEnded && alert === player) endAlert();
     });
     try {
+      await prepareShortSounds('alert');
       await player.play();
     } catch {
       // The browser refused it, or another alert came.
@@ -111,7 +112,8 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
       silencePlayback();
       if (sound) {
         const start = (address: string, pause: number, failed?: () => void) => {
-          ring = { sound: repeat(address, pause, failed), kind, preferred };
+          const sound = repeat(address, kind === 'incoming' ? 'ringing' : 'wanted', pause, failed);
+          ring = { sound, kind, preferred };
           setRingVolume();
         };
         const startTone = () => {
@@ -139,7 +141,12 @@ type RepeatedSound = { setVolume(volume: number): void; stop(): void };
  * Plays a file again and again, with that silence in milliseconds between. A browser refuses sound until its page is
  * touched: then the next try is heard. `failed`: the file can't be played at all.
  */
-function repeat(address: string, silence: number, failed?: () => void): RepeatedSound {
+function repeat(
+  address: string,
+  kind: Parameters<typeof prepareShortSounds>[0],
+  silence: number,
+  failed?: () => void,
+): RepeatedSound {
   const player = createAudioPlayer(address);
   let next: ReturnType<typeof setTimeout> | undefined;
   let isStopped = false;
@@ -147,7 +154,14 @@ function repeat(address: string, silence: number, failed?: () => void): Repeated
     clearTimeout(next);
     if (!isStopped) next = setTimeout(play, silence);
   };
-  const play = () => void player.play().catch(playLater);
+  const play = async () => {
+    try {
+      await prepareShortSounds(kind);
+      if (!isStopped) await player.play();
+    } catch {
+      playLater();
+    }
+  };
   const unwatch = player.watch(({ hasEnded, hasFailed }) => {
     if (hasFailed && failed) {
       stop();
@@ -163,6 +177,6 @@ function repeat(address: string, silence: number, failed?: () => void): Repeated
     player.pause();
     player.release();
   }
-  play();
+  void play();
   return { setVolume: player.setVolume, stop };
 }

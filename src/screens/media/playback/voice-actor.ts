@@ -101,7 +101,6 @@ export function createConversationVoiceActor(
     atStop(resource.watch(() => resource.unavailable && stop()));
     const file = await files.open(resource.url);
     atStop(file.release);
-    await prepareVoicePlayback();
     if (isStopped) return undefined;
     const opened = createVoicePlayer(file.url, UPDATE_MS);
     atStop(opened.release);
@@ -163,6 +162,7 @@ export function createConversationVoiceActor(
       publish({ pending: true, ended: false, error: '' });
       try {
         player ??= await open();
+        await prepareVoicePlayback();
         player?.setRate(rate);
         await goToWanted();
         if (isStopped) return;
