@@ -47,8 +47,8 @@ browserTest('pictures are known by their first bytes when they are picked', asyn
   const pick = async (...chosen: { name: string; mimeType: string; buffer: Buffer }[]) => {
     const opened = anna.waitForEvent('filechooser');
     const answer = anna.evaluate(() =>
-      device.mediaPicker.pickFiles({ types: ['image/*', 'video/*'], several: true, copied: true }).then(
-        picked => picked.map(({ uri, name, mimeType, size }) => [uri.startsWith('file:'), name, mimeType, size]),
+      device.mediaPicker.pickFiles({ types: ['image/*', 'video/*'], several: true }).then(
+        picked => picked.map(({ name, mimeType, size }) => [name, mimeType, size]),
         (error: Error) => error.message,
       ),
     );
@@ -60,8 +60,8 @@ browserTest('pictures are known by their first bytes when they are picked', asyn
   const page = { name: 'b.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(`<html>${'a'.repeat(99)}`) };
   const bomb = { name: 'c.png', mimeType: 'image/png', buffer: pngHeader(30_000, 30_000) };
   expect(await pick(film, misnamed)).toEqual([
-    [true, 'Море 1.mp4', 'video/mp4', 3],
-    [true, 'a.jpg', 'image/png', 64],
+    ['Море 1.mp4', 'video/mp4', 3],
+    ['a.jpg', 'image/png', 64],
   ]);
   // A video of gigabytes is read where it lies.
   const retained = await anna.evaluate(async () => {
@@ -78,21 +78,6 @@ browserTest('pictures are known by their first bytes when they are picked', asyn
   expect(retained).toEqual({ ...ownCopy, takesNoRoom: true });
   expect(await pick(page)).toBe('Неподдерживаемый формат фотографии.');
   expect(await pick(bomb)).toBe('Файл превышает ограничения сжатия. Файл не отправлен.');
-
-  const held = () => anna.evaluate(async () => (await device.files.list(device.files.cache)).length);
-  const before = await held();
-  await anna.evaluate(() => {
-    const { copy } = device.files;
-    let first: Promise<void> | undefined;
-    device.files.copy = async (from, to) => {
-      const isFull = first !== undefined;
-      first ??= copy(from, to);
-      await first;
-      if (isFull) throw new Error('No space left on device');
-    };
-  });
-  expect(await pick(film, misnamed)).toBe('No space left on device');
-  expect(await held()).toBe(before);
 });
 
 browserTest('a photo is sent upright, in its size, without the place', async ({ open }) => {

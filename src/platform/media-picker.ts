@@ -19,8 +19,8 @@ export type PickedMedia = {
  * that is none, or has more points than any camera takes, fails with a text for the user.
  */
 export type MediaPicker = {
-  /** `types`: as "image/*", "*" + "/*" for all. `copied`: copied into the cache folder, so that it stays readable. */
-  pickFiles(choice: { types: readonly string[]; several: boolean; copied: boolean }): Promise<PickedMedia[]>;
+  /** `types`: as "image/*", "*" + "/*" for all. The files stay where they lie, and are readable for a while. */
+  pickFiles(choice: { types: readonly string[]; several: boolean }): Promise<PickedMedia[]>;
   /** From the photo library; `most` is the largest number that it lets people choose. */
   pickFromLibrary(kind: 'image' | 'video', most: number): Promise<PickedMedia[]>;
   /** Opens the phone's camera app for one photo; fails with a text for the user who doesn't allow it. */
@@ -30,8 +30,9 @@ export type MediaPicker = {
 const PLAIN = { quality: 1, exif: false, allowsEditing: false } as const;
 
 export const mediaPicker: MediaPicker = {
-  async pickFiles({ types, several, copied }) {
-    const { assets } = await getDocumentAsync({ type: [...types], multiple: several, copyToCacheDirectory: copied });
+  async pickFiles({ types, several }) {
+    // The library would copy them on the thread that draws.
+    const { assets } = await getDocumentAsync({ type: [...types], multiple: several, copyToCacheDirectory: false });
     return checkPicked((assets ?? []).map(({ uri, name, mimeType, size }) => ({ uri, name, mimeType, size })));
   },
   pickFromLibrary: async (kind, most) =>

@@ -1,7 +1,6 @@
 import { addressOfPicked } from './file-content';
 import type { MediaPicker, PickedMedia } from './media-picker';
-import { copyToCache } from './new-cache-file';
-import { checkPicked, discardCopies } from './picked-picture';
+import { checkPicked } from './picked-picture';
 
 /** Must run within the press that asked for it, or the browser shows nothing. */
 function choose(accept: string, several: boolean, camera?: 'environment'): Promise<PickedMedia[]> {
@@ -31,18 +30,7 @@ function choose(accept: string, several: boolean, camera?: 'environment'): Promi
 }
 
 export const mediaPicker: MediaPicker = {
-  async pickFiles({ types, several, copied }) {
-    const chosen = await choose(types.includes('*/*') ? '' : types.join(), several);
-    if (!copied) return chosen;
-    const copies: PickedMedia[] = [];
-    try {
-      for (const item of chosen) copies.push({ ...item, uri: await copyToCache(item.uri, item.name) });
-      return copies;
-    } catch (error) {
-      await discardCopies(copies);
-      throw error;
-    }
-  },
+  pickFiles: ({ types, several }) => choose(types.includes('*/*') ? '' : types.join(), several),
   pickFromLibrary: async (kind, most) => (await choose(`${kind}/*`, most > 1)).slice(0, most),
   takePhoto: () => choose('image/*', false, 'environment'),
 };

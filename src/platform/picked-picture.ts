@@ -18,7 +18,7 @@ export async function checkPicked(chosen: readonly PickedMedia[]): Promise<Picke
 }
 
 /** Deletes what pickers copied into the cache folder, when nobody will get it. */
-export async function discardCopies(picked: readonly PickedMedia[]): Promise<void> {
+async function discardCopies(picked: readonly PickedMedia[]): Promise<void> {
   for (const { uri } of picked) {
     if (canonicalAddress(uri).startsWith(files.cache)) await files.remove(uri).catch(() => {});
   }

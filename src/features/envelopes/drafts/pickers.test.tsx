@@ -10,11 +10,12 @@ vi.mock('@/chat/media/quality/quality-settings', async () => {
 });
 
 beforeEach(() => files.held.clear());
+afterEach(() => delete files.beforeWrite);
 afterEach(() => pickedNext.media.splice(0));
 
 async function choose(...names: string[]): Promise<void> {
   for (const name of names) {
-    const uri = `${files.cache}${name}`;
+    const uri = `${files.documents}${name}`;
     await files.write(uri, new TextEncoder().encode(name));
     pickedNext.media.push({ uri, name });
   }
@@ -38,4 +39,15 @@ test('files come ready for a letter, and nothing that was picked stays', async (
   const given = pickMailboxMedia(1, 'file', 'gallery', controller.signal);
   controller.abort();
   expect([await given, cached()]).toEqual([[], []]);
+});
+
+test('a disk that fills up keeps none of the files', async () => {
+  await choose('one.txt', 'two.txt');
+  let first: string | undefined;
+  files.beforeWrite = uri => {
+    first ??= uri;
+    if (uri !== first) throw new Error('No space left on device');
+  };
+  await expect(pickMailboxMedia(2, 'file')).rejects.toThrow('No space left on device');
+  expect(cached()).toEqual([]);
 });

@@ -74,7 +74,7 @@ async function choose(limit: number, { sources, imagesOnly }: GalleryChoice): Pr
   const found = sources && !imagesOnly ? await androidRuntime().pickChatGallery?.(limit, galleryLooks()) : undefined;
   if (found) return found;
   const types = imagesOnly ? ['image/*'] : ['image/*', 'video/*'];
-  return mediaPicker.pickFiles({ types, several: limit > 1, copied: false });
+  return mediaPicker.pickFiles({ types, several: limit > 1 });
 }
 
 async function copyItem(

@@ -7,6 +7,7 @@ import {
 } from '@/core/formats/attachment-limits';
 import { files } from '@/platform/files';
 import { mediaPicker, type PickedMedia } from '@/platform/media-picker';
+import { copyToCache } from '@/platform/new-cache-file';
 import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
 import { BATCH_TOO_LARGE, type GalleryChoice, pickNativeGallery } from './gallery';
 
@@ -67,9 +68,21 @@ async function assertSourcesFit(picked: readonly PickedFile[], before: number): 
   }
 }
 
-/** Lets people choose files of any kind. */
+/** Lets people choose files of any kind. They stay readable: each is copied, if all of them may go along. */
 export async function pickDocuments(most: number): Promise<PickedFile[]> {
-  return asPicked(await mediaPicker.pickFiles({ types: ['*/*'], several: most > 1, copied: true }));
+  const chosen = await asPicked(await mediaPicker.pickFiles({ types: ['*/*'], several: most > 1 }));
+  await assertSourcesFit(chosen, 0);
+  const copies: PickedFile[] = [];
+  try {
+    for (const file of chosen) {
+      const uri = await copyToCache(file.uri, file.name);
+      copies.push({ ...file, id: uri, uri });
+    }
+    return copies;
+  } catch (error) {
+    await discardAll(copies);
+    throw error;
+  }
 }
 
 /** What the device's own windows gave, as a message takes it. */
