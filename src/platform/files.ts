@@ -1,4 +1,5 @@
 import { Directory, File, FileMode, Paths } from 'expo-file-system';
+import { copyAsync as copyStreamed } from 'expo-file-system/legacy';
 import { canonicalAddress, folderOf, namesOf } from './file-address';
 
 /** `modified` is the number that the device reports, in milliseconds: it is compared for exact equality, never rounded. */
@@ -63,6 +64,13 @@ function target(uri: string): File {
   return fileAt(uri);
 }
 
+/** On a full disk the library writes a part of the bytes, and says nothing. */
+function writeBytes(file: File, bytes: Uint8Array, append = false): void {
+  const start = append ? (file.size ?? 0) : 0;
+  file.write(bytes, { append });
+  if (file.size !== start + bytes.length) throw new Error('No space left on device');
+}
+
 export const files: Files = {
   cache: canonicalAddress(Paths.cache.uri).replace(/\/*$/, '/'),
   documents: canonicalAddress(Paths.document.uri).replace(/\/*$/, '/'),
@@ -92,17 +100,24 @@ export const files: Files = {
     }
   },
   readText: uri => fileAt(uri).text(),
-  write: async (uri, content) => target(uri).write(content),
-  append: async (uri, content) => target(uri).write(content, { append: true }),
+  async write(uri, content) {
+    if (typeof content === 'string') target(uri).write(content);
+    else writeBytes(target(uri), content);
+  },
+  append: async (uri, content) => writeBytes(target(uri), content, true),
   async join(parts, to) {
     // Under a name of its own until all is there: a file is never half replaced.
     const joined = target(`${to}.joining`);
     joined.write('');
-    for (const part of parts) joined.write(await fileAt(part).bytes(), { append: true });
+    for (const part of parts) writeBytes(joined, await fileAt(part).bytes(), true);
     await joined.move(target(to), { overwrite: true });
   },
   async copy(from, to) {
-    if (canonicalAddress(from) !== canonicalAddress(to)) await fileAt(from).copy(target(to), { overwrite: true });
+    if (canonicalAddress(from) === canonicalAddress(to)) return;
+    const copy = target(to);
+    await fileAt(from).copy(copy, { overwrite: true });
+    // What another app makes up while it's read has no size: nothing of it was copied.
+    if (from.startsWith('content:') && !copy.size) await copyStreamed({ from, to: copy.uri });
   },
   borrow: (from, to) => files.copy(from, to),
   async move(from, to) {
