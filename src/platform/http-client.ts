@@ -52,10 +52,15 @@ function withAbortedReads(response: Response, signal: AbortSignal, aborted: () =
   return response;
 }
 
-/** For a platform that gives back the beginning of a reply whose connection broke: such a read fails, so that it is repeated. */
+/**
+ * For a platform that gives back the beginning of a reply whose connection broke: such a read fails, so that it is repeated.
+ * It's known by its length, which a compressed reply hasn't.
+ */
 export function withWholeReads(platformFetch: Fetch): Fetch {
   return async (url, options) => {
-    const response = await platformFetch(url, options);
+    const headers = new Headers(options?.headers);
+    headers.set('Accept-Encoding', 'identity');
+    const response = await platformFetch(url, { ...options, headers });
     const announced = options?.method === 'HEAD' ? null : response.headers.get('Content-Length');
     if (announced === null || response.headers.has('Content-Encoding')) return response;
     const original = response.arrayBuffer.bind(response);

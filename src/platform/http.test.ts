@@ -45,7 +45,11 @@ test('a server that is not there reads alike on every device', async () => {
 
 test('half of a reply is a failed one, whatever the platform makes of it', async () => {
   const control = new AbortController();
-  const cut = async () => new Response('{"a":1}', { headers: { 'Content-Length': '9' } });
+  // A compressed reply has no length.
+  const cut = async (_: string, options?: RequestInit) => {
+    const isPlain = new Headers(options?.headers).get('Accept-Encoding') === 'identity';
+    return new Response('{"a":1}', { headers: isPlain ? { 'Content-Length': '9' } : {} });
+  };
   const aborted = async () => {
     setTimeout(() => control.abort());
     const late = new Response('half');
