@@ -11,7 +11,7 @@ export type VoiceRecorder = {
   pause(): void;
   /** Loudness in dB, 0 being the loudest; undefined while it isn't known. */
   metering(): number | undefined;
-  /** Resolves when the file is complete. */
+  /** Resolves when the file is complete. A phone can't finish one of a moment. */
   stop(): Promise<void>;
   /** Frees the microphone. Nothing may follow. */
   release(): void;
@@ -39,6 +39,12 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
     recorder.release();
     throw error;
   }
+  let stopped: Promise<void> | undefined;
+  const finish = async () => {
+    // Its types keep that back: a file without an address couldn't be finished.
+    const { url } = (await recorder.stop()) as unknown as { url?: string };
+    if (!url) throw new Error('Unfinished recording');
+  };
   return {
     get uri() {
       return recorder.uri;
@@ -46,7 +52,10 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
     record: () => recorder.record(),
     pause: () => recorder.pause(),
     metering: () => recorder.getStatus().metering,
-    stop: () => recorder.stop(),
+    stop() {
+      stopped ??= fromDevice('microphone', finish);
+      return stopped;
+    },
     release: () => recorder.release(),
   };
 }

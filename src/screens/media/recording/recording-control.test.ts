@@ -63,6 +63,15 @@ test.each([
   expect(control.state()).toMatchObject({ phase: 'idle', error: '' });
 });
 
+test('what is too short to be finished fails without a word', async () => {
+  host.options = {};
+  await record(200);
+  vi.spyOn(files, 'write').mockRejectedValueOnce(new Error('Микрофон не предоставил звук.'));
+  control.stop();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(control.state()).toMatchObject({ phase: 'idle', error: '' });
+});
+
 test.each<[string, string, () => void]>([
   ['another sound', INTERRUPTED, () => microphoneLoss.notify()],
   ['leaving the app', '', leaveApp],

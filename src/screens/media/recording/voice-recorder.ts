@@ -83,13 +83,13 @@ function follow(
   let result: Promise<VoiceMessage | undefined> | undefined;
 
   async function finish(): Promise<VoiceMessage | undefined> {
+    const isWanted = () => !isCancelled && clock.elapsed() >= SHORTEST_MS;
     let voice: VoiceMessage | undefined;
     try {
       await recorder.stop();
-      const isWanted = !isCancelled && clock.elapsed() >= SHORTEST_MS;
-      voice = isWanted ? await readVoice(recorder.uri, clock.elapsed()) : undefined;
+      voice = isWanted() ? await readVoice(recorder.uri, clock.elapsed()) : undefined;
     } catch (error) {
-      if (!isCancelled) throw error;
+      if (isWanted()) throw error;
     } finally {
       await release();
     }
