@@ -1,10 +1,13 @@
 import { CameraView as ExpoCamera } from 'expo-camera';
-import { type Ref, useImperativeHandle, useRef } from 'react';
+import { type Ref, useEffect, useImperativeHandle, useRef } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
 import { CAMERA_BUSY, fromDevice } from './capture-failure';
 
 export type CameraHandle = {
-  /** A JPEG without the place and the camera's data. `quality` goes from 0 to 1. The file is the caller's. */
+  /**
+   * A JPEG without the place and the camera's data, smaller where the memory doesn't hold all its points. `quality` goes from
+   * 0 to 1. The file is the caller's.
+   */
   takePicture(quality: number): Promise<{ uri: string; width: number; height: number }>;
   /**
    * Resolves with the address of an MP4 when the recording has ended: by `stopRecording`, at a limit, or as the view went
@@ -30,13 +33,27 @@ export type CameraViewProps = {
   style?: StyleProp<ViewStyle>;
 };
 
+/** A phone says nothing when another app holds the camera. */
+const LONGEST_OPENING = 8000;
+
 /** What the camera sees, while this is shown. Camera and, for videos, microphone must be allowed already. */
 export function CameraView({ ref, isMirrored, bitsPerSecond, onReady, onFailure, ...props }: CameraViewProps) {
   const camera = useRef<ExpoCamera>(null);
+  const latest = useRef(onFailure);
+  latest.current = onFailure;
+  const opening = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => {
+    opening.current = setTimeout(() => latest.current(CAMERA_BUSY), LONGEST_OPENING);
+    return () => clearTimeout(opening.current);
+  }, []);
   useImperativeHandle(ref, () => ({
     takePicture: quality =>
       fromDevice('camera', async () => {
-        const { uri, width, height } = await camera.current!.takePictureAsync({ quality, exif: false });
+        const { uri, width, height } = await camera.current!.takePictureAsync({
+          quality,
+          exif: false,
+          maxDownsampling: 4,
+        });
         return { uri, width, height };
       }),
     async record({ seconds, bytes }) {
@@ -53,7 +70,10 @@ export function CameraView({ ref, isMirrored, bitsPerSecond, onReady, onFailure,
       ref={camera}
       mirror={isMirrored}
       videoBitrate={bitsPerSecond}
-      onCameraReady={onReady}
+      onCameraReady={() => {
+        clearTimeout(opening.current);
+        onReady();
+      }}
       onMountError={() => onFailure(CAMERA_BUSY)}
     />
   );

@@ -20,8 +20,8 @@ const UNREADABLE = 'Не удалось проверить временное х
 
 const STORY_PARTS = 'rivu-story-cipher-v1';
 const PICKED = 'rivu-picked';
-/** Where a phone's camera, recorder and pickers put their files, under names of their own. */
-const DEVICE_FOLDERS = new Set(['Audio', 'Camera', 'DocumentPicker', 'ImageManipulator', 'ImagePicker']);
+/** Where a phone's clipboard, camera, recorder and pickers put their files, under names of their own. */
+const DEVICE_FOLDERS = new Set(['.clipboard', 'Audio', 'Camera', 'DocumentPicker', 'ImageManipulator', 'ImagePicker']);
 const STORY_PART = /^(\d{13})-[0-9a-f]{64}-[0-9a-f]{64}-[0-9a-f]{32}-\d+\.json$/;
 /** A photo whose private places are being covered: without the run that began it, nobody needs it. */
 const COVERING = 'rivu-clean-';
