@@ -128,19 +128,15 @@ export function captureInvitationLink(): void {
   if (isListening) return;
   isListening = true;
 
-  // The invitation itself is held in memory; only its storage can fail.
-  const capture = (link: string) => {
-    for (const store of [invitation, launch]) store.capture(link).catch(() => {});
+  const capture = async (link: string) => {
+    await Promise.all([invitation, launch].map(store => store.capture(link)));
   };
+  // The invitation itself is held in memory; only its storage can fail.
+  const ignore = () => {};
   let hasNewerLink = false;
   incomingLinks.watch(link => {
     hasNewerLink = true;
-    capture(link);
+    capture(link).catch(ignore);
   });
-  incomingLinks.first().then(
-    link => {
-      if (link && !hasNewerLink) capture(link);
-    },
-    () => {},
-  );
+  incomingLinks.first(async link => (hasNewerLink ? undefined : capture(link))).catch(ignore);
 }

@@ -7,7 +7,10 @@ const listeners = createListeners<[string]>();
 export const incomingLinks: IncomingLinks & { opener: Promise<string | null>; open(link: string): void } = {
   opener: Promise.resolve(null),
   open: link => listeners.notify(link),
-  first: () => incomingLinks.opener,
+  async first(keep) {
+    const link = await incomingLinks.opener;
+    if (link) await keep(link);
+  },
   watch: listener => listeners.add(listener),
   origin: () => undefined,
 };

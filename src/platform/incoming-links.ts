@@ -1,9 +1,10 @@
 import { Linking } from 'react-native';
+import { takeOpening } from './opened-by';
 
 /** The links that lead into this app. */
 export type IncomingLinks = {
-  /** The one that opened it, or null. */
-  first(): Promise<string | null>;
+  /** Hands the one that opened it to `keep`, if there is one. It comes again after a start only if that has failed. */
+  first(keep: (link: string) => Promise<void>): Promise<void>;
   /** Those that reach it while it runs. */
   watch(listener: (link: string) => void): () => void;
   /** Where the app is served, when it runs as a page. */
@@ -11,7 +12,10 @@ export type IncomingLinks = {
 };
 
 export const incomingLinks: IncomingLinks = {
-  first: () => Linking.getInitialURL(),
+  async first(keep) {
+    const link = await Linking.getInitialURL();
+    if (link) await takeOpening('link', link, () => keep(link));
+  },
   watch(listener) {
     const subscription = Linking.addEventListener('url', ({ url }) => listener(url));
     return () => subscription.remove();

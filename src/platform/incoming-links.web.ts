@@ -10,7 +10,10 @@ function takeLink(): string | null {
 }
 
 export const incomingLinks: IncomingLinks = {
-  first: async () => takeLink(),
+  async first(keep) {
+    const link = takeLink();
+    if (link) await keep(link);
+  },
   watch(listener) {
     const take = () => {
       const link = takeLink();
