@@ -1,6 +1,7 @@
 import { createContext } from 'react';
 import { Animated, type View } from 'react-native';
 import { createListeners } from '@/basics/listeners';
+import { placeOf } from '@/platform/view-place';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { ignoreClicksFromBefore } from '@/ui/kit/windows/stray-clicks';
 import { dropTarget, offsetAtEdge, type Place, type Point, type Rectangle, type ScrollFigures } from './drop-target';
@@ -90,7 +91,7 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     ignoreClicksFromBefore();
     const list = host.viewport();
     if (!list) return cancel();
-    const [rectangle, around] = await Promise.all([windowPlace(member.node), windowPlace(list)]);
+    const [rectangle, around] = await Promise.all([placeOf(member.node), placeOf(list)]);
     if (touch !== own) return;
     if (member.isDisabled() || !isVisible(rectangle)) return cancel();
     viewport = around;
@@ -137,7 +138,7 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     const { id, group } = own.member;
     const others = [...members.values()].filter(other => other.group === group && other.id !== id);
     const found = await Promise.all(
-      others.map(async other => ({ ...(await windowPlace(other.node)), id: other.id, offset })),
+      others.map(async other => ({ ...(await placeOf(other.node)), id: other.id, offset })),
     );
     if (touch === own) places = found.filter(isVisible);
   }
@@ -197,12 +198,6 @@ export function createVirtualContactDrag(host: ContactDragHost) {
       };
     },
   };
-}
-
-function windowPlace(view: View): Promise<Rectangle> {
-  return new Promise(resolve => {
-    view.measureInWindow((x, y, width, height) => resolve({ x, y, width, height }));
-  });
 }
 
 function isVisible({ width, height }: Rectangle): boolean {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { View } from 'react-native';
 import { keyboard } from '@/platform/keyboard';
+import { placeOf } from '@/platform/view-place';
 import { watchWindowSize } from '@/platform/window-size';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
@@ -11,7 +12,7 @@ export function useStoryKeyboard(enabled: boolean) {
   const [inset, setInset] = useState(0);
   const measure = useSteadyHandler(() => {
     if (!enabled || top === null) return setInset(0);
-    ref.current?.measureInWindow((_x, y, _width, height) => setInset(Math.max(0, y + height - top)));
+    if (ref.current) void placeOf(ref.current).then(({ y, height }) => setInset(Math.max(0, y + height - top)));
   });
   useEffect(() => keyboard.watch(setTop), []);
   useEffect(() => watchWindowSize(measure), [measure]);

@@ -11,6 +11,7 @@ import {
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
+import { placeOf } from '@/platform/view-place';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -167,13 +168,12 @@ export function NativeMediaZoom(props: NativeMediaZoomProps) {
   const report = useSteadyHandler((aspect: number) => {
     if (aspect > 0) apply(model.layout(box.current.width, box.current.height, aspect));
   });
-  const place = () =>
-    stage.current?.measureInWindow((left, top, wide, high) => {
-      box.current = { x: left, y: top, width: wide, height: high };
-      setWidth(wide);
-      apply(model.layout(wide, high));
-      latest.current.onPlaced?.(box.current);
-    });
+  const place = async () => {
+    box.current = await placeOf(stage.current!);
+    setWidth(box.current.width);
+    apply(model.layout(box.current.width, box.current.height));
+    latest.current.onPlaced?.(box.current);
+  };
 
   const onStage = ({ pageX, pageY }: Pick<NativeTouchEvent, 'pageX' | 'pageY'>) => ({
     x: pageX - box.current.x,

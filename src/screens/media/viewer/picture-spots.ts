@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import type { View } from 'react-native';
+import { placeOf } from '@/platform/view-place';
 
 /** A part of the window. */
 export type Box = { x: number; y: number; width: number; height: number };
@@ -23,7 +24,5 @@ export const spotOfPicture =
   (key: string): PictureSpot =>
   async () => {
     const view = views.get(key)?.current;
-    return view
-      ? new Promise(resolve => view.measureInWindow((x, y, width, height) => resolve({ x, y, width, height })))
-      : undefined;
+    return view ? placeOf(view) : undefined;
   };

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { placeOf } from '@/platform/view-place';
 import { useWindowSize } from '@/platform/window-frame';
 import { TouchReach } from '@/ui/kit/pages/touch-reach';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -42,16 +43,16 @@ export function PhotoMessageTools({
   }, [disabled]);
   if (!onCleanCopy && !onPhotoPoint) return null;
 
-  const open = () =>
-    button.current?.measureInWindow((x, y, width, height) => {
-      const menuWidth = Math.min(WIDTH, window.width - 2 * EDGE);
-      setPlace({
-        left: Math.max(EDGE, Math.min(x + width - menuWidth, window.width - menuWidth - EDGE)),
-        top: Math.max(EDGE, Math.min(y + height + GAP, window.height - HEIGHT - EDGE)),
-        width: menuWidth,
-      });
-      setOpen(true);
+  const open = async () => {
+    const { x, y, width, height } = await placeOf(button.current!);
+    const menuWidth = Math.min(WIDTH, window.width - 2 * EDGE);
+    setPlace({
+      left: Math.max(EDGE, Math.min(x + width - menuWidth, window.width - menuWidth - EDGE)),
+      top: Math.max(EDGE, Math.min(y + height + GAP, window.height - HEIGHT - EDGE)),
+      width: menuWidth,
     });
+    setOpen(true);
+  };
   const close = () => setOpen(false);
   const choose = (tool: (() => void) | undefined) => () => {
     close();
@@ -68,7 +69,7 @@ export function PhotoMessageTools({
         hitSlop={compact ? 9 : 4}
         onPress={event => {
           event.stopPropagation();
-          open();
+          void open();
         }}
         // It isn't for the message below.
         onLongPress={() => {}}

@@ -72,7 +72,7 @@ test('a container ends above the keyboard, also one that was up before, and is f
   expect(limit()).toBe('');
 });
 
-test('the field with the focus is scrolled into what the keyboard leaves free, and nothing else is', () => {
+test('the field with the focus is scrolled into what the keyboard leaves free, and nothing else is', async () => {
   const ref: RefObject<ScrollView | null> = createRef();
   const { getByTestId } = render(
     <>
@@ -99,5 +99,6 @@ test('the field with the focus is scrolled into what the keyboard leaves free, a
   act(() => field.focus());
   fireEvent.focus(field);
   pass(50);
+  await act(async () => {});
   expect(scrollTo).toHaveBeenCalledExactlyOnceWith({ y: 252, animated: true });
 });

@@ -1,6 +1,7 @@
 import { type ComponentProps, type RefObject, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { ScrollView, TextInput, type View } from 'react-native';
 import { keyboard } from '@/platform/keyboard';
+import { placeOf } from '@/platform/view-place';
 import { watchWindowSize } from '@/platform/window-size';
 import { createLatestFrame } from './latest-frame';
 
@@ -86,14 +87,14 @@ function createRevealer(view: RefObject<ScrollView | null>) {
       if (!scroll || !content || !field || !holds(content, field)) return;
       const isCurrent = () =>
         isLatest() && view.current === scroll && contentOf(scroll) === content && focusedField() === field;
-      field.measureLayout(content, (_left, top, _width, height) => {
-        if (!isCurrent()) return;
-        scroll.getNativeScrollRef()?.measureInWindow((_x, y, _shownWidth, shown) => {
-          if (!isCurrent() || shown <= 0) return;
-          const visible = keyboardTop === null ? shown : Math.min(shown, Math.max(0, keyboardTop - y));
-          const next = serviceKeyboardOffset({ top, height }, offset, visible);
-          if (next !== undefined && Math.abs(next - offset) > 0.5) scroll.scrollTo({ y: next, animated: true });
-        });
+      field.measureLayout(content, async (_left, top, _width, height) => {
+        const window = scroll.getNativeScrollRef();
+        if (!isCurrent() || !window) return;
+        const { y, height: shown } = await placeOf(window);
+        if (!isCurrent() || shown <= 0) return;
+        const visible = keyboardTop === null ? shown : Math.min(shown, Math.max(0, keyboardTop - y));
+        const next = serviceKeyboardOffset({ top, height }, offset, visible);
+        if (next !== undefined && Math.abs(next - offset) > 0.5) scroll.scrollTo({ y: next, animated: true });
       });
     });
   };

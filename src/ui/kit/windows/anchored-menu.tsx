@@ -2,6 +2,7 @@ import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'rea
 import { Pressable, ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { placeOf } from '@/platform/view-place';
 import { useInsets, useWindowSize } from '@/platform/window-frame';
 import type { WindowSize } from '@/platform/window-size';
 import { focusInto, menuKeys, neverFocused } from '../keyboard/focus';
@@ -96,9 +97,11 @@ function useAnchorRectangle(
       return;
     }
     let isCurrent = true;
-    anchor.current?.measureInWindow((x, y, width, height) => {
-      if (isCurrent && width > 0 && height > 0) setRectangle({ x, y, width, height });
-    });
+    if (anchor.current) {
+      void placeOf(anchor.current).then(place => {
+        if (isCurrent && place.width > 0 && place.height > 0) setRectangle(place);
+      });
+    }
     return () => {
       isCurrent = false;
     };
