@@ -158,6 +158,7 @@ export function CloseContacts(props: CloseContactsProps) {
           contacts={rows}
           draw={drawRow}
           drawLifted={drawLifted}
+          recorder={recorder}
           header={header}
           footer={listFooter && <View style={styles.content}>{listFooter}</View>}
         />

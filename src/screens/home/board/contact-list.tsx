@@ -18,6 +18,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { ContactDragContext, createVirtualContactDrag, type VirtualContactDrag } from '../drag/contact-drag';
 import { useStillList } from '../drag/use-still-list';
 import { useListPlace } from '../home-view';
+import type { ContactRecorder } from './contact-recorder';
 
 // With the usual 250 a hard fling runs into blank space.
 const DRAWN_AHEAD = 600;
@@ -34,12 +35,13 @@ type ContactFlatListProps = {
   draw: (contact: Contact, place: number) => ReactNode;
   /** Draws what is dragged, for the copy under the finger. */
   drawLifted: (id: string) => ReactNode;
+  recorder: ContactRecorder;
   header: ReactElement;
   footer?: ReactElement | undefined;
 };
 
 /** The board's list, in which contacts are dragged: those in the header as well as the rows. */
-export function ContactFlatList({ ref, contacts, draw, drawLifted, header, footer }: ContactFlatListProps) {
+export function ContactFlatList({ ref, contacts, draw, drawLifted, recorder, header, footer }: ContactFlatListProps) {
   const place = useListPlace('offset');
   const viewport = useRef<View>(null);
   const list = useRef<LegendListRef>(null);
@@ -59,7 +61,7 @@ export function ContactFlatList({ ref, contacts, draw, drawLifted, header, foote
       scrollTo: offset => scroll.current?.scrollTo({ y: offset, animated: false }),
     }),
   );
-  const stillness = useStillList(viewport, drag);
+  const stillness = useStillList(viewport, drag, recorder);
   const lifted = useSyncExternalStore(drag.watch, drag.lifted, drag.lifted);
   useEffect(() => appState.watch(state => state !== 'active' && drag.cancel()), [drag]);
   useImperativeHandle(ref, () => ({ scrollTo: place => scroll.current?.scrollTo(place) }), []);

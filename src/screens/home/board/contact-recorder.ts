@@ -31,6 +31,8 @@ function createContactRecorder(messenger: MessengerSource) {
   });
   return {
     watch: control.watch,
+    /** A finger is held for it. */
+    isRecording: () => control.state().phase === 'starting' || control.state().phase === 'listening',
     of: (contact: string) => (contact === peer ? control.state() : IDLE),
     start(contact: string) {
       if (control.state().phase !== 'idle') return;

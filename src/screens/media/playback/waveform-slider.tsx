@@ -1,4 +1,4 @@
-import { useContext, useEffect, useState } from 'react';
+import { useContext, useEffect, useRef, useState } from 'react';
 import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
 import { t } from '@/core/i18n/language';
@@ -38,38 +38,58 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
   const hold = useSteadyHandler(() => message?.open());
   const [scrubber] = useState(() => createNativeVoiceScrubber({ onSeek: seekTo, onHold: hold }));
   useEffect(() => scrubber.cancel, [scrubber]);
+  const isTakenOver = useRef(false);
+  const follow = {
+    onResponderMove: (event: GestureResponderEvent) => scrubber.move(pointOf(event)),
+    onResponderRelease: scrubber.end,
+  };
   const step = (direction: 1 | -1) => {
     if (!disabled) onSeek(Math.min(duration, Math.max(0, position + direction * STEP_SECONDS)));
   };
   return (
+    // A phone's list scrolls under whoever has the touch from its start. So the slider takes taps, and this view the drags.
     <View
-      role="slider"
-      aria-label={t('Голосовое сообщение')}
-      aria-disabled={disabled}
-      aria-valuemin={0}
-      aria-valuemax={Math.ceil(duration)}
-      aria-valuenow={Math.floor(position)}
-      aria-valuetext={`${voiceTime(position)} / ${voiceTime(duration)}`}
-      {...stepKeys(step)}
-      onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
-      onStartShouldSetResponder={() => true}
-      onResponderGrant={event => {
-        message?.beginPress();
-        excludeSwipe?.();
-        scrubber.begin(pointOf(event), event.nativeEvent.pageX - event.nativeEvent.locationX, width);
-      }}
-      onResponderMove={event => scrubber.move(pointOf(event))}
-      onResponderRelease={scrubber.end}
-      onResponderTerminationRequest={event => {
-        // A fast finger is asked for by the row before it has moved here.
+      {...follow}
+      onMoveShouldSetResponder={event => {
         scrubber.move(pointOf(event));
-        return !scrubber.isDragging();
+        isTakenOver.current = scrubber.isDragging();
+        return isTakenOver.current;
       }}
+      // This answer is what holds back the list.
+      onResponderGrant={() => true}
+      onResponderTerminationRequest={() => false}
       onResponderTerminate={scrubber.cancel}
       // While messages are being selected, the row has all touches.
-      style={[styles.slider, message?.selecting && styles.untouchable]}
+      style={[styles.area, message?.selecting && styles.untouchable]}
     >
-      <Bars waveform={waveform} played={duration ? position / duration : 0} />
+      <View
+        role="slider"
+        aria-label={t('Голосовое сообщение')}
+        aria-disabled={disabled}
+        aria-valuemin={0}
+        aria-valuemax={Math.ceil(duration)}
+        aria-valuenow={Math.floor(position)}
+        aria-valuetext={`${voiceTime(position)} / ${voiceTime(duration)}`}
+        {...stepKeys(step)}
+        onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+        {...follow}
+        onStartShouldSetResponder={() => true}
+        onResponderGrant={event => {
+          message?.beginPress();
+          excludeSwipe?.();
+          isTakenOver.current = false;
+          scrubber.begin(pointOf(event), event.nativeEvent.pageX - event.nativeEvent.locationX, width);
+        }}
+        onResponderTerminationRequest={event => {
+          // A fast finger is asked for by the row before it has moved here.
+          scrubber.move(pointOf(event));
+          return isTakenOver.current || !scrubber.isDragging();
+        }}
+        onResponderTerminate={() => isTakenOver.current || scrubber.cancel()}
+        style={styles.slider}
+      >
+        <Bars waveform={waveform} played={duration ? position / duration : 0} />
+      </View>
     </View>
   );
 }
@@ -101,8 +121,8 @@ function pointOf({ nativeEvent: { pageX, pageY, touches } }: GestureResponderEve
 }
 
 const styles = StyleSheet.create({
+  area: { flex: 1 },
   slider: {
-    flex: 1,
     height: chatUiSize(44),
     justifyContent: 'center',
     touchAction: 'pan-y',

@@ -42,6 +42,10 @@ export function ComposerActionButton(props: ComposerActionButtonProps) {
   });
   const [gesture] = useState(() => createComposerGesture(() => latest.current));
   const [isPressed, setPressed] = useState(false);
+  /** Where the button begins on the page. */
+  const corner = useRef({ x: 0, y: 0 });
+  const isWithin = ({ nativeEvent: { pageX, pageY } }: GestureResponderEvent, around: number) =>
+    [pageX - corner.current.x, pageY - corner.current.y].every(place => place >= -around && place <= SIZE + around);
 
   const drop = useSteadyHandler(() => {
     gesture.cancel();
@@ -79,6 +83,8 @@ export function ComposerActionButton(props: ComposerActionButtonProps) {
       onStartShouldSetResponder={() => !isOff}
       onResponderGrant={({ nativeEvent }) => {
         if (nativeEvent.touches.length > 1) return;
+        // Later on, a phone tells the place on whatever lies under the finger then.
+        corner.current = { x: nativeEvent.pageX - nativeEvent.locationX, y: nativeEvent.pageY - nativeEvent.locationY };
         setPressed(true);
         gesture.begin(sends);
       }}
@@ -123,15 +129,12 @@ function labelOf({ processing, listening, paused }: ComposerActionButtonProps, s
   return paused ? 'Продолжить аудиозапись' : 'Записать голосовое сообщение';
 }
 
-function isWithin({ nativeEvent: { locationX, locationY } }: GestureResponderEvent, around: number): boolean {
-  return [locationX, locationY].every(place => place >= -around && place <= SIZE + around);
-}
-
 const styles = StyleSheet.create({
   area: {
     width: SIZE,
     height: SIZE,
     borderRadius: SIZE / 2,
+    pointerEvents: 'box-only',
     userSelect: 'none',
     cursor: 'pointer',
     touchAction: 'none',

@@ -170,10 +170,12 @@ function frameSize(room: Size, variant: PhotoVariant): Size {
 
 /** From one touch event to the next: how far the fingers went and spread, and where in the frame they are. */
 type TouchStep = { dx: number; dy: number; scale: number; x: number; y: number };
-type TouchPoint = { pageX: number; pageY: number; x: number; y: number; fingers: number; distance: number };
+type TouchPoint = { pageX: number; pageY: number; fingers: number; distance: number };
 
 function useCropTouch(onStep: (step: TouchStep) => void) {
   const last = useRef<TouchPoint>(undefined);
+  /** Where the frame begins on the page. */
+  const corner = useRef({ x: 0, y: 0 });
   const move = useSteadyHandler((event: GestureResponderEvent) => {
     const before = last.current;
     const point = touchPoint(event);
@@ -185,8 +187,8 @@ function useCropTouch(onStep: (step: TouchStep) => void) {
       dx: point.pageX - before.pageX,
       dy: point.pageY - before.pageY,
       scale: isPinch ? point.distance / before.distance : 1,
-      x: point.x,
-      y: point.y,
+      x: point.pageX - corner.current.x,
+      y: point.pageY - corner.current.y,
     });
   });
   const [responder] = useState(() => {
@@ -198,6 +200,9 @@ function useCropTouch(onStep: (step: TouchStep) => void) {
       onMoveShouldSetResponder: () => true,
       onResponderTerminationRequest: () => false,
       onResponderGrant: (event: GestureResponderEvent) => {
+        const { pageX, pageY, locationX, locationY } = event.nativeEvent;
+        // Later on, a phone tells the place on whatever lies under the finger then.
+        corner.current = { x: pageX - locationX, y: pageY - locationY };
         last.current = touchPoint(event);
       },
       onResponderMove: move,
@@ -210,14 +215,11 @@ function useCropTouch(onStep: (step: TouchStep) => void) {
 
 function touchPoint({ nativeEvent }: GestureResponderEvent): TouchPoint {
   const touches = nativeEvent.touches?.length ? nativeEvent.touches : [nativeEvent];
-  const mean = (member: 'pageX' | 'pageY' | 'locationX' | 'locationY') =>
-    touches.reduce((sum, touch) => sum + touch[member], 0) / touches.length;
+  const mean = (member: 'pageX' | 'pageY') => touches.reduce((sum, touch) => sum + touch[member], 0) / touches.length;
   const [one, other] = touches;
   return {
     pageX: mean('pageX'),
     pageY: mean('pageY'),
-    x: mean('locationX'),
-    y: mean('locationY'),
     fingers: touches.length,
     distance: one && other ? Math.hypot(one.pageX - other.pageX, one.pageY - other.pageY) : 0,
   };
