@@ -52,16 +52,19 @@ export function createAudioPlayer(address: string): AudioPlayer {
 
 let isVoiceAtEar = false;
 
+/** "wanted": people asked for it, or are in a call. */
+export type ShortSound = 'wanted' | 'alert' | 'ringing';
+
 /**
- * To be called before a short sound is played. "wanted": people asked for it, or are in a call. Only such a one is heard in
- * the phone's silent mode. Other apps play on beside it, and grow quieter for "ringing".
+ * To be called before a short sound is played. In the phone's silent mode only a wanted one is heard. Other apps play on
+ * beside it, and grow quieter for ringing, which alone goes on when this one is left.
  */
-export function prepareShortSounds(kind: 'wanted' | 'alert' | 'ringing' = 'wanted'): Promise<void> {
+export function prepareShortSounds(kind: ShortSound = 'wanted'): Promise<void> {
   return setAudioMode({
     // Left out, it turns the loudspeaker on.
     shouldRouteThroughEarpiece: isVoiceAtEar,
     playsInSilentMode: kind === 'wanted',
-    shouldPlayInBackground: false,
+    shouldPlayInBackground: kind === 'ringing',
     interruptionMode: kind === 'ringing' ? 'duckOthers' : 'mixWithOthers',
   });
 }

@@ -56,11 +56,11 @@ export type Notices = {
 
 const VIBRATION = [0, 250, 150, 250];
 
-/** A channel's sound and vibration are fixed once it exists, so there is one for each choice. */
+/** A channel's sound and vibration are fixed once it exists, so there is one for each choice. The settings list them all. */
 async function channelFor({ kind, sound, vibration, stays }: Notice): Promise<string> {
   const id = [kind.id, sound && 'sound', vibration && 'vibration'].filter(Boolean).join('-');
   await setNotificationChannelAsync(id, {
-    name: kind.name,
+    name: [kind.name, sound && '🔊', vibration && '📳'].filter(Boolean).join(' '),
     importance: sound || vibration || stays ? AndroidImportance.HIGH : AndroidImportance.LOW,
     lockscreenVisibility: AndroidNotificationVisibility.PRIVATE,
     ...(!sound && { sound: null }),
@@ -69,6 +69,10 @@ async function channelFor({ kind, sound, vibration, stays }: Notice): Promise<st
   });
   return id;
 }
+
+/** Until then, notices that were shown may still be on their way. */
+let settlesAt = 0;
+const SETTLING_MS = 1000;
 
 const taps: NoticeTap[] = [];
 const tapListeners = createListeners();
@@ -105,13 +109,15 @@ export const notices: Notices = {
   },
   ask: async () => (await requestPermissionsAsync()).granted,
   async show(notice) {
-    const { id, title, body, sound, vibration, data } = notice;
+    const { id, title, body, sound, vibration, stays, data } = notice;
     setNotificationHandler({ handleNotification: async () => ALWAYS });
     await scheduleNotificationAsync({
       identifier: id,
-      content: { title, body, data, sound, ...(vibration && { vibrate: VIBRATION }) },
+      // A phone shows nothing on top that neither sounds nor vibrates, be it for no time at all.
+      content: { title, body, data, sound, ...((vibration || stays) && { vibrate: vibration ? VIBRATION : [0] }) },
       trigger: { channelId: await channelFor(notice) },
     });
+    settlesAt = Date.now() + SETTLING_MS;
   },
   async shown() {
     const presented = await getPresentedNotificationsAsync();
@@ -121,7 +127,11 @@ export const notices: Notices = {
     }));
   },
   async withdraw(ids) {
-    for (const id of ids) await dismissNotificationAsync(id);
+    for (const id of ids) {
+      // Withdrawn on its way, it would be shown for good. No timer: out of sight they stand still.
+      while (Date.now() < settlesAt && !(await notices.shown()).some(shown => shown.id === id));
+      await dismissNotificationAsync(id);
+    }
   },
   async takeTap() {
     listen();

@@ -1,6 +1,7 @@
 import { silencePlayback } from '@/basics/playback-claim';
 import { type AudioPlayer, createAudioPlayer, prepareShortSounds } from '@/platform/audio-player';
 import { incomingSound } from '@/platform/incoming-sound';
+import { type RepeatedSound, repeatSound } from '@/platform/repeated-sound';
 import { stopVibration, vibrate } from '@/platform/vibration';
 import type { AndroidRuntime } from '../android-runtime';
 import { callTone } from './call-tones';
@@ -111,9 +112,9 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
       silence();
       silencePlayback();
       if (sound) {
+        const hearing = kind === 'incoming' ? 'ringing' : 'wanted';
         const start = (address: string, pause: number, failed?: () => void) => {
-          const sound = repeat(address, kind === 'incoming' ? 'ringing' : 'wanted', pause, failed);
-          ring = { sound, kind, preferred };
+          ring = { sound: repeatSound(address, hearing, pause, failed), kind, preferred };
           setRingVolume();
         };
         const startTone = () => {
@@ -133,50 +134,4 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
     playAlert,
     stopAlert: async () => endAlert(),
   };
-}
-
-type RepeatedSound = { setVolume(volume: number): void; stop(): void };
-
-/**
- * Plays a file again and again, with that silence in milliseconds between. A browser refuses sound until its page is
- * touched: then the next try is heard. `failed`: the file can't be played at all.
- */
-function repeat(
-  address: string,
-  kind: Parameters<typeof prepareShortSounds>[0],
-  silence: number,
-  failed?: () => void,
-): RepeatedSound {
-  const player = createAudioPlayer(address);
-  let next: ReturnType<typeof setTimeout> | undefined;
-  let isStopped = false;
-  const playLater = () => {
-    clearTimeout(next);
-    if (!isStopped) next = setTimeout(play, silence);
-  };
-  const play = async () => {
-    try {
-      await prepareShortSounds(kind);
-      if (!isStopped) await player.play();
-    } catch {
-      playLater();
-    }
-  };
-  const unwatch = player.watch(({ hasEnded, hasFailed }) => {
-    if (hasFailed && failed) {
-      stop();
-      failed();
-    } else if (hasEnded) {
-      playLater();
-    }
-  });
-  function stop() {
-    isStopped = true;
-    clearTimeout(next);
-    unwatch();
-    player.pause();
-    player.release();
-  }
-  void play();
-  return { setVolume: player.setVolume, stop };
 }
