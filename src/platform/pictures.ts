@@ -54,11 +54,19 @@ export const pictures: Pictures = {
       if (cut) context.crop({ originX: cut.x, originY: cut.y, width: cut.width, height: cut.height });
       const drawn = await context.resize(size).renderAsync();
       held.push(drawn);
-      const saved = await drawn.saveAsync({ format: FORMATS[format], compress: quality });
-      await files.move(saved.uri, target);
+      const { uri: saved } = await drawn.saveAsync({ format: FORMATS[format], compress: quality });
+      await files.move(saved, target);
+      if (format === 'image/jpeg' && !(await isWholeJpeg(target))) throw new Error('No space left on device');
       return { width: drawn.width, height: drawn.height, source };
     } finally {
       for (const picture of held) picture.release();
     }
   },
 };
+
+/** On a full disk the library writes a part of the picture, and says nothing. */
+async function isWholeJpeg(uri: string): Promise<boolean> {
+  const file = await files.info(uri);
+  const [mark, end] = await files.read(uri, Math.max(0, (file?.size ?? 0) - 2));
+  return mark === 0xff && end === 0xd9;
+}
