@@ -2,6 +2,8 @@ import { useLayoutEffect, useRef } from 'react';
 import { elementOf } from './video-player.web';
 import type { VideoViewProps } from './video-view';
 
+export const CONTROLS_FILL_SCREEN = true;
+
 export function VideoView({ player, fit, hasControls = false }: VideoViewProps) {
   const place = useRef<HTMLDivElement>(null);
   const element = elementOf(player);

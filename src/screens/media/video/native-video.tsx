@@ -11,6 +11,7 @@ import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { ControlledVideo } from './controlled-video';
 import { RoundControls } from './round-controls';
 import { type OpenVideo, useVideo } from './use-video';
 
@@ -94,16 +95,11 @@ function Video(props: NativeVideoProps) {
   useToggle(props.toggleRef, video);
   useViewerPlayback(props.viewerPlayback, video, status, duration);
 
-  const hasControls = !(preview || round || inline || props.viewerPlayback);
+  const hasControls = !(preview || round || inline || props.viewerPlayback || status.hasFailed);
+  const Picture = hasControls ? ControlledVideo : VideoView;
   return (
     <View style={[StyleSheet.absoluteFill, round && styles.round, styles.through]}>
-      {video && (
-        <VideoView
-          player={video.player}
-          fit={props.contentFit ?? (round ? 'cover' : 'contain')}
-          hasControls={hasControls && !status.hasFailed}
-        />
-      )}
+      {video && <Picture player={video.player} fit={props.contentFit ?? (round ? 'cover' : 'contain')} />}
       {isRoundPlay && video && (
         <RoundControls
           status={status}
