@@ -1,4 +1,4 @@
-import { ImageManipulator, SaveFormat } from 'expo-image-manipulator';
+import { ImageManipulator, type ImageRef, SaveFormat } from 'expo-image-manipulator';
 import { fittedSize, type Size } from '@/basics/fitted-size';
 import { type PictureHeader, readPictureHeader } from '@/basics/picture-header';
 import { files } from './files';
@@ -24,11 +24,16 @@ export type PictureOrder = {
 export type Pictures = {
   /** From the header alone. */
   inspect(uri: string): Promise<PictureHeader | null>;
-  /** Writes the copy to `target`. `source` is the size of the whole upright picture. */
-  redraw(uri: string, target: string, order: PictureOrder): Promise<Size & { source: Size }>;
+  /**
+   * Writes the copy to `target`. `source` is the size of the whole upright picture. In a JPEG, what could be seen through is
+   * white. A phone makes it black, and says so by `isBlackened`.
+   */
+  redraw(uri: string, target: string, order: PictureOrder): Promise<Size & { source: Size; isBlackened?: boolean }>;
 };
 
 const FORMATS = { 'image/jpeg': SaveFormat.JPEG, 'image/png': SaveFormat.PNG, 'image/webp': SaveFormat.WEBP };
+
+const SEE_THROUGH: readonly string[] = ['image/png', 'image/webp', 'image/gif'];
 
 const inspect = (uri: string) => readPictureHeader((start, length) => files.read(uri, start, length));
 
@@ -57,7 +62,8 @@ export const pictures: Pictures = {
       const { uri: saved } = await drawn.saveAsync({ format: FORMATS[format], compress: quality });
       await files.move(saved, target);
       if (format === 'image/jpeg' && !(await isWholeJpeg(target))) throw new Error('No space left on device');
-      return { width: drawn.width, height: drawn.height, source };
+      const isBlackened = format === 'image/jpeg' && SEE_THROUGH.includes(header.mime) && (await isSeenThrough(drawn));
+      return { width: drawn.width, height: drawn.height, source, isBlackened };
     } finally {
       for (const picture of held) picture.release();
     }
@@ -69,4 +75,12 @@ async function isWholeJpeg(uri: string): Promise<boolean> {
   const file = await files.info(uri);
   const [mark, end] = await files.read(uri, Math.max(0, (file?.size ?? 0) - 2));
   return mark === 0xff && end === 0xd9;
+}
+
+/** Most pictures that could be seen through can't. The writer of WebP looks at all points, and marks those that can. */
+async function isSeenThrough(drawn: ImageRef): Promise<boolean> {
+  const { uri } = await drawn.saveAsync({ format: SaveFormat.WEBP, compress: 0 });
+  const start = await files.read(uri, 0, 21);
+  await files.remove(uri);
+  return String.fromCharCode(...start.subarray(12, 16)) === 'VP8X' && (start[20]! & 0x10) !== 0;
 }

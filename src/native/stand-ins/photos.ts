@@ -20,8 +20,13 @@ export const photoStandIn: Pick<PreparationModule, 'prepareImageWithLimit'> = {
           if (/no space left/i.test(error.message)) throw error;
           throw new Error(error.message === 'PICTURE_TOO_LARGE' ? BEYOND_LIMITS : FAILED);
         });
+      const isSmallEnough = Math.max(header.width, header.height) <= maxEdge;
+      if (drawn.isBlackened && isSmallEnough && sourceBytes <= outputMaxBytes) {
+        await files.remove(target);
+        return { ...drawn.source, uri: source, mime, retainedOriginal: true };
+      }
       let bytes = await sizeOf(target);
-      if (bytes >= sourceBytes && header.mime === 'image/jpeg' && Math.max(header.width, header.height) <= maxEdge) {
+      if (bytes >= sourceBytes && header.mime === 'image/jpeg' && isSmallEnough) {
         // Callers would rather send the source, with the place in it.
         const bare = withoutNotes(await files.read(source));
         if (bare) {
