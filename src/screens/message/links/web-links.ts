@@ -8,7 +8,9 @@ const MOST_LINKS = 100;
 
 const RUN = String.raw`[^\s"<>${'`'}\p{Cs}]`;
 const SIGN = String.raw`[\p{L}\p{N}]`;
-const LABEL = String.raw`${SIGN}(?:[\p{L}\p{N}-]{0,61}${SIGN})?`;
+const HOST = String.raw`[\p{L}\p{N}.-]`;
+// Without a loop inside: the phone's engine would take minutes for two long words with a full stop between them.
+const LABEL = String.raw`${SIGN}[\p{L}\p{N}-]{0,62}`;
 /**
  * How an address without "www." ends. Any other words around a full stop are two sentences without a blank, and the server,
  * which is asked what stands behind an address, mustn't learn of them. Capital letters are no ending, either.
@@ -21,9 +23,10 @@ const ENDINGS = [
 const FORMS = [
   `[Hh][Tt][Tt][Pp][Ss]?://${RUN}+`,
   String.raw`[Ww]{3}\.${SIGN}${RUN}*`,
-  String.raw`(?:${LABEL}\.)+(?:${ENDINGS})(?![\p{L}\p{N}-])(?::[0-9]{1,5})?(?:[#/?]${RUN}*)?`,
+  String.raw`(?!${HOST}*-\.)(?:${LABEL}\.)+(?:${ENDINGS})(?![\p{L}\p{N}-])(?::[0-9]{1,5})?(?:[#/?]${RUN}*)?`,
 ];
-const LINK = new RegExp(FORMS.join('|'), 'gu');
+// Any other word is passed over whole: a search from each of its letters would take long.
+const LINK = new RegExp(`(${FORMS.join('|')})|${HOST}+`, 'gu');
 /** An address glued to one of these is part of something else: a mail address, a file, another scheme. */
 const GLUED_BEFORE = /[\p{L}\p{N}\-./:@_]$/u;
 const GLUED_AFTER = /^[\p{L}\p{N}\-@_]/u;
@@ -36,8 +39,8 @@ export function webLinks(text: unknown): WebLinkMatch[] {
   // Most texts hold none, and to find that out with the pattern takes long.
   if (typeof text !== 'string' || text.length > LONGEST_TEXT || !/[.:]/.test(text)) return [];
   const links: WebLinkMatch[] = [];
-  for (const { 0: found, index: start } of text.matchAll(LINK)) {
-    if (GLUED_BEFORE.test(text.slice(Math.max(0, start - 2), start))) continue;
+  for (const { 1: found, index: start } of text.matchAll(LINK)) {
+    if (!found || GLUED_BEFORE.test(text.slice(Math.max(0, start - 2), start))) continue;
     const link = trimSentenceEnd(found);
     const end = start + link.length;
     if (GLUED_AFTER.test(text.slice(end, end + 2))) continue;
