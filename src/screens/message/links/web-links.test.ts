@@ -26,7 +26,7 @@ test.each<[string, string[]]>([
   ['see WWW.a.example.', ['WWW.a.example']],
   ['(a.com/x_(y))', ['a.com/x_(y)']],
   ['«a.com», b.co.uk… и пример.рф?', ['a.com', 'b.co.uk', 'пример.рф']],
-  ['a-b.com, a-.com', ['a-b.com']],
+  ['a-b.com, a-.com, t.me/anna', ['a-b.com', 't.me/anna']],
   ['Была у врача.беременность подтвердилась. Call Anna.It is urgent', []],
   ['rivu.ru.Там всё', ['rivu.ru']],
   ['anna@a.com, ftp://a.com, x/a.com, 3.14, www.-a', []],

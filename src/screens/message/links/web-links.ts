@@ -11,14 +11,17 @@ const SIGN = String.raw`[\p{L}\p{N}]`;
 const HOST = String.raw`[\p{L}\p{N}.-]`;
 // Without a loop inside: the phone's engine would take minutes for two long words with a full stop between them.
 const LABEL = String.raw`${SIGN}[\p{L}\p{N}-]{0,62}`;
+/** Endings that are words as well. */
+const WORDS = 'app|at|au|be|by|ca|de|es|eu|il|info|io|it|lu|me|su|tv';
 /**
- * How an address without "www." ends. Any other words around a full stop are two sentences without a blank, and the server,
- * which is asked what stands behind an address, mustn't learn of them. Capital letters are no ending, either.
+ * How an address without "www." ends. Any other words around a full stop are two sentences without a blank. Capital letters
+ * are no ending, either.
  */
 // untranslated: the same in every language
 const ENDINGS = [
-  'com|net|org|info|biz|edu|gov|app|dev|io|tv|eu',
-  'ru|рф|su|by|ua|kz|uz|ge|lt|lv|ee|de|at|ch|fr|be|lu|it|es|pt|uk|ie|nl|pl|cz|sk|hu|ro|bg|gr|tr|il|ca|au|jp|cn',
+  WORDS,
+  'com|net|org|biz|edu|gov|dev',
+  'ru|рф|ua|kz|uz|ge|lt|lv|ee|ch|fr|pt|uk|ie|nl|pl|cz|sk|hu|ro|bg|gr|tr|jp|cn',
 ].join('|');
 const FORMS = [
   `[Hh][Tt][Tt][Pp][Ss]?://${RUN}+`,
@@ -30,6 +33,7 @@ const LINK = new RegExp(`(${FORMS.join('|')})|${HOST}+`, 'gu');
 /** An address glued to one of these is part of something else: a mail address, a file, another scheme. */
 const GLUED_BEFORE = /[\p{L}\p{N}\-./:@_]$/u;
 const GLUED_AFTER = /^[\p{L}\p{N}\-@_]/u;
+const MAYBE_WORDS = new RegExp(String.raw`^(?!www\.)[^/:?#]+\.(?:${WORDS})$`, 'i');
 
 const SENTENCE_END = "!',.:;?»،؛؟’”…›";
 const BRACKETS: { [closing: string]: string } = { ')': '(', ']': '[', '}': '{' };
@@ -51,6 +55,9 @@ export function webLinks(text: unknown): WebLinkMatch[] {
   }
   return links;
 }
+
+/** Whether an address may be two sentences without a blank: "I am ill.it hurts". */
+export const maybeWords = ({ text }: WebLinkMatch): boolean => MAYBE_WORDS.test(text);
 
 /** Takes off the punctuation of the sentence around an address, and closing brackets that it doesn't open itself. */
 export function trimSentenceEnd(candidate: string): string {

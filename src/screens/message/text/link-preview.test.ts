@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { parseLinkPreview } from './link-preview';
+import { firstPreviewUrl, parseLinkPreview } from './link-preview';
 import { createPreviewCache } from './preview-cache';
 
 afterEach(() => void vi.useRealTimers());
@@ -27,6 +27,15 @@ test.each([
   ['no answer', null, null],
 ])('%s', (_, answer, preview) => {
   expect(parseLinkPreview(answer, url)).toEqual(preview);
+});
+
+test.each([
+  ['a.com or b.com', 'https://a.com/'],
+  ['I am ill.it hurts. Ich bin krank.es tut weh. Je suis malade.il le sait. Sono malata.io lo so', undefined],
+  ['I am ill.it hurts, says www.a.it', 'https://www.a.it/'],
+  ['a.it/b', 'https://a.it/b'],
+])('the server is asked for an address in “%s”, and never for words', (text, asked) => {
+  expect(firstPreviewUrl(text)).toBe(asked);
 });
 
 test('one address is asked for once, and again when the answer is old', async () => {

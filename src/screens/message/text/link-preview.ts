@@ -1,7 +1,7 @@
 import { isRecord, isTextWithin } from '@/basics/record-checks';
 import { isModestPicture } from '@/core/formats/profile-fields';
 import { safeWebUrl } from '../links/safe-web-url';
-import { webLinks } from '../links/web-links';
+import { maybeWords, webLinks } from '../links/web-links';
 
 export type LinkPreview = {
   /** The address in the message, never the one that the server names. */
@@ -15,9 +15,9 @@ export type LinkPreview = {
 const LONGEST_IMAGE = 700_000;
 const IMAGE = /^data:image\/(?:png|jpeg|webp);base64,[a-z0-9+/]+=*$/i;
 
-/** Only the first address of a text gets a preview. */
+/** Only the first address of a text gets a preview. The server is asked what stands there, and mustn't learn of mere words. */
 export function firstPreviewUrl(text: string): string | undefined {
-  return webLinks(text)[0]?.url;
+  return webLinks(text).find(link => !maybeWords(link))?.url;
 }
 
 /** What the server found at `url`; null for an answer that is about something else, or says nothing. */
