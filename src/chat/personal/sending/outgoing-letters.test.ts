@@ -79,8 +79,10 @@ test('without a connection a letter waits, with the reason, and two callers send
   await expect(chat.letters.sendSocial(content)).rejects.toThrow('Сначала подключите VPS.');
   const id = (await letters())[0]!.id;
   expect(chat.letters.socialSendError(id)).toContain('Конверт остался на устройстве.');
+  const retries = [chat.letters.retrySocial(id), chat.letters.retrySocial(id)];
+  // Not too late.
   connect();
-  await Promise.all([chat.letters.retrySocial(id), chat.letters.retrySocial(id)]);
+  await Promise.all(retries);
   await chat.letters.retrySocial(id);
   expect(server.send).toHaveBeenCalledOnce();
   expect(chat.letters.socialSendError(id)).toBeUndefined();

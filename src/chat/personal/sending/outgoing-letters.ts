@@ -75,10 +75,11 @@ export class OutgoingLetters {
 
 async function transmitSocial(chat: LetterSendingChat, id: string): Promise<void> {
   chat.assertOpen();
-  const { identity, peer, server } = chat;
+  const { identity, peer } = chat;
   const letter = await findOwn(chat, id);
   if (letter?.status !== 'pending' || letter.secureFailure || letter.declinedAt) return;
   if (await envelopeWithdrawalPending(identity, peer, id, letter.secureRoom !== undefined, true)) return;
+  const { server } = chat;
   if (!server) throw new Error('Сначала подключите VPS. Конверт остался на устройстве.');
   if (!(await announce(chat, server, letter))) return;
   try {
