@@ -10,6 +10,7 @@ type Device = {
   files: typeof import('@/platform/files').files;
   singleTab: typeof import('@/platform/single-tab').singleTab;
   blobs: import('@/native/media-module').BlobStoreModule;
+  table: import('@/native/stand-ins/blob-table').BlobTable;
 };
 declare const device: Device;
 
@@ -21,7 +22,8 @@ const loadDevice = (page: Page) =>
     export { secrets } from '@/platform/secrets';
     export { files } from '@/platform/files';
     export { singleTab } from '@/platform/single-tab';
-    export { blobStoreStandIn as blobs } from '@/native/stand-ins/blob-store';`,
+    export { blobStoreStandIn as blobs } from '@/native/stand-ins/blob-store';
+    export { blobTable as table } from '@/native/stand-ins/blob-table';`,
   );
 
 browserTest('what the device keeps is the same after a new start', async ({ open }) => {
@@ -90,11 +92,23 @@ browserTest('a change that rests on another text is refused whole, and both tabs
     const results = [await replace(long('1'), null), await replace('2', null), await replace(long('2'), long('0'))];
     const kept = (await store.multiGet(['list', 'page 1'])).map(([key, text]) => [key, text === long('1')]);
     const last = await replace('3', long('1'));
+    const { table } = device;
+    await table.change('secure-engine', 'head', () => ({ write: 'old', answer: undefined }));
+    const change = (text: string, known: string) =>
+      table.write(
+        'secure-engine',
+        [
+          ['head', text],
+          ['more', text],
+        ],
+        ['head', known],
+      );
+    const changes = [await change('a', 'other'), await change('b', 'old'), await table.get('secure-engine', 'more')];
     const request = indexedDB.open('rivu-store');
     await new Promise(done => (request.onsuccess = done));
     const all = request.result.transaction('values').objectStore('values').getAllKeys();
     await new Promise(done => (all.onsuccess = done));
-    return { results, kept, last, onDisk: all.result, told: told.length };
+    return { results, kept, last, changes, onDisk: all.result, told: told.length };
   });
   expect(seen).toEqual({
     results: [true, false, false],
@@ -103,6 +117,7 @@ browserTest('a change that rests on another text is refused whole, and both tabs
       ['page 1', true],
     ],
     last: true,
+    changes: [false, true, 'b'],
     onDisk: ['list'],
     told: 8,
   });

@@ -1,5 +1,5 @@
 import type { SQLiteDatabase } from 'expo-sqlite';
-import { databaseFile } from './database-file';
+import { databaseFile, writeAtOnce } from './database-file';
 import { allWrites } from './key-value-writes';
 
 /** A null text removes the key. */
@@ -80,16 +80,10 @@ async function write(changes: readonly KeyValueChange[], condition?: KeyValueCha
       await db.runAsync(statements[0]!.sql, statements[0]!.values);
       return true;
     }
-    await db.execAsync('BEGIN');
-    try {
+    await writeAtOnce(db, async () => {
       for (const { sql, values } of statements) await db.runAsync(sql, values);
-      await db.execAsync('COMMIT');
-      return true;
-    } catch (failure) {
-      // A full disk has ended the transaction already.
-      await db.execAsync('ROLLBACK').catch(() => {});
-      throw failure;
-    }
+    });
+    return true;
   });
 }
 

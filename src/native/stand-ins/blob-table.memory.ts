@@ -18,6 +18,14 @@ export function createMemoryBlobTable(): BlobTable & { held: Map<string, string 
       if (write !== undefined) held.set(`${namespace} ${key}`, write);
       return answer;
     },
+    async write(namespace, changes, [known, text]) {
+      if (held.get(`${namespace} ${known}`) !== text) return false;
+      for (const [key, value] of changes) {
+        if (value === null) held.delete(`${namespace} ${key}`);
+        else held.set(`${namespace} ${key}`, value);
+      }
+      return true;
+    },
     async removePrefix(namespace, prefix) {
       for (const name of held.keys()) if (name.startsWith(`${namespace} ${prefix}`)) held.delete(name);
     },

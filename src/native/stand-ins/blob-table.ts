@@ -1,5 +1,6 @@
 import type { SQLiteDatabase } from 'expo-sqlite';
-import { databaseFile } from '@/platform/database-file';
+import { databaseFile, writeAtOnce } from '@/platform/database-file';
+import type { KeyValueChange } from '@/platform/key-value-store';
 import type { BlobNamespace } from '../media-module';
 
 /** What stands under a key. A removed key is remembered as `removed`. */
@@ -20,6 +21,15 @@ export type BlobTable = {
     key: string,
     decide: (held: HeldBlob) => BlobDecision<Answer>,
   ): Promise<Answer>;
+  /**
+   * All changes at once, where null forgets a key. False when the key of `condition` has another text by now: then nothing
+   * was written.
+   */
+  write(
+    namespace: TableNamespace,
+    changes: readonly KeyValueChange[],
+    condition: readonly [key: string, text: string],
+  ): Promise<boolean>;
   /** Forgets the removed keys, too. */
   removePrefix(namespace: TableNamespace, prefix: string): Promise<void>;
 };
@@ -44,6 +54,10 @@ async function read(db: SQLiteDatabase, namespace: TableNamespace, key: string):
   return row.value === null ? { kind: 'removed' } : { kind: 'value', value: row.value };
 }
 
+async function write(db: SQLiteDatabase, namespace: TableNamespace, key: string, value: string | null): Promise<void> {
+  await db.runAsync('INSERT OR REPLACE INTO blobs (namespace, key, value) VALUES (?, ?, ?)', namespace, key, value);
+}
+
 export const blobTable: BlobTable = {
   get: (namespace, key) =>
     step(async db => {
@@ -62,16 +76,21 @@ export const blobTable: BlobTable = {
     }),
   change: (namespace, key, decide) =>
     step(async db => {
-      const { write, answer } = decide(await read(db, namespace, key));
-      if (write !== undefined) {
-        await db.runAsync(
-          'INSERT OR REPLACE INTO blobs (namespace, key, value) VALUES (?, ?, ?)',
-          namespace,
-          key,
-          write,
-        );
-      }
+      const { write: value, answer } = decide(await read(db, namespace, key));
+      if (value !== undefined) await write(db, namespace, key, value);
       return answer;
+    }),
+  write: (namespace, changes, [known, text]) =>
+    step(async db => {
+      const held = await read(db, namespace, known);
+      if (held.kind !== 'value' || held.value !== text) return false;
+      await writeAtOnce(db, async () => {
+        for (const [key, value] of changes) {
+          if (value !== null) await write(db, namespace, key, value);
+          else await db.runAsync('DELETE FROM blobs WHERE namespace = ? AND key = ?', namespace, key);
+        }
+      });
+      return true;
     }),
   removePrefix: (namespace, prefix) =>
     step(async db => {

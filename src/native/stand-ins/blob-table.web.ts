@@ -52,6 +52,17 @@ export const blobTable: BlobTable = {
       await promisifyRequest(blobs.transaction);
       return answer;
     }),
+  write: (namespace, changes, [known, text]) =>
+    store('readwrite', async blobs => {
+      if ((await promisifyRequest<unknown>(blobs.get(textKey(namespace, known)))) !== text) return false;
+      for (const [key, value] of changes) {
+        blobs.delete(removedKey(namespace, key));
+        if (value === null) blobs.delete(textKey(namespace, key));
+        else blobs.put(value, textKey(namespace, key));
+      }
+      await promisifyRequest(blobs.transaction);
+      return true;
+    }),
   removePrefix: (namespace, prefix) =>
     store('readwrite', async blobs => {
       for (const place of [textKey, removedKey]) {
