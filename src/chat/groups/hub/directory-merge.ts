@@ -7,7 +7,7 @@ import {
   parseGroupSecureLifecycle,
 } from '@/model/messages/groups/group-record';
 import { sameRecord } from '@/model/messages/history-lists';
-import type { SecureLifecycleStatus } from '@/secure/protocol/records/public-state';
+import type { SecureLifecycleStatus } from '@/native/secure-engine/records';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 
 /** A group as this device stores it. */

@@ -1,13 +1,13 @@
 import { isIdentifier } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import type { Group } from '@/model/messages/groups/group-record';
+import type { SecureLifecycleStatus } from '@/native/secure-engine/records';
 import {
   approveSecureGroupLifecycle,
   type SecureGroupChange,
   type SecureGroupSession,
   secureMessagingSession,
 } from '@/secure/protocol/chat/group-session';
-import type { SecureLifecycleStatus } from '@/secure/protocol/records/public-state';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import type { GroupHub } from '../hub/group-hub';
 import { forgetAction, keepAction } from './kept-action';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { device as phone } from '@/core/crypto/profile/device.fixture';
+import type { SecureLifecycleStatus } from '@/native/secure-engine/records';
 import type { SecureGroupChange, SecurePolicyCheckpoint } from '@/secure/protocol/chat/group-session';
-import type { SecureLifecycleStatus } from '@/secure/protocol/records/public-state';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { groupOf, idOf, newGroupChat, newPerson } from '../groups.fixture';
 

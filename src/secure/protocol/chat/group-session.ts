@@ -1,5 +1,5 @@
+import type { SecureLifecycleStatus, SecureMember, SecurePolicy } from '@/native/secure-engine/records';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
-import type { SecureLifecycleStatus, SecureMember, SecurePolicy } from '../records/public-state';
 import { chatFailure } from './target';
 
 /** The members of a room at one moment. */

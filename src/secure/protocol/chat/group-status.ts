@@ -1,7 +1,7 @@
 import { isIdentifier } from '@/basics/record-checks';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
+import type { SecureLifecycleStatus } from '@/native/secure-engine/records';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
-import type { SecureLifecycleStatus } from '../records/public-state';
 import { readEngineStatus } from './active-rule';
 import { chatFailure } from './target';
 

@@ -1,7 +1,8 @@
 import { isIdentifier } from '@/basics/record-checks';
 import { pairEpoch } from '@/core/storage/history/pair-state';
+import type { SecureChatContext } from '@/native/secure-engine/records';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
-import { type SecureChatContext, secureContextKey, secureInitialPeerEpoch } from '../trust/chat-context';
+import { secureContextKey, secureInitialPeerEpoch } from '../trust/chat-context';
 
 /** How a chat names itself. `epoch` is the pairing that it was opened in. */
 export type SecureChatTarget =

@@ -50,7 +50,7 @@ test.each([
   [() => secureMessaging.status(owner.replaceAll('1', 'A')), 'INVALID_SECURE_DEVICE'],
   [() => secureMessaging.pending(owner, ''), 'INVALID_SECURE_DEVICE'],
   [() => secureMessaging.beginChallenge(owner, instance, id), 'INVALID_SECURE_DEVICE'],
-  [() => secureMessaging.execute(owner, instance, 1.5, {}), 'INVALID_SECURE_REVISION'],
+  [() => secureMessaging.execute(owner, instance, 1.5, { op: 'status' }), 'INVALID_SECURE_REVISION'],
 ])('it is never asked about nonsense (%#)', async (call, failure) => {
   await expect(call()).rejects.toThrow(failure);
   expect(answer).not.toHaveBeenCalled();

@@ -1,16 +1,23 @@
 import { isHex, isIntegerWithin } from '@/basics/record-checks';
+import type {
+  QueuedOutboxJob,
+  SecureInitialTrust,
+  SecureOperation,
+  SecurePublicState,
+  SecureRecoverableSend,
+  SecureRecoveryArchiveRecord,
+  SecureRecoveryGuard,
+  SecureRelayEntry,
+} from '@/native/secure-engine/records';
 import {
   readSecureMessagingStatus,
   type SecureMessagingStatus,
   secureMessagingModule,
 } from '@/native/secure-messaging';
 import { secureOwner } from '../records/identifiers';
-import type { SecureOutboxJob, SecurePublicState } from '../records/public-state';
 
 /** Where an operation has led. The next one names this instance and revision. */
 export type SecureEngineResult = { instance: string; revision: number; public: SecurePublicState };
-
-export type QueuedOutboxJob = SecureOutboxJob & { queueId: string };
 
 export type QueueDisposition = 'published' | 'accepted-original' | 'retired';
 
@@ -37,10 +44,10 @@ export const secureMessaging = {
     owner: string,
     instance: string,
     revision: number,
-    operation: object,
-    trust?: object,
+    operation: SecureOperation,
+    trust?: SecureInitialTrust,
     relayPosition?: { room: string; seq: number },
-    recoveryGuard?: object,
+    recoveryGuard?: SecureRecoveryGuard,
   ): Promise<SecureEngineResult> {
     checkInstance(owner, instance);
     checkRevision(revision);
@@ -85,12 +92,12 @@ export const secureMessaging = {
     await secureMessagingModule().acknowledge(owner, instance, queueId, archive, disposition);
   },
 
-  async recoverable(owner: string, instance: string, room?: string): Promise<unknown[]> {
+  async recoverable(owner: string, instance: string, room?: string): Promise<SecureRecoverableSend[]> {
     checkInstance(owner, instance);
     return JSON.parse(await secureMessagingModule().recoverable(owner, instance, room ?? null));
   },
 
-  async recoveryArchive(owner: string, instance: string): Promise<unknown[]> {
+  async recoveryArchive(owner: string, instance: string): Promise<SecureRecoveryArchiveRecord[]> {
     checkInstance(owner, instance);
     return JSON.parse(await secureMessagingModule().recoveryArchive(owner, instance));
   },
@@ -114,7 +121,7 @@ export const secureMessaging = {
   },
 };
 
-async function pending(owner: string, instance: string, archive: true, room?: string): Promise<unknown[]>;
+async function pending(owner: string, instance: string, archive: true, room?: string): Promise<SecureRelayEntry[]>;
 async function pending(owner: string, instance: string, archive?: false, room?: string): Promise<QueuedOutboxJob[]>;
 async function pending(owner: string, instance: string, archive = false, room?: string): Promise<unknown[]> {
   checkInstance(owner, instance);

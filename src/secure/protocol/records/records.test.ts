@@ -1,8 +1,16 @@
 import { describe, expect, test } from 'vitest';
 import { secureContextKey, secureConversationId, secureInitialPeerEpoch } from '../trust/chat-context';
+import { secureDeviceFingerprint } from '../trust/device-card';
 import { secureCanonical } from './canonical-json';
 import { secureId, secureOwner, secureQueueHandle } from './identifiers';
 import { securePublic } from './public-state';
+import {
+  parseSecureInvitationGrant,
+  parseSecureProtocolRecoveryIndex,
+  parseSecureRecoveryGuard,
+  parseSecureRecoveryReceipt,
+} from './recovery-records';
+import { strictSecureWire } from './wire';
 
 const [one, two] = ['1'.repeat(64), '2'.repeat(64)] as const;
 const id = 'b'.repeat(32);
@@ -34,6 +42,8 @@ test('identifiers that other devices derive too', async () => {
   const peer = { kind: 'peer', accounts: [two, one], pairEpoch } as const;
   expect(secureConversationId(peer)).toMatch(/^03c9f106d2935781/);
   expect(secureContextKey(peer)).toBe(`p:${one}:${two}:${pairEpoch}`);
+  const device = { account: one, accountId: 'a'.repeat(32), device: id, signatureKey: two };
+  expect(secureDeviceFingerprint(device)).toMatch(/^82e49573344b8db0/);
   expect(() => secureContextKey({ ...peer, accounts: [one, one] })).toThrow('Не удалось подтвердить');
 });
 
@@ -129,5 +139,102 @@ describe('the public state of the engine', () => {
     [{ replacement: { ...replacement, oldAnchor: '5'.repeat(128) } }, 'INVALID_SECURE_RECOVERY'],
   ])('one wrong member refuses it (%#)', (members, failure = 'INVALID_SECURE_PUBLIC') => {
     expect(check(members)).toThrow(failure);
+  });
+});
+
+test('a wire has one form', () => {
+  expect(strictSecureWire('QQ==')).toEqual(Uint8Array.of(65));
+  for (const wrong of ['', 'QQ', 'QR==', 'Q Q=', 'A'.repeat(2_097_156)]) {
+    expect(() => strictSecureWire(wrong)).toThrow('INVALID_SECURE_RECOVERY');
+  }
+});
+
+describe('records of a recovery', () => {
+  const anchor = '5'.repeat(128);
+  const attempt = { generation: 1, id, replaces: anchor };
+  const old = { operation: id, oldQueueId: id, oldWireDigest: one, epoch: 1, policyDigest: one };
+  const receipt = {
+    v: 3,
+    owner: one,
+    instance: id,
+    kind: 'application',
+    room: one,
+    device: id,
+    oldWireId: id,
+    oldEpoch: 1,
+    disposition: 'retired',
+    logicalId: id,
+    ...old,
+  };
+  const { logicalId, ...bare } = receipt;
+  const next = { newQueueId: id, newWireId: id, newWireDigest: one };
+  const replaced = {
+    ...bare,
+    ...next,
+    kind: 'welcome',
+    disposition: 'superseded',
+    previousAnchor: anchor,
+    newAnchor: anchor,
+  };
+  const grant = {
+    ok: true,
+    room: one,
+    operation: id,
+    grant: one,
+    oldAnchor: anchor,
+    attempt,
+    policyDigest: one,
+    duplicate: false,
+  };
+  const guard = { v: 3, kind: 'application', ...old };
+  const row = { id: `${id}:${id}`, digest: one, bytes: 6_291_456, ready: true };
+  const rows = (count: number, change = {}) =>
+    Array.from({ length: count }, (_, at) => ({ ...row, id: `${id}:${String(at).padStart(32, '0')}`, ...change }));
+
+  test.each<[(value: unknown, owner?: string) => unknown, object, object[]]>([
+    [
+      parseSecureRecoveryReceipt,
+      receipt,
+      [
+        { ...receipt, newWireId: id },
+        { ...receipt, attempt },
+        { ...bare },
+        { ...receipt, kind: 'commit' },
+        { ...receipt, owner: two },
+      ],
+    ],
+    [
+      parseSecureRecoveryReceipt,
+      { ...replaced, attempt },
+      [replaced, { ...replaced, attempt, kind: 'commit' }, { ...replaced, attempt, newWireDigest: undefined }],
+    ],
+    [
+      parseSecureInvitationGrant,
+      grant,
+      [
+        { ...grant, oldAnchor: '6'.repeat(128) },
+        { ...grant, ok: 1 },
+      ],
+    ],
+    [
+      parseSecureRecoveryGuard,
+      { ...guard, kind: 'welcome', grant },
+      [
+        { ...guard, grant },
+        { ...guard, epoch: 0 },
+      ],
+    ],
+    [
+      parseSecureProtocolRecoveryIndex,
+      { v: 3, rows: rows(10) },
+      [
+        { v: 3, rows: rows(11) },
+        { v: 3, rows: rows(1001, { bytes: 1 }) },
+        { v: 3, rows: [row, row] },
+      ],
+    ],
+  ])('%o', (parse, sound, wrong) => {
+    expect(parse(sound, one)).toEqual(sound);
+    for (const value of wrong) expect(() => parse(value, one)).toThrow('INVALID_SECURE_RECOVERY');
   });
 });

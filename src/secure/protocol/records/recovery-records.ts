@@ -1,29 +1,42 @@
-import { isExactRecord, isHex, isIntegerWithin } from '@/basics/record-checks';
+import {
+  areDistinct,
+  isExactRecord,
+  isHex,
+  isIntegerWithin,
+  isOneOf,
+  isTextWithin,
+  type UnknownRecord,
+} from '@/basics/record-checks';
+import type {
+  SecureAttempt,
+  SecureInvitationGrant,
+  SecureInvitationReplacement,
+  SecureOriginalSend,
+  SecureRecoveryArchiveRecord,
+  SecureRecoveryGuard,
+  SecureRecoveryReceipt,
+} from '@/native/secure-engine/records';
+import { replacementBytes } from '@/native/secure-engine/signed-bytes';
+import { parseSecurePolicy } from '../trust/policy';
+import { invalidRecovery, strictSecureWire } from './wire';
 
-/** One try of an invitation that is issued anew. */
-export type SecureAttempt = {
-  generation: number;
-  id: string;
-  /** The anchor that this try takes the place of. */
-  replaces: string;
-};
-
-/** The engine's signed request to replace an invitation that was never published. */
-export type SecureInvitationReplacement = {
+/** What the archive of given up messages holds: `ready` rows are written whole. */
+export type SecureProtocolRecoveryIndex = {
   v: 3;
-  conversation: string;
-  account: string;
-  device: string;
-  id: string;
-  oldAnchor: string;
-  oldWireId: string;
-  oldWireDigest: string;
-  attempt: SecureAttempt;
-  policyDigest: string;
-  signature: string;
+  rows: { id: string; digest: string; bytes: number; ready: boolean }[];
 };
 
-const REPLACEMENT_HEX = {
+const LONGEST_PAYLOAD = 1_048_576;
+const LONGEST_METADATA = 131_072;
+const MOST_ROWS = 1000;
+const LARGEST_ROW = 6_291_456;
+const LARGEST_ARCHIVE = 67_108_864;
+const KINDS = ['application', 'commit', 'welcome'];
+
+/** Members that are hex texts, by their lengths. */
+type HexMembers = { readonly [name: string]: number };
+
+const REPLACEMENT: HexMembers = {
   conversation: 64,
   account: 64,
   device: 32,
@@ -34,34 +47,189 @@ const REPLACEMENT_HEX = {
   policyDigest: 64,
   signature: 128,
 };
+const GRANT: HexMembers = { room: 64, operation: 32, grant: 64, oldAnchor: 128, policyDigest: 64 };
+const RECEIPT: HexMembers = {
+  owner: 64,
+  instance: 32,
+  operation: 32,
+  room: 64,
+  device: 32,
+  oldQueueId: 32,
+  oldWireId: 32,
+  oldWireDigest: 64,
+  policyDigest: 64,
+};
+const SUCCESSOR: HexMembers = { newQueueId: 32, newWireId: 32, newWireDigest: 64 };
+const ANCHORS: HexMembers = { previousAnchor: 128, newAnchor: 128 };
+const GUARD: HexMembers = { operation: 32, oldQueueId: 32, oldWireDigest: 64, policyDigest: 64 };
+
+function demand(isSound: boolean): asserts isSound {
+  if (!isSound) throw invalidRecovery();
+}
+
+/** A record with exactly these members, the hex ones sound. */
+function recordOf(
+  value: unknown,
+  hex: HexMembers,
+  others: readonly string[],
+  optional: readonly string[] = [],
+): UnknownRecord {
+  demand(isExactRecord(value, [...Object.keys(hex), ...others], optional) && hasHex(value, hex));
+  return value;
+}
+
+function hasHex(value: UnknownRecord, members: HexMembers): boolean {
+  return Object.entries(members).every(([name, length]) => isHex(value[name], length));
+}
+
+function lacks(value: UnknownRecord, names: readonly string[]): boolean {
+  return names.every(name => value[name] === undefined);
+}
 
 /** As the wire has it: identifiers of zeros only pass here. */
 export function parseSecureAttempt(value: unknown): SecureAttempt {
-  if (
-    !isExactRecord(value, ['generation', 'id', 'replaces']) ||
-    !isIntegerWithin(value.generation, 1) ||
-    !isHex(value.id, 32) ||
-    !isHex(value.replaces, 128)
-  ) {
-    throw invalidRecovery();
-  }
-  return { generation: value.generation, id: value.id, replaces: value.replaces };
+  const { generation, id, replaces } = recordOf(value, { id: 32, replaces: 128 }, ['generation']);
+  demand(isIntegerWithin(generation, 1));
+  return { generation, id, replaces } as SecureAttempt;
+}
+
+export function parseSecureOriginalSend(value: unknown): SecureOriginalSend {
+  const { op, conversation, id, payload, notify } = recordOf(value, { conversation: 64, id: 32 }, [
+    'op',
+    'payload',
+    'notify',
+  ]);
+  demand(op === 'send' && isTextWithin(payload, 1, LONGEST_PAYLOAD) && typeof notify === 'boolean');
+  strictSecureWire(payload);
+  return { op, conversation, id, payload, notify } as SecureOriginalSend;
 }
 
 export function parseSecureInvitationReplacement(value: unknown): SecureInvitationReplacement {
-  const texts = Object.entries(REPLACEMENT_HEX);
-  if (
-    !isExactRecord(value, ['v', 'attempt', ...texts.map(([name]) => name)]) ||
-    value.v !== 3 ||
-    !texts.every(([name, length]) => isHex(value[name], length))
-  ) {
-    throw invalidRecovery();
-  }
-  const attempt = parseSecureAttempt(value.attempt);
-  if (attempt.replaces !== value.oldAnchor) throw invalidRecovery();
-  return { ...value, attempt } as SecureInvitationReplacement;
+  const replacement = recordOf(value, REPLACEMENT, ['v', 'attempt']);
+  const attempt = parseSecureAttempt(replacement.attempt);
+  demand(replacement.v === 3 && attempt.replaces === replacement.oldAnchor);
+  return { ...replacement, attempt } as SecureInvitationReplacement;
 }
 
-function invalidRecovery(): Error {
-  return new Error('INVALID_SECURE_RECOVERY');
+/** What its signature covers. */
+export function secureInvitationReplacementBytes(replacement: unknown): Uint8Array {
+  return replacementBytes(parseSecureInvitationReplacement(replacement));
+}
+
+export function parseSecureInvitationGrant(value: unknown): SecureInvitationGrant {
+  const grant = recordOf(value, GRANT, ['ok', 'attempt', 'duplicate']);
+  const attempt = parseSecureAttempt(grant.attempt);
+  demand(grant.ok === true && typeof grant.duplicate === 'boolean' && attempt.replaces === grant.oldAnchor);
+  return { ...grant, attempt } as SecureInvitationGrant;
+}
+
+/** Of `owner`, when one is given. */
+export function parseSecureRecoveryReceipt(value: unknown, owner?: string): SecureRecoveryReceipt {
+  const receipt = recordOf(
+    value,
+    RECEIPT,
+    ['v', 'kind', 'oldEpoch', 'epoch', 'disposition'],
+    ['logicalId', 'attempt', ...Object.keys(SUCCESSOR), ...Object.keys(ANCHORS)],
+  );
+  const { kind, disposition } = receipt;
+  const isSuperseded = disposition === 'superseded';
+  demand(
+    receipt.v === 3 &&
+      isOneOf(kind, KINDS) &&
+      (owner === undefined || receipt.owner === owner) &&
+      isIntegerWithin(receipt.oldEpoch, 1) &&
+      isIntegerWithin(receipt.epoch, 1) &&
+      (isSuperseded || disposition === 'retired') &&
+      (isSuperseded ? hasHex(receipt, SUCCESSOR) : lacks(receipt, Object.keys(SUCCESSOR))),
+  );
+  if (kind === 'application' || !isSuperseded) {
+    demand(kind === 'application' ? isHex(receipt.logicalId, 32) : lacks(receipt, ['logicalId']));
+    demand(lacks(receipt, ['attempt', ...Object.keys(ANCHORS)]));
+    return receipt as SecureRecoveryReceipt;
+  }
+  demand(kind === 'welcome' && lacks(receipt, ['logicalId']) && hasHex(receipt, ANCHORS));
+  return { ...receipt, attempt: parseSecureAttempt(receipt.attempt) } as SecureRecoveryReceipt;
+}
+
+export function parseSecureRecoveryGuard(value: unknown): SecureRecoveryGuard {
+  const guard = recordOf(value, GUARD, ['v', 'kind', 'epoch'], ['grant', 'trust', 'approvedPolicy']);
+  demand(guard.v === 3 && isOneOf(guard.kind, KINDS) && isIntegerWithin(guard.epoch, 1));
+  demand(guard.kind === 'welcome' || lacks(guard, ['grant', 'trust']));
+  if (guard.trust !== undefined) {
+    const { v, verification, challenges } = recordOf(
+      guard.trust,
+      {},
+      [
+        'v',
+        'contextKey',
+        'room',
+        'anchorKind',
+        'anchorDigest',
+        'creatorDevice',
+        'creatorSignatureKey',
+        'verification',
+        'challenges',
+      ],
+      ['previousAnchorDigest'],
+    );
+    demand(v === 3 && verification === 'fingerprint' && Array.isArray(challenges) && challenges.length === 0);
+  }
+  if (guard.approvedPolicy !== undefined) parseSecurePolicy(guard.approvedPolicy);
+  const grant = guard.grant !== undefined && { grant: parseSecureInvitationGrant(guard.grant) };
+  return { ...guard, ...grant } as SecureRecoveryGuard;
+}
+
+/** What the engine hands out of a message that it has given up or replaced. */
+export function parseSecureRecoveryArchiveRecord(value: unknown, owner?: string): SecureRecoveryArchiveRecord {
+  const record = recordOf(value, { id: 32 }, ['v', 'receipt', 'wire'], ['originalSend']);
+  demand(record.v === 3);
+  const receipt = parseSecureRecoveryReceipt(record.receipt, owner);
+  const wire = recordOf(
+    record.wire,
+    {},
+    ['id', 'conversation', 'epoch', 'wire', 'kind', 'recipients'],
+    ['logicalId', 'attempt', 'metadata', 'nextPolicy'],
+  );
+  const { logicalId, attempt, metadata, recipients } = wire;
+  demand(
+    record.id === receipt.operation &&
+      wire.id === receipt.oldWireId &&
+      wire.conversation === receipt.room &&
+      wire.epoch === receipt.oldEpoch &&
+      wire.kind === receipt.kind &&
+      Array.isArray(recipients) &&
+      (metadata === undefined || isTextWithin(metadata, 1, LONGEST_METADATA)) &&
+      (logicalId === undefined || isHex(logicalId, 32)) &&
+      (attempt === undefined || isHex(attempt, 32)) &&
+      (wire.kind !== 'application' || (logicalId ?? wire.id) === receipt.logicalId),
+  );
+  for (const recipient of recipients) recordOf(recipient, { account: 64, device: 32 }, []);
+  strictSecureWire(wire.wire);
+  if (metadata !== undefined) strictSecureWire(metadata);
+  if (wire.kind === 'commit') parseSecurePolicy(wire.nextPolicy);
+  else demand(wire.nextPolicy === undefined);
+  if (record.originalSend !== undefined) {
+    const { conversation, id } = parseSecureOriginalSend(record.originalSend);
+    demand(receipt.kind === 'application' && conversation === receipt.room && id === receipt.logicalId);
+  }
+  return { ...record, receipt } as SecureRecoveryArchiveRecord;
+}
+
+export function parseSecureProtocolRecoveryIndex(value: unknown): SecureProtocolRecoveryIndex {
+  const { v, rows } = recordOf(value, {}, ['v', 'rows']);
+  demand(v === 3 && Array.isArray(rows) && rows.length <= MOST_ROWS);
+  let size = 0;
+  for (const row of rows) {
+    const { id, bytes, ready } = recordOf(row, { digest: 64 }, ['id', 'bytes', 'ready']);
+    demand(isTextWithin(id, 65, 65) && /^[0-9a-f]{32}:[0-9a-f]{32}$/.test(id));
+    demand(isIntegerWithin(bytes, 1, LARGEST_ROW) && typeof ready === 'boolean');
+    size += bytes;
+  }
+  demand(size <= LARGEST_ARCHIVE && areDistinct(rows.map(row => row.id)));
+  return value as SecureProtocolRecoveryIndex;
+}
+
+/** Where the archive stands: `:index` and `:record:` with a row's id follow. */
+export function secureProtocolRecoveryPrefix(owner: string): string {
+  return `roda.secure-protocol-recovery.v3:${owner}`;
 }

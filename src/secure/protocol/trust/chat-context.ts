@@ -1,16 +1,8 @@
 import { sha512 } from '@noble/hashes/sha2.js';
 import { isExactRecord, isIdentifier } from '@/basics/record-checks';
 import { encodeUtf8, hex } from '@/core/crypto/codecs';
-
-/** What a secure room stands for: a group, or one pairing of two accounts in ascending order. */
-export type SecureChatContext =
-  | { readonly kind: 'group'; readonly groupId: string }
-  | { readonly kind: 'peer'; readonly accounts: readonly [string, string]; readonly pairEpoch: string };
-
-/** How every refusal of the trust model reads. */
-function trustFailure(): Error {
-  return new Error('Не удалось подтвердить защиту переписки. Данные сохранены.');
-}
+import type { SecureChatContext } from '@/native/secure-engine/records';
+import { trustFailure } from './trust-failure';
 
 export function conversationContext(value: unknown): SecureChatContext {
   if (isExactRecord(value, ['kind', 'groupId']) && value.kind === 'group' && isIdentifier(value.groupId, 32)) {

@@ -1,0 +1,4 @@
+/** How every refusal of the trust model reads. */
+export function trustFailure(): Error {
+  return new Error('Не удалось подтвердить защиту переписки. Данные сохранены.');
+}
