@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { createMemorySecrets } from '@/platform/secrets.memory';
 import { createMemoryBlobTable } from './blob-table.memory';
-import { createSecureEngine } from './secure-messaging';
+import { createSecureMessaging } from './secure-messaging';
 
 const owner = '1'.repeat(64);
 
 test('an instance outlives the app, sealed, and ends when it is retired', async () => {
   const [table, keys] = [createMemoryBlobTable(), createMemorySecrets()];
-  const engine = createSecureEngine(table, keys);
+  const engine = createSecureMessaging(table, keys);
   expect(await engine.status(owner)).toBeNull();
 
   // Two at once must not seal under two keys.
@@ -23,7 +23,7 @@ test('an instance outlives the app, sealed, and ends when it is retired', async 
     authorities: [],
     upgradedPeers: [],
   });
-  const restarted = createSecureEngine(table, keys);
+  const restarted = createSecureMessaging(table, keys);
   expect(await restarted.status(owner)).toBe(begun);
   expect(JSON.parse(await restarted.status('2'.repeat(64)).then(String))).toMatchObject({ legacyBlocked: true });
   expect([...table.held.values()].join()).toMatch(/^[0-9a-f,]+$/);
@@ -35,8 +35,8 @@ test('an instance outlives the app, sealed, and ends when it is retired', async 
 
 test('a state without its key still keeps the profile blocked', async () => {
   const table = createMemoryBlobTable();
-  await createSecureEngine(table, createMemorySecrets()).beginInstance(owner, true);
-  const moved = createSecureEngine(table, createMemorySecrets());
+  await createSecureMessaging(table, createMemorySecrets()).beginInstance(owner, true);
+  const moved = createSecureMessaging(table, createMemorySecrets());
   expect(JSON.parse(String(await moved.status(owner)))).toMatchObject({ instance: '', legacyBlocked: true });
   await moved.beginInstance(owner, true);
   expect(JSON.parse(String(await moved.status(owner))).instance).not.toBe('');

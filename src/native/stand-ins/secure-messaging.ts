@@ -1,60 +1,68 @@
-import { xchacha20poly1305 } from '@noble/ciphers/chacha.js';
-import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/ciphers/utils.js';
-import { createSingleFlight } from '@/basics/single-flight';
+import { bytesToHex } from '@noble/ciphers/utils.js';
+import { sha512 } from '@noble/hashes/sha2.js';
 import { randomBytes } from '@/platform/random';
 import { type Secrets, secrets } from '@/platform/secrets';
+import { cipherSuite } from '../secure-engine/cipher-suite';
+import type { SecureEngine } from '../secure-engine/engine';
+import { createSealedRecords } from '../secure-engine/sealed-records';
 import type { SecureMessagingModule, SecureMessagingStatus } from '../secure-messaging';
 import { type BlobTable, blobTable } from './blob-table';
 
-/** Stays on the device: a copied state would use its keys a second time. */
-const SEALING_KEY = 'rivu.secure-engine-key.v1';
-const NONCE = 24;
-
 /**
- * Holds the instances of profiles that have no secure device, which is all that ordinary chats need. It makes no device and
- * no room, so nothing ever waits in its queues.
+ * Holds the instances of all profiles. Those without a secure device have no room, and nothing waits in their queues: that is
+ * all that ordinary chats need. The engine itself comes when somebody makes a device.
  */
-export function createSecureEngine(table: BlobTable, keys: Secrets): SecureMessagingModule {
-  const creation = createSingleFlight<string>();
-  const sealingKey = () =>
-    creation('key', async () => {
-      const held = await keys.get(SEALING_KEY);
-      if (held !== null) return held;
-      const made = bytesToHex(randomBytes(32));
-      // A push reads the state on a locked phone.
-      await keys.set(SEALING_KEY, made, 'after-first-unlock');
-      return made;
+export function createSecureMessaging(table: BlobTable, keys: Secrets): SecureMessagingModule {
+  const records = createSealedRecords(table, keys);
+  let loaded: Promise<SecureEngine> | undefined;
+
+  function engine(): Promise<SecureEngine> {
+    loaded ??= import('../secure-engine/engine').then(({ createSecureEngine }) =>
+      createSecureEngine({ records, suite: cipherSuite, sha512, now: Date.now }),
+    );
+    loaded.catch(() => {
+      loaded = undefined;
     });
+    return loaded;
+  }
+
+  async function status(owner: string): Promise<string | null> {
+    const sealed = await records.sealed(owner);
+    if (sealed === null) return null;
+    const bytes = await records.open(owner, sealed);
+    // Storage that was moved here without its key. The profile stays blocked until the server releases it or it signs in anew.
+    return bytes ? new TextDecoder().decode(bytes) : unusedInstance(owner, '', true);
+  }
+
+  async function listOf(owner: string, read: (engine: SecureEngine) => Promise<string>): Promise<string> {
+    const held = await status(owner);
+    return held !== null && JSON.parse(held).ready ? read(await engine()) : '[]';
+  }
 
   return {
     async beginInstance(owner, legacyBlocked) {
-      const key = await sealingKey();
-      const status = JSON.stringify(unusedInstance(owner, bytesToHex(randomBytes(16)), legacyBlocked));
-      const write = seal(status, owner, key);
-      return table.change('secure-engine', owner, () => ({ write, answer: status }));
+      const begun = unusedInstance(owner, bytesToHex(randomBytes(16)), legacyBlocked);
+      await records.write(owner, new TextEncoder().encode(begun));
+      // What an earlier device has left.
+      await records.forget(`${owner}/`);
+      return begun;
     },
-    async status(owner) {
-      const sealed = await table.get('secure-engine', owner);
-      if (sealed === null) return null;
-      const key = await keys.get(SEALING_KEY);
-      // Storage that was moved here without its key. The profile stays blocked until the server releases it or it signs in anew.
-      return (key && open(sealed, owner, key)) || JSON.stringify(unusedInstance(owner, '', true));
-    },
-    pending: async () => '[]',
-    recoverable: async () => '[]',
-    recoveryArchive: async () => '[]',
-    retire: owner => table.removePrefix('secure-engine', owner),
-    execute: refuse,
-    advanceCursor: refuse,
-    beginChallenge: refuse,
-    acknowledge: refuse,
-    acknowledgeRecoveryArchive: refuse,
-    cancelRecovery: refuse,
+    status,
+    retire: owner => records.forget(owner),
+    pending: (owner, ...call) => listOf(owner, whole => whole.pending(owner, ...call)),
+    recoverable: (owner, ...call) => listOf(owner, whole => whole.recoverable(owner, ...call)),
+    recoveryArchive: (owner, ...call) => listOf(owner, whole => whole.recoveryArchive(owner, ...call)),
+    execute: async (...call) => (await engine()).execute(...call),
+    advanceCursor: async (...call) => (await engine()).advanceCursor(...call),
+    beginChallenge: async (...call) => (await engine()).beginChallenge(...call),
+    acknowledge: async (...call) => (await engine()).acknowledge(...call),
+    acknowledgeRecoveryArchive: async (...call) => (await engine()).acknowledgeRecoveryArchive(...call),
+    cancelRecovery: async (...call) => (await engine()).cancelRecovery(...call),
   };
 }
 
-function unusedInstance(owner: string, instance: string, legacyBlocked: boolean): SecureMessagingStatus {
-  return {
+function unusedInstance(owner: string, instance: string, legacyBlocked: boolean): string {
+  const status: SecureMessagingStatus = {
     owner,
     instance,
     revision: 0,
@@ -65,26 +73,7 @@ function unusedInstance(owner: string, instance: string, legacyBlocked: boolean)
     authorities: [],
     upgradedPeers: [],
   };
+  return JSON.stringify(status);
 }
 
-async function refuse(): Promise<never> {
-  throw new Error('SECURE_ENGINE_UNAVAILABLE');
-}
-
-function seal(status: string, owner: string, key: string): string {
-  const nonce = randomBytes(NONCE);
-  const sealed = xchacha20poly1305(hexToBytes(key), nonce, utf8ToBytes(owner)).encrypt(utf8ToBytes(status));
-  return bytesToHex(nonce) + bytesToHex(sealed);
-}
-
-function open(sealed: string, owner: string, key: string): string | undefined {
-  try {
-    const bytes = hexToBytes(sealed);
-    const cipher = xchacha20poly1305(hexToBytes(key), bytes.subarray(0, NONCE), utf8ToBytes(owner));
-    return new TextDecoder().decode(cipher.decrypt(bytes.subarray(NONCE)));
-  } catch {
-    return undefined;
-  }
-}
-
-export const secureMessagingStandIn: SecureMessagingModule = createSecureEngine(blobTable, secrets);
+export const secureMessagingStandIn: SecureMessagingModule = createSecureMessaging(blobTable, secrets);
