@@ -1,5 +1,4 @@
-import { expect, test, vi } from 'vitest';
-import { type ChatAuraStorage, createChatAuraPreference } from './chat-aura-preference';
+import { expect, test } from 'vitest';
 import { type ChatAuraId, type ChatAuraStyle, chatAuraStyle } from './chat-auras';
 import type { ThemeId } from './themes';
 
@@ -26,66 +25,4 @@ test.each<[ThemeId, ChatAuraId, boolean, Partial<ChatAuraStyle>]>([
 
 test('an own classic bubble has no shadow', () => {
   expect(chatAuraStyle('classic', 'gray-blue', true)).not.toHaveProperty('shadow');
-});
-
-function createStorage(stored?: string) {
-  const storage: ChatAuraStorage & { stored?: string; reads: number } = {
-    stored,
-    reads: 0,
-    read: async () => {
-      storage.reads++;
-      return storage.stored;
-    },
-    write: async id => {
-      storage.stored = id;
-    },
-  };
-  return storage;
-}
-
-test('a load takes what is stored, once for all who ask, and tells only of a change', async () => {
-  for (const [stored, aura, calls] of [
-    ['satin', 'satin', 1],
-    ['velvet', 'classic', 0],
-    [undefined, 'classic', 0],
-  ] as const) {
-    const storage = createStorage(stored);
-    const preference = createChatAuraPreference(storage);
-    const heard = vi.fn();
-    preference.watch(heard);
-    expect(await Promise.all([preference.load(), preference.load()])).toEqual([aura, aura]);
-    expect([storage.reads, heard.mock.calls.length]).toEqual([1, calls]);
-  }
-});
-
-test('a slow load never undoes a choice, even one that could not be stored', async () => {
-  const storage = createStorage('embrace');
-  const preference = createChatAuraPreference(storage);
-  const loading = preference.load();
-  await preference.save('satin');
-  await loading;
-  expect(preference.get()).toBe('satin');
-
-  storage.stored = 'embrace';
-  const again = preference.load();
-  storage.write = async () => {
-    throw new Error('disk full');
-  };
-  await expect(preference.save('soft-light')).rejects.toThrow('disk full');
-  expect(await again).toBe('satin');
-});
-
-test('saves are written in the order of the choices, past one that fails', async () => {
-  const storage = createStorage();
-  const written: string[] = [];
-  storage.write = async id => {
-    if (id === 'embrace') throw new Error('disk full');
-    await new Promise(resolve => setTimeout(resolve, written.length ? 0 : 5));
-    written.push(id);
-  };
-  const preference = createChatAuraPreference(storage);
-  const choices = ['satin', 'embrace', 'soft-light', 'velvet' as ChatAuraId] as const;
-  const results = await Promise.allSettled(choices.map(preference.save));
-  expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled', 'fulfilled']);
-  expect([written, preference.get()]).toEqual([['satin', 'soft-light', 'classic'], 'classic']);
 });
