@@ -34,7 +34,8 @@ await runCommand(async () => {
       mkdirSync(join(PROJECT, 'assets', folder), { recursive: true });
       for (const [name, { drawing, width, height, colours }] of Object.entries(pictures)) {
         await page.setViewportSize({ width, height });
-        await page.goto(pathToFileURL(join(art, folder, drawing)).href);
+        // A drawing may be a view of a larger one: `heads.svg#wide`.
+        await page.goto(new URL(drawing, pathToFileURL(join(art, folder, LIST))).href);
         const pixels = decodePng(await page.screenshot({ omitBackground: true }));
         const file = encodePng(colours ? reduceColours(pixels, colours) : pixels);
         writeFileSync(join(PROJECT, 'assets', folder, name), file);

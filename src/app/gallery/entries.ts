@@ -3,11 +3,8 @@ import type { ReactNode } from 'react';
 /** Something to look at: a part of the kit in its states, a card, a bubble. */
 export type GalleryEntry = { title: string; draw: () => ReactNode };
 
-type Folder = { keys(): string[]; (key: string): { entry: GalleryEntry } };
-type FolderRequire = { context(folder: string, withSubfolders: boolean, files: RegExp): Folder };
-
 // Every file of the folder `entries` is one: it exports `entry`.
-const files = (require as unknown as FolderRequire).context('./entries', false, /\.tsx$/);
+const files = require.context<{ entry: GalleryEntry }>('./entries', false, /\.tsx$/);
 
 /** By the name of the file, which is also the name in the address. */
 export const entries: ReadonlyMap<string, GalleryEntry> = new Map(
