@@ -1,3 +1,4 @@
+import { useEffect, useSyncExternalStore } from 'react';
 import { createListeners } from '@/basics/listeners';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
@@ -61,4 +62,10 @@ export function deviceStylePreference<Choice extends string>(
       });
     },
   };
+}
+
+/** The choice of now; the first who draws with it has it read. */
+export function useDeviceStyle<Choice extends string>({ get, watch, load }: StylePreference<Choice>): Choice {
+  useEffect(() => void load(), [load]);
+  return useSyncExternalStore(watch, get, get);
 }

@@ -9,6 +9,7 @@ import {
 import { type StyleProp, StyleSheet, type TextStyle } from 'react-native';
 import { sharedStyle } from '../../theme/shared-style';
 import { AppText, AppTextInput } from './app-text';
+import { FittingText } from './fitting-text';
 import { uiSize } from './ui-scale';
 
 const BASE_SIZE = 14;
@@ -38,9 +39,10 @@ export const SectionText = memo(function SectionText({
   const scale = useSectionFontScale();
   const isNested = useContext(InsideText);
   const pinned = matchIos ? { allowFontScaling: false } : undefined;
+  const Text = rest.adjustsFontSizeToFit ? FittingText : AppText;
   return (
     <InsideText.Provider value={true}>
-      <AppText {...rest} {...pinned} style={sectionStyle(style, scale, matchIos, isNested)} />
+      <Text {...rest} {...pinned} style={sectionStyle(style, scale, matchIos, isNested)} />
     </InsideText.Provider>
   );
 });

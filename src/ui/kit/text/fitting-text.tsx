@@ -1,0 +1,2 @@
+/** A text with `adjustsFontSizeToFit`. */
+export { Text as FittingText } from 'react-native';
