@@ -1,46 +1,64 @@
-import { useEffect, useSyncExternalStore } from 'react';
 import { isOneOf } from '@/basics/record-checks';
-import { deviceStylePreference } from '@/ui/theme/device-style';
+import { deviceStylePreference, type StylePreference, useDeviceStyle } from '@/ui/theme/device-style';
 import { useThemePreference } from '@/ui/theme/theme-preference';
+import {
+  type ActivityStyle,
+  activityLooks,
+  type ChallengeStyle,
+  challengeLooks,
+  type RoleStyle,
+  roleLooks,
+} from './looks/activity-looks';
 
-/** The activities with looks of their own: a surprise with its roles, and a challenge. */
-export type ActivityService = keyof typeof services;
+export const roleStyles = Object.keys(roleLooks) as readonly RoleStyle[];
+export const challengeStyles = Object.keys(challengeLooks) as readonly ChallengeStyle[];
 
-export const roleStyles = ['workshop', 'theatre', 'garden', 'print'] as const;
-export const challengeStyles = ['cinema', 'route', 'contact', 'stage'] as const;
-
-export type RoleStyle = (typeof roleStyles)[number];
-export type ChallengeStyle = (typeof challengeStyles)[number];
-export type ActivityStyle = RoleStyle | ChallengeStyle;
-
-/** `light` and `dark` are the looks of “auto”, which goes with the theme of the app. */
-const service = <Style extends ActivityStyle>(key: string, styles: readonly Style[], light: Style, dark: Style) => ({
-  styles,
-  light,
-  dark,
-  preference: deviceStylePreference<Style | 'auto'>(key, stored => (isOneOf(stored, styles) ? stored : 'auto')),
-});
-
-export const services = {
-  surprise: service('rivu.surprise-style.v1', roleStyles, 'garden', 'theatre'),
-  challenge: service('rivu.challenge-style.v1', challengeStyles, 'route', 'stage'),
+type DressedActivity<Style extends ActivityStyle = ActivityStyle> = {
+  name: string;
+  /** Above the list of its looks. */
+  heading: string;
+  /** The folder with a sample of each look. */
+  samples: string;
+  styles: readonly Style[];
+  /** What “auto” is in the dark theme of the app, and in all others. */
+  auto: { dark: Style; light: Style };
+  preference: StylePreference<Style | 'auto'>;
 };
 
-const LIGHT_TEXT: readonly ActivityStyle[] = ['theatre', 'garden', 'cinema', 'stage'];
+const preference = <Style extends ActivityStyle>(key: string, styles: readonly Style[]) =>
+  deviceStylePreference<Style | 'auto'>(key, stored => (isOneOf(stored, styles) ? stored : 'auto'));
 
-export type ActivityAppearance<Service extends ActivityService = ActivityService> = {
-  id: (typeof services)[Service]['light'];
-  choice: (typeof services)[Service]['light'] | 'auto';
-  /** What the status bar needs above it. */
-  barStyle: 'light-content' | 'dark-content';
+/** The activities with looks of their own. In a surprise people take roles. */
+const activities = {
+  surprise: {
+    name: 'Сговорились',
+    heading: 'Оформление «Сговорились»',
+    samples: 'roles-reference',
+    styles: roleStyles,
+    auto: { dark: 'theatre', light: 'garden' },
+    preference: preference('rivu.surprise-style.v1', roleStyles),
+  } satisfies DressedActivity<RoleStyle>,
+  challenge: {
+    name: 'Челендж',
+    heading: 'Оформление «Челендж»',
+    samples: 'challenge-reference',
+    styles: challengeStyles,
+    auto: { dark: 'stage', light: 'route' },
+    preference: preference('rivu.challenge-style.v1', challengeStyles),
+  } satisfies DressedActivity<ChallengeStyle>,
 };
 
-/** The look in which an activity is drawn, and what was chosen for it. */
-export function useActivityAppearance<Service extends ActivityService>(name: Service): ActivityAppearance<Service> {
-  const { preference, light, dark } = services[name];
+export type ActivityService = keyof typeof activities;
+
+export const dressedActivity = (service: ActivityService): DressedActivity => activities[service];
+
+type StyleOf<Service extends ActivityService> = (typeof activities)[Service]['styles'][number];
+
+/** The look that an activity has now, and what was chosen for it. */
+export function useActivityAppearance<Service extends ActivityService>(service: Service) {
+  const { auto, preference } = activities[service];
+  const choice: StyleOf<Service> | 'auto' = useDeviceStyle(preference);
   const theme = useThemePreference();
-  const choice = useSyncExternalStore(preference.watch, preference.get, preference.get);
-  useEffect(() => void preference.load(), [preference]);
-  const id = choice === 'auto' ? (theme === 'dark' ? dark : light) : choice;
-  return { id, choice, barStyle: LIGHT_TEXT.includes(id) ? 'light-content' : 'dark-content' };
+  const id: StyleOf<Service> = choice === 'auto' ? (theme === 'dark' ? auto.dark : auto.light) : choice;
+  return { id, choice, barStyle: activityLooks[id].barStyle };
 }
