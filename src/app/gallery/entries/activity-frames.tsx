@@ -1,5 +1,6 @@
 import { ScrollView, View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
 import { useActivityHeading } from '@/features/together/frame/activity-host';
 import { useActivityLayout } from '@/features/together/frame/activity-layout';
 import { ActivityScreen } from '@/features/together/frame/activity-screen';
@@ -12,6 +13,7 @@ import type { GalleryEntry } from '../entries';
 
 /** A page as long as the screen, with what it has of the frame. */
 function Page({ scene }: { scene: string }) {
+  useLanguage();
   useActivityHeading(scene, t('Открыть настройки приложения'));
   const { height, bodyStart, px } = useActivityLayout();
   return (
@@ -26,6 +28,7 @@ function Page({ scene }: { scene: string }) {
 }
 
 function Scenes({ service, scenes }: { service: ActivityService; scenes: readonly string[] }) {
+  useLanguage();
   return (
     <>
       <ActivityThemeChoices service={service} />

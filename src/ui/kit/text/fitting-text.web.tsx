@@ -2,7 +2,7 @@ import { type ComponentProps, useLayoutEffect, useRef } from 'react';
 import { StyleSheet, Text } from 'react-native';
 
 const STEP = 0.03;
-/** Browsers round the sizes of what they measure. */
+/** Letters may reach a pixel out of their line. */
 const ROUNDING = 1;
 
 /** Browsers know no text that shrinks to fit. */
@@ -35,5 +35,11 @@ export function FittingText({
   );
 }
 
-const fits = ({ scrollWidth, clientWidth, scrollHeight, clientHeight }: HTMLElement) =>
-  scrollWidth <= clientWidth && scrollHeight <= clientHeight + ROUNDING;
+function fits(element: HTMLElement): boolean {
+  const { scrollWidth, clientWidth, scrollHeight, clientHeight } = element;
+  if (scrollWidth > clientWidth || scrollHeight > clientHeight + ROUNDING) return false;
+  // These are whole numbers: a part of a pixel too much is cut off as well.
+  const text = document.createRange();
+  text.selectNodeContents(element);
+  return text.getBoundingClientRect().width <= element.getBoundingClientRect().width;
+}
