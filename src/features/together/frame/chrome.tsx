@@ -4,6 +4,7 @@ import { Path, Svg } from 'react-native-svg';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import type { ActivityFrame } from './activity-frame';
 import { type Navigation, referenceY, useActivityLayout } from './activity-layout';
 import type { Label, Target } from './looks/activity-look';
@@ -64,12 +65,13 @@ export const ActivityChrome = memo(function ActivityChrome({
         ) : (
           <SectionText
             key={label.text}
+            {...covered}
             matchIos
             numberOfLines={1}
             adjustsFontSizeToFit
             minimumFontScale={0.73}
             style={[
-              styles.placed,
+              styles.label,
               labelStyle(label, px, referenceY(navigation, label.y)),
               { color: label.colour ?? ink },
             ]}
@@ -84,7 +86,7 @@ export const ActivityChrome = memo(function ActivityChrome({
         const mark = <Mark name={icon} size={side} colour={ink} />;
         if (name === 'lock') {
           return (
-            <View key={name} style={[styles.placed, { left: px(x) - side / 2, top: middle - side / 2 }]}>
+            <View key={name} {...covered} style={[styles.label, { left: px(x) - side / 2, top: middle - side / 2 }]}>
               {mark}
             </View>
           );
@@ -161,5 +163,6 @@ const styles = StyleSheet.create({
   // It comes before the page, so that it is also found first, and lies above it.
   chrome: { position: 'absolute', zIndex: 1, top: 0, left: 0, pointerEvents: 'box-none' },
   placed: { position: 'absolute' },
+  label: { position: 'absolute', ...coveredStyle },
   button: { height: TOUCH, alignItems: 'center', justifyContent: 'center' },
 });

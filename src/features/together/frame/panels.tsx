@@ -94,6 +94,7 @@ const looks = themedStyles(() => ({
     width: '92%',
     maxWidth: uiSize(360),
     maxHeight: '95%',
+    margin: uiSize(8),
     borderRadius: uiSize(16),
     overflow: 'hidden',
     backgroundColor: colors.background,
