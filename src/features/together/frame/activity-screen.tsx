@@ -1,9 +1,8 @@
-import { type ReactNode, type RefObject, useMemo, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { InsetsProvider, useInsets, useWindowSize } from '@/platform/window-frame';
-import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
+import { InsetsProvider, useInsets } from '@/platform/window-frame';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import { isShown, SheetOverlay } from '@/ui/kit/windows/native-sheet';
@@ -11,12 +10,13 @@ import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
 import { TogetherToolModal } from '@/ui/kit/windows/tool-host';
 import { activityFrame } from './activity-frame';
 import { ActivityScreenContext, useActivityHost, useHeld } from './activity-host';
-import { ActivityLayoutContext, activityLayout, activityNavigationGeometry } from './activity-layout';
+import { ActivityLayoutContext } from './activity-layout';
 import { type ActivityService, dressedActivity, useActivityAppearance } from './activity-styles';
 import { ActivityChrome } from './chrome';
 import { activityLooks } from './looks/activity-looks';
 import { ThemeMenu, UpdatesPanel } from './panels';
 import { ActivityCanvas, ActivityFrameContext, ActivityPlate } from './plates';
+import { useRoomLayout } from './use-room-layout';
 
 export type ActivityScreenProps = {
   service: ActivityService;
@@ -66,40 +66,22 @@ export function ActivityWindow(props: ActivityScreenProps) {
   );
 }
 
-/** The pages stand in a column no wider than this. */
-const WIDEST = 620;
-/** In the look of types its titles stand in the head, but for these pages. */
+/** These have a title of their own, for looks whose heads have room for it. */
 const titled = ['form', 'board', 'mine', 'complete', 'example', 'release'];
 
 function Room(props: ActivityScreenProps) {
-  const { service, onBack, children, busy = false, entry, mediaViewer = false, updates, overlay, backRef } = props;
+  const { service, onBack, children, busy = false, mediaViewer = false, updates, overlay, backRef } = props;
   useLanguage();
   const { id } = useActivityAppearance(service);
   const look = activityLooks[id];
-  const insets = useInsets();
-  const window = useWindowSize();
-  const viewport = useComposerViewport();
-  const [size, setSize] = useState({ width: 0, height: 0 });
-  const [panel, setPanel] = useState<'menu' | 'feed'>();
   const { host, heading, overlay: nested } = useActivityHost();
-
-  const scene = props.scene ?? heading?.scene ?? (entry ? 'audience' : undefined);
+  const scene = props.scene ?? heading?.scene ?? (props.entry ? 'audience' : undefined);
   const frame = activityFrame(id, scene);
-  const width = size.width || window.width;
-  const height = size.height || window.height;
-  const column = Math.min(WIDEST, Math.max(1, width - insets.left - insets.right));
   const isCollapsed = mediaViewer && !look.isAboveMedia;
-  const { navigation, layout } = useMemo(() => {
-    const { w, h, body } = frame;
-    const scale = column / w;
-    const points = activityNavigationGeometry(frame, scale, insets.top, isCollapsed);
-    const shift = points.at(-1)!.target - body * scale;
-    return {
-      navigation: points,
-      layout: activityLayout(column, w, h, body, shift, insets.top, height, insets.bottom),
-    };
-  }, [frame, column, height, insets.top, insets.bottom, isCollapsed]);
+  const { navigation, layout, room, left, right } = useRoomLayout(frame, isCollapsed);
+  const ground = isCollapsed ? '#161515' : look.ground;
 
+  const [panel, setPanel] = useState<'menu' | 'feed'>();
   const hasOverlay = isShown(overlay);
   const layer = panel ?? (nested ? 'nested' : hasOverlay ? 'overlay' : 'base');
   const isCovered = layer !== 'base';
@@ -110,6 +92,7 @@ function Room(props: ActivityScreenProps) {
     else if (!busy && !host.back.current?.()) onBack();
   });
   useHeld(backRef, back);
+  // A look may be stored after the menu has been left.
   const closeMenu = () => setPanel(known => (known === 'menu' ? undefined : known));
   const openUpdates = () => {
     if (host.updates.current) host.updates.current();
@@ -127,32 +110,22 @@ function Room(props: ActivityScreenProps) {
     nav: props.title ?? name,
     roleTitle: (titled.includes(scene ?? '') && heading?.title) || name,
   };
-  const side = (width - column) / 2;
-  const tilt = (insets.left - insets.right) / 2;
-  const ground = isCollapsed ? '#161515' : look.ground;
+  const column = { width: layout.width, marginLeft: left, backgroundColor: look.grain ? undefined : ground };
+  const page = { marginTop: layout.bodyStart, marginBottom: layout.bottomInset };
   return (
     <ActivityScreenContext.Provider value={host}>
       <ActivityFrameContext.Provider value={frame}>
         <ActivityLayoutContext.Provider value={layout}>
           <TogetherBackSurface onBack={back} enabled={isCovered || !busy} screenKey={`${scene ?? ''}:${layer}`}>
             <View
-              ref={viewport.ref}
+              {...room}
               testID={`activity-screen-${service}-${id}`}
               collapsable={false}
-              onLayout={({ nativeEvent: { layout: next } }) => {
-                setSize(known => (known.width === next.width && known.height === next.height ? known : next));
-                viewport.onLayout();
-              }}
-              style={[styles.fill, { backgroundColor: ground }, viewport.style]}
+              style={[styles.fill, { backgroundColor: ground }, room.style]}
             >
               <View style={[styles.fill, isCovered && coveredStyle]} {...(isCovered && covered)}>
-                <ActivityCanvas frame={frame} left={side + tilt} right={side - tilt} grain={look.grain} />
-                <View
-                  style={[
-                    styles.fill,
-                    { width: column, marginLeft: side + tilt, backgroundColor: look.grain ? undefined : ground },
-                  ]}
-                >
+                <ActivityCanvas frame={frame} left={left} right={right} grain={look.grain} />
+                <View style={[styles.fill, column]}>
                   <ActivityPlate frame={frame} navigation={navigation} />
                   <ActivityChrome
                     frame={frame}
@@ -164,33 +137,37 @@ function Room(props: ActivityScreenProps) {
                     openMenu={() => setPanel('menu')}
                     openUpdates={openUpdates}
                   />
-                  <View style={[styles.fill, { marginTop: layout.bodyStart, marginBottom: insets.bottom }]}>
-                    {children}
-                  </View>
+                  <View style={[styles.fill, page]}>{children}</View>
                 </View>
               </View>
               {isCovered && (
-                <SheetOverlay key={layer}>
-                  <View
-                    aria-modal
-                    accessibilityViewIsModal
-                    style={[styles.fill, { paddingTop: insets.top, paddingBottom: insets.bottom }]}
-                  >
-                    {panel === 'menu' ? (
-                      <ThemeMenu service={service} close={closeMenu} openUpdates={host.updates.current ?? undefined} />
-                    ) : panel === 'feed' ? (
-                      <UpdatesPanel close={back}>{updates}</UpdatesPanel>
-                    ) : (
-                      (nested?.children ?? overlay)
-                    )}
-                  </View>
-                </SheetOverlay>
+                <Layer key={layer}>
+                  {panel === 'menu' ? (
+                    <ThemeMenu service={service} close={closeMenu} openUpdates={host.updates.current ?? undefined} />
+                  ) : panel === 'feed' ? (
+                    <UpdatesPanel close={back}>{updates}</UpdatesPanel>
+                  ) : (
+                    (nested?.children ?? overlay)
+                  )}
+                </Layer>
               )}
             </View>
           </TogetherBackSurface>
         </ActivityLayoutContext.Provider>
       </ActivityFrameContext.Provider>
     </ActivityScreenContext.Provider>
+  );
+}
+
+/** Above the whole activity. */
+function Layer({ children }: { children: ReactNode }) {
+  const { top, bottom } = useInsets();
+  return (
+    <SheetOverlay>
+      <View aria-modal accessibilityViewIsModal style={[styles.fill, { paddingTop: top, paddingBottom: bottom }]}>
+        {children}
+      </View>
+    </SheetOverlay>
   );
 }
 
