@@ -77,6 +77,21 @@ browserTest('a call that nobody heard is counted once', async ({ open }) => {
   expect(await boris.getByRole('button', { name: 'Позвонить из журнала: Anna' }).count()).toBe(1);
 });
 
+browserTest('a page that is loaded anew rings on, and hangs up when it was talking', async stage => {
+  const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
+  await openChat(anna, 'Boris');
+  await press(anna, 'Позвонить');
+  await button(boris, 'Принять').waitFor();
+  await boris.reload();
+  await press(boris, 'Принять');
+  await hears(anna).toBe(true);
+  await anna.reload();
+  // Far sooner than a lost connection is given up.
+  await button(boris, 'Завершить разговор').waitFor({ state: 'detached', timeout: 15_000 });
+  await openCalls(anna);
+  await shows(anna, 'Звонок завершён');
+});
+
 browserTest('whoever calls somebody who talks hears that they do', async stage => {
   const [boris, anna, clara] = await openPhones(stage, 'Boris', 'Anna', 'Clara');
   await call(anna, 'Boris', boris);

@@ -39,6 +39,8 @@ it('rings for all devices of a person, and one of them takes the call', async ()
   expect((await boris.post('/api/native/calls/reserve', call)).body).toEqual({ allowed: true });
   expect(await claim(boris, anna, epochs[0]!)).toEqual({ ok: true });
   const other = { instance: randomHex(32) };
+  const ofOther = (await boris.post('/api/native/calls/status', { ...call, ...other })).body;
+  expect(ofOther).toEqual({ active: false, reason: 'answered' });
   expect(await claim(boris, anna, epochs[0]!, other)).toEqual({ ok: false, busy: true, party: 'self' });
   await boris.post('/api/calls/release', { session, ...other });
   const another = { session: randomHex(32) };

@@ -57,10 +57,18 @@ export const calls: Area = {
       server.instances.endCall(call.session);
     }
 
+    /** The devices that still ring look how the call stands. */
+    function tellRinging({ called }: Call): void {
+      server.events.changed([called], 'personal');
+    }
+
     /** Whether this device has the call: the first one of the person who is called takes it. */
     function take(call: Call, side: Side): boolean {
       if (call.end) return false;
-      if (call.called === side.key) call.answered ??= side;
+      if (call.called === side.key && !call.answered) {
+        call.answered = side;
+        tellRinging(call);
+      }
       return holderOf(call, side.key)?.instance === side.instance;
     }
 
@@ -93,7 +101,10 @@ export const calls: Area = {
         }),
 
         'POST /api/native/calls/status': forPeople(({ body }, { key }) => {
-          const call = findOwn(readCall(body).session, key);
+          const { session, instance } = readCall(body);
+          const call = findOwn(session, key);
+          const holder = call && holderOf(call, key);
+          if (holder && holder.instance !== instance) return { active: false, reason: 'answered' };
           return { active: call !== undefined && !call.end, ...reasonOf(call) };
         }),
 
@@ -108,7 +119,10 @@ export const calls: Area = {
           const reason = readText(body.reason, 1, 40);
           const call = findOwn(session, key);
           const isAllowed = call !== undefined && !call.end && (holderOf(call, key)?.instance ?? instance) === instance;
-          if (isAllowed) end(call, reason);
+          if (isAllowed) {
+            end(call, reason);
+            if (call.called === key) tellRinging(call);
+          }
           return { allowed: isAllowed, ...reasonOf(call) };
         }),
 

@@ -53,6 +53,11 @@ export function busyCall({ phase, voice, incoming, endReason }: CallState): bool
   return endReason === 'busy' ? !incoming : endReason !== undefined;
 }
 
+/** Whether the two could talk until their connection was lost. */
+export function hasBrokenOff({ startedAt, reason = '' }: CallState): boolean {
+  return startedAt !== undefined && /^Не удалось/.test(reason);
+}
+
 /** Whether a text tells that a call could not be placed. */
 export function isStartCallFailure(text = ''): boolean {
   return /^Не удалось начать звонок([.!]|$)/.test(text);

@@ -17,6 +17,7 @@ export type SystemCallDialog = {
   readonly conversation: {
     readonly calls: {
       finish(reason: string, endReason?: CallEndReason): void;
+      leaveToOther(reason: string): void;
       mute(isMuted: boolean): void;
       setCameraEnabled(isEnabled: boolean): Promise<void>;
       videoStreams(): VideoStreams;

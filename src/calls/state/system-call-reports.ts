@@ -90,7 +90,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     if (!isValid()) return;
     if (status?.active === false) {
       await finish(session);
-      if (isValid()) dialog.conversation.calls.finish('Звонок уже завершён');
+      if (isValid()) endRinging(dialog, status.reason);
       return;
     }
     if (told.get(session) === state) return;
@@ -237,6 +237,12 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
 /** Both have agreed on the call. */
 function isTalking({ phase }: CallState): boolean {
   return phase === 'connecting' || phase === 'active';
+}
+
+/** What rings here is over at the server: another device of the user has dealt with it, or the caller is gone. */
+function endRinging({ conversation: { calls } }: SystemCallDialog, reason: unknown): void {
+  if (reason === 'answered') calls.leaveToOther('Вы ответили на другом устройстве');
+  else calls.finish(reason === 'declined' ? 'Вы отклонили звонок' : 'Пропущенный звонок');
 }
 
 function presentationOf({ call, contact, conversation }: SystemCallDialog) {

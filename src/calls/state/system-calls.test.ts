@@ -43,6 +43,7 @@ function newHub(call: Partial<CallState>) {
   const conversation = {
     calls: {
       finish: vi.fn((reason: string) => change({ phase: 'ended', reason })),
+      leaveToOther: vi.fn(() => change({ phase: 'idle' })),
       mute: vi.fn(),
       setCameraEnabled: vi.fn(),
       videoStreams: () => ({}),
@@ -117,11 +118,14 @@ test('a call rings once, anew when it is to ring otherwise, and is let go of whe
   expect(phone.told).toEqual(['ring a', 'ring a', 'connected a', 'finish a']);
 });
 
-test('what the server calls over doesn’t ring', async () => {
+test.each([
+  [undefined, 'Пропущенный звонок'],
+  ['declined', 'Вы отклонили звонок'],
+])('what the server calls over doesn’t ring (%s)', async (reason, end) => {
   const { hub, conversation } = newHub({});
-  hub.api.nativeCallStatus.mockResolvedValue({ active: false });
+  hub.api.nativeCallStatus.mockResolvedValue({ active: false, reason });
   await start(hub);
-  expect(conversation.calls.finish).toHaveBeenCalledWith('Звонок уже завершён');
+  expect(conversation.calls.finish).toHaveBeenCalledWith(end);
   expect(phone.told).not.toContain('ring a');
 });
 

@@ -24,6 +24,8 @@ export type SystemCalls = {
   begin(session: string, peer: string, name: string, video: boolean): Promise<void>;
   /** Brings the service in line with the calls of the messenger, if anything of them has changed. */
   sync(): void;
+  /** Asks the server anew how the calls stand. */
+  check(): void;
   close(): void;
 };
 
@@ -97,6 +99,7 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
       await reports.keep(session, peer, liveCall);
     },
     sync: syncChanged,
+    check: compare,
     close() {
       if (end.signal.aborted) return;
       end.abort();

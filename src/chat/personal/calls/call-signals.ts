@@ -1,4 +1,5 @@
-import { isHex, isIntegerWithin, isOneOf } from '@/basics/record-checks';
+import { isHex, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
+import { resultWithin } from '@/basics/settles-within';
 import { sharedTime } from '@/basics/shared-time';
 import {
   type CameraState,
@@ -17,26 +18,52 @@ import { CONNECTING_MS, type ConversationCalls, RINGING_MS } from './conversatio
 /** A signal that is further away from the own clock says nothing of the present. */
 const CURRENT_MS = 90_000;
 const SHORTEST_RINGING_MS = 1000;
+/** So long the server may take to say whether a call is still on; then it rings. */
+const ASKING_MS = 1000;
 const MOST_SEEN = 500;
 const MICROPHONES: readonly MicrophoneState[] = ['ready', 'muted', 'interrupted', 'recovering'];
 const CAMERAS: readonly CameraState[] = ['on', 'off', 'starting', 'interrupted'];
 
 type Data = PeerPacket['data'];
 
-/** Applies an opened call signal of the peer. False when it is to come again: what it belongs to isn't there yet. */
+/** Applies an opened call signal of the peer. False when it is to come again: what it belongs to isn't there yet, or rings. */
 export async function receiveCallSignal(calls: ConversationCalls, packet: PeerPacket): Promise<boolean> {
   const { type, id, time, data } = packet;
+  if (calls.seen.has(id)) return !isRinging(calls, packet);
   const age = sharedTime() - time;
-  if (type === 'missed' || (type === 'offer' && (age > RINGING_MS || !canHoldCalls()))) {
+  const end = type === 'offer' ? await endOf(calls, data, age) : type;
+  if (end === 'settled') return true;
+  if (end === 'missed') {
     const isCall = type === 'missed' || data.voice === true;
     if (isCall && isHex(data.session, 32)) calls.chat.hooks.missed(data.session, time, data.video === true);
     return true;
   }
-  if (Math.abs(age) > CURRENT_MS || calls.seen.has(id)) return true;
+  if (Math.abs(age) > CURRENT_MS) return true;
 
   const isDone = type === 'offer' ? await receiveOffer(calls, data, age) : await receiveInCall(calls, packet);
   if (isDone) remember(calls.seen, id);
-  return isDone;
+  return isDone && !isRinging(calls, packet);
+}
+
+/**
+ * What has become of a call before it could ring here, if it is over. It is settled when another device of the user has
+ * answered or declined it.
+ */
+async function endOf(calls: ConversationCalls, { session }: Data, age: number) {
+  if (age > RINGING_MS || !canHoldCalls()) return 'missed';
+  const { server, peer } = calls.chat;
+  // Of two who call each other one gives up the own call for that of the other.
+  const hasOwn = () => liveCall(calls.call);
+  if (!server || hasOwn()) return undefined;
+  const asked = server.nativeCallStatus(String(session), peer).catch(() => undefined);
+  const status = await resultWithin(asked, ASKING_MS);
+  if (!isRecord(status) || status.active !== false || hasOwn()) return undefined;
+  return status.reason === undefined ? 'missed' : 'settled';
+}
+
+/** As long as a call rings its offer stays at the server: an app that is started anew rings on. */
+function isRinging({ pendingOffer }: ConversationCalls, { type, data }: PeerPacket): boolean {
+  return type === 'offer' && data.session === pendingOffer?.session;
 }
 
 /** Whether a packet is a candidate for the connection of the live call, and was taken. */
@@ -134,6 +161,8 @@ const effects: {
 
   media(calls, { sequence, microphone, background, camera }) {
     const { call, receivedMediaSequence } = calls;
+    // Perhaps another device of the user answers.
+    if (call.phase === 'incoming') return false;
     const isNew = isIntegerWithin(sequence, receivedMediaSequence + 1);
     if (!isNew || !isOneOf(microphone, MICROPHONES) || typeof background !== 'boolean') return true;
     calls.receivedMediaSequence = sequence;

@@ -26,6 +26,7 @@ async function startChat(server = newServer()) {
     iceServers: async () => [],
     getCallRouting: async () => ({ routing: 'relay' }),
     cancelWake: async () => {},
+    nativeCallStatus: async () => ({ active: true }),
   };
   chat.server = { ...server, ...calls } as unknown as ServerClient;
   let signals = 0;
@@ -145,7 +146,8 @@ test('signals count in the order in which they were meant, and only once', async
   const candidate = { session: SESSION, generation: 0, kind: 'candidate', sequence: 0, ufrag: 'u', candidate: null };
   // Faster than the offer that they belong to.
   expect(await receive('ice', candidate)).toBe(false);
-  expect(await receive('offer', describe('offer', SESSION, true))).toBe(true);
+  // It is offered again as long as it rings.
+  expect(await receive('offer', describe('offer', SESSION, true))).toBe(false);
   expect(await receive('ice', candidate)).toBe(false);
   chat.calls.mute(true);
   await chat.calls.accept({ session: SESSION });

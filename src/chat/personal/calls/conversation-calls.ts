@@ -101,7 +101,7 @@ export class ConversationCalls {
   /** Ends the call at once, and tells the peer. Fails when they could not be told. */
   async hangup(reason: string = CALL_ENDED): Promise<void> {
     const { chat, call } = this;
-    const { session, phase, voice, video, startedAt } = call;
+    const { session, phase, voice, startedAt } = call;
     const isIncoming = phase === 'incoming';
     const isUnanswered = startedAt === undefined && (isIncoming || isCalling(call));
     const isWished = reason === CALL_ENDED || reason === CALL_DECLINED;
@@ -110,9 +110,7 @@ export class ConversationCalls {
     try {
       await chat.transmit(chat.packet('hangup', { session, reason: isIncoming ? 'declined' : 'ended' }));
     } finally {
-      if (voice && (phase === 'calling' || phase === 'ringing')) {
-        await chat.transmit(chat.packet('missed', { session, ...(video && { video }) }));
-      }
+      if (voice && (phase === 'calling' || phase === 'ringing')) await tellMissed(this, call);
     }
   }
 
@@ -126,6 +124,22 @@ export class ConversationCalls {
     hooks.offer();
     this.setCall({ ...this.call, phase: 'ended', reason, endReason });
     hooks.status(t('Соединение завершено · {0}', [t(reason)]));
+  }
+
+  /** Ends the call here, where another device of the user has it: what is still said in it is for that one alone. */
+  leaveToOther(reason: string): void {
+    this.finish(reason);
+    this.setCall({ ...emptyCall });
+  }
+
+  /** Hangs up while the app is being closed: there is no time for an answer. What rings here may ring on. */
+  leave(): void {
+    const { call } = this;
+    if (!liveCall(call) || call.phase === 'incoming') return;
+    this.finish(CALL_ENDED);
+    tellEnded(this, call.session);
+    // For who isn't there to hear it ring.
+    if (call.voice && isCalling(call)) tellMissed(this, call).catch(() => {});
   }
 
   /** Drops the connection of the call: what it still tells has no effect, and nobody waits for an answer any more. */
@@ -228,6 +242,11 @@ export class ConversationCalls {
     if (!this.peerSession) throw new Error('Разговор завершён.');
     return this.peerSession;
   }
+}
+
+/** Reaches the peer also when they come back days later. */
+function tellMissed({ chat }: ConversationCalls, { session, video }: CallState): Promise<void> {
+  return chat.transmit(chat.packet('missed', { session, ...(video && { video }) }));
 }
 
 /** Calls with a picture have more that can go wrong, and that the user can mend. */

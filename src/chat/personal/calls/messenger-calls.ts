@@ -1,5 +1,5 @@
-import { followWithin, raceAbort } from '@/basics/abort';
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { resultWithin } from '@/basics/settles-within';
 import { sharedTime } from '@/basics/shared-time';
 import { type CallState, liveCall } from '@/calls/state/call-state';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
@@ -64,7 +64,7 @@ export const messengerCallsOperations = {
     const reply = await traced('answer-reserve', () => this.api!.nativeCallReserve(session, peer));
     if (!isRinging()) return;
     if (isAllowed(reply)) await dialog.conversation.calls.accept(offer);
-    else dialog.conversation.calls.finish(ELSEWHERE);
+    else dialog.conversation.calls.leaveToOther(ELSEWHERE);
   },
 
   /** Ends or declines the call with a contact. It has ended here even when that fails. */
@@ -114,14 +114,8 @@ const isAllowed = (reply: unknown): boolean => isRecord(reply) && reply.allowed 
 
 /** Whether the server says that there is nothing left to decline. Without an answer there is. */
 async function isRefused(decline: Promise<unknown>): Promise<boolean> {
-  const within = followWithin(DECLINING_MS);
-  try {
-    return !isAllowed(await raceAbort(decline, within.controller.signal, ''));
-  } catch {
-    return false;
-  } finally {
-    within.close();
-  }
+  const reply = await resultWithin(decline, DECLINING_MS).catch(() => undefined);
+  return reply !== undefined && !isAllowed(reply);
 }
 
 async function placeCall(hub: Messenger, dialog: Dialog, wish: Wish): Promise<void> {

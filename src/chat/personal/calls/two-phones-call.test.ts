@@ -18,7 +18,16 @@ let boris: CallingPhone;
 /** To be called before the next phone loads modules of its own. */
 async function withCalls(phone: Phone) {
   const { recordSessions } = await import('./call-sessions.fixture');
-  return Object.assign(phone, { sessions: recordSessions() });
+  const { leave } = await import('@/platform/app-leaving.memory');
+  const { provideCallAlerts } = await import('@/calls/state/system-call-host');
+  const silent = { sound: false, vibration: false, incomingCalls: false, ringtone: '' };
+  provideCallAlerts(() => ({
+    current: () => silent,
+    load: async () => {},
+    ringtone: async () => '',
+    look: () => ({ colors: {}, scale: 1 }),
+  }));
+  return Object.assign(phone, { leave, sessions: recordSessions() });
 }
 
 beforeAll(async () => {
@@ -181,6 +190,45 @@ test('whoever was called while the app was dead hears of it, once', async () => 
   }, DEADLINE_MS);
   boris.hub.dismissHomeAlerts(anna.key);
   expect(boris.hub.missedHomeCalls(anna.key)).toBe(0);
+});
+
+test('a call rings on when the app is started anew, and on all devices until one of them answers', async () => {
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  const left = boris.kill();
+  const tablet = await withCalls(await startPhone('Tablet', server, left));
+  boris = await withCalls(await startPhone('Boris', server, left));
+  await phasesBecome('ringing', 'incoming');
+  const ofTablet = () => tablet.hub.dialogs.get(anna.key)!.call.phase;
+  await vi.waitFor(() => expect(ofTablet()).toBe('incoming'), DEADLINE_MS);
+
+  await boris.hub.accept(anna.key);
+  await phasesBecome('connecting', 'connecting');
+  await vi.waitFor(() => expect(ofTablet()).toBe('idle'), DEADLINE_MS);
+  expect(logged(tablet)).toBe('Вы ответили на другом устройстве');
+  // What belongs to the call is left to the device that has it.
+  await anna.hub.hangup(boris.key);
+  await phasesBecome('ended', 'ended');
+  tablet.hub.close();
+});
+
+test('whoever closes the app hangs up, and finds the call in the list', async () => {
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  anna.leave();
+  await phasesBecome('ended', 'ended');
+  expect(logged(boris)).toBe('Пропущенный звонок');
+
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  await boris.hub.accept(anna.key);
+  await phasesBecome('connecting', 'connecting');
+  const { session } = callOf(anna);
+  await anna.hub.writes;
+  anna = await withCalls(await startPhone('Anna', server, anna.kill()));
+  await anna.dialog(boris);
+  expect(anna.hub.logs[0]).toMatchObject({ id: session, reason: 'Звонок завершён' });
+  await boris.hub.hangup(anna.key);
 });
 
 test('a call that nobody took back does not keep the next one from ringing', async () => {

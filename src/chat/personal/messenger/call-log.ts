@@ -1,4 +1,7 @@
+import { sharedTime } from '@/basics/shared-time';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import { type CallState, liveCall } from '@/calls/state/call-state';
+import type { Dialog } from './dialog';
 import { MOST_CALLS } from './local-record-format';
 import type { Messenger } from './messenger';
 
@@ -38,6 +41,30 @@ export const callLogOperations = {
     }
   },
 };
+
+/** What the list says of a call that ends now. */
+export function callLine({ contact }: Dialog, call: CallState): CallLogEntry {
+  const { session, video = false, incoming = false, startedAt, reason = 'Звонок завершён' } = call;
+  return {
+    id: session,
+    peer: contact.publicKey,
+    name: contact.name,
+    time: sharedTime(),
+    incoming,
+    video,
+    reason,
+    duration: startedAt === undefined ? 0 : Math.max(0, Math.floor((Date.now() - startedAt) / 1000)),
+  };
+}
+
+/** What the next start would have to know: the app may be gone before a call that is under way has ended. */
+export function callsToStore({ logs, active, dialogs }: Messenger): readonly CallLogEntry[] {
+  const dialog = active === undefined ? undefined : dialogs.get(active);
+  return dialog && isUnderWay(dialog.call) ? [callLine(dialog, dialog.call), ...logs] : logs;
+}
+
+/** Whether a call will have its line however it ends. One that still rings here may be missed. */
+export const isUnderWay = (call: CallState) => call.voice && liveCall(call) && call.phase !== 'incoming';
 
 const isSameCall = (one: CallLogEntry, other: CallLogEntry) => one.id === other.id && one.peer === other.peer;
 

@@ -4,6 +4,7 @@ import { systemCalls } from '@/calls/state/system-calls';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { watchPairChanges } from '@/core/storage/history/pair-state';
 import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
+import { watchLeaving } from '@/platform/app-leaving';
 import { closeSecureChats, synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { readBlockedContacts } from './blocked-contacts';
 import { readLocalRecord } from './local-record';
@@ -27,6 +28,9 @@ export const hubLifeOperations = {
       registerNativeReceptionWork(context => this.receiveNativeWake(context), 'transport'),
       registerNativeReceptionWork(() => acknowledgeSignals(this), 'notification'),
       registerNativeReceptionWork(() => receiveMessages(this), 'message'),
+      watchLeaving(() => {
+        if (this.active !== undefined) this.dialogs.get(this.active)?.conversation.calls.leave();
+      }),
       watchMessengerLifecycle({ wake: () => this.wake(), inbox: topic => this.wakeInbox(topic) }),
     );
     this.emit();

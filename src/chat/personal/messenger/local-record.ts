@@ -4,6 +4,7 @@ import { random } from '@/core/crypto/profile/native-profile';
 import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { requireOpenProfile } from '@/model/contacts/open-profile';
+import { callsToStore } from './call-log';
 import { type LocalRecord, parseLocalRecord, storedLocalRecord } from './local-record-format';
 import type { Messenger } from './messenger';
 
@@ -51,7 +52,7 @@ async function saveNext(hub: Messenger): Promise<void> {
 
 function takeSnapshot(hub: Messenger, identity: Identity): RecordSnapshot {
   const record: LocalRecord = {
-    logs: hub.logs,
+    logs: callsToStore(hub),
     reads: new Map(hub.reads),
     dismissedCallFailures: new Map(hub.dismissedCallFailures),
     homeAlertsSeenAt: hub.homeAlertsSeenAt,

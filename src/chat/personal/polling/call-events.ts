@@ -1,7 +1,8 @@
 import { isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
-import { busyCall, type CallState, isStartCallFailure, liveCall } from '@/calls/state/call-state';
+import { busyCall, type CallState, hasBrokenOff, isStartCallFailure, liveCall } from '@/calls/state/call-state';
 import type { SessionDescription } from '@/model/calls/session-description';
+import { callLine, isUnderWay } from '../messenger/call-log';
 import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 
@@ -11,7 +12,7 @@ const GIVEN_UP = ['Звонок уже завершён', 'Собеседник 
 const MISSED_NOTICE = 'Пропущенный звонок: ';
 const ENDED = 'Звонок завершён';
 /** How a video call ends when all went well: nothing has to be said of it. */
-const ORDINARY_ENDS = [ENDED, 'Собеседник завершил звонок', 'Вы отклонили звонок'];
+const ORDINARY_ENDS = [ENDED, 'Собеседник завершил звонок', 'Вы отклонили звонок', 'Вы ответили на другом устройстве'];
 
 /** Takes the call part of a chat from its conversation. */
 export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): void {
@@ -32,6 +33,9 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
     if (busyCall(call)) hub.busyFeedback = { peer, session: call.session };
     if (call.phase === 'ended') endCall(hub, dialog, before, call);
   }
+  if (isUnderWay(call) && (call.phase !== before.phase || call.background !== before.background)) {
+    hub.saveLocal().catch(() => {});
+  }
   // The server learns at once whether this device is busy.
   if (hub.activeReceptionSession() !== session) hub.heartbeatAt = 0;
   hub.emit();
@@ -39,15 +43,11 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
 
 function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallState): void {
   const { publicKey: peer, name } = dialog.contact;
-  const { session, video = false, incoming = false, startedAt, reason = ENDED } = call;
-  const hasBrokenOff = startedAt !== undefined && /^Не удалось/.test(reason);
-  if (hasBrokenOff || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason))) hub.toast = reason;
+  const { session, video, startedAt, reason = ENDED } = call;
+  if (hasBrokenOff(call) || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason))) hub.toast = reason;
   // The phone's call service tells the server of the calls that it ends.
   if (hub.endingNativeSession !== session) hub.api?.releaseCall(session, hub.instance).catch(() => {});
-  if (before.voice) {
-    const duration = startedAt === undefined ? 0 : Math.max(0, Math.floor((Date.now() - startedAt) / 1000));
-    hub.recordCallLog({ id: session, peer, name, time: sharedTime(), incoming, video, reason, duration });
-  }
+  if (before.voice) hub.recordCallLog(callLine(dialog, call));
   const isMissed = hub.logs.some(entry => entry.id === session && entry.peer === peer && entry.reason === MISSED);
   if (reason === MISSED && isMissed) {
     hub.toast = MISSED_NOTICE + name;

@@ -88,6 +88,7 @@ function setRead(poll: Poll, revision: number, reply: Promise<Inbox>): void {
 }
 
 async function receive(hub: Messenger, poll: Poll): Promise<void> {
+  const isWoken = hub.inboxAt === 0;
   if (poll.snapshot || !hub.api || isHeartbeatDue(hub)) await refresh(hub, poll);
   if (!hub.api) return;
   synchronizeWhenWoken(hub, poll);
@@ -103,6 +104,8 @@ async function receive(hub: Messenger, poll: Poll): Promise<void> {
   void hub.drainCandidateAcks();
   synchronize(hub, poll);
   if (read && inbox && (presenceLease || !hasSignals)) noteCompletion(hub, poll, read.revision, inbox);
+  // The news may be that another device of the user has answered.
+  if (isWoken && hub.activeCall?.phase === 'incoming') hub.system?.check();
 }
 
 function noteCompletion(hub: Messenger, { refreshed }: Poll, revision: number, inbox: Inbox): void {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { sharedTime } from '@/basics/shared-time';
 import { callLabel } from '@/calls/state/call-labels';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
-import { isStartCallFailure } from '@/calls/state/call-state';
+import { hasBrokenOff, isStartCallFailure } from '@/calls/state/call-state';
 import type { Dialog } from '@/chat/personal/messenger/dialog';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -44,7 +44,9 @@ export function CallEndNotice({ peer, clearedAt, failuresSince, calls }: CallEnd
   const isFailure = isStartCallFailure(call?.reason);
   const row = calls.find(({ id }) => id === call?.session);
   const isOld = row !== undefined && row.time < sharedTime() - RECENT_MS;
-  const isTold = useTold(scope, isFailure || isOld ? undefined : call?.session);
+  // A call that has broken off is told wherever the user is.
+  const isToldHere = call && !isFailure && !isOld && !hasBrokenOff(call);
+  const isTold = useTold(scope, isToldHere ? call.session : undefined);
   const hasFailureRow = calls.some(({ reason }) => isStartCallFailure(reason));
   const isShown = isFailure ? !hasFailureRow && failedAt > failuresSince : isTold;
   if (!call || !isShown) return null;

@@ -1,0 +1,7 @@
+/**
+ * Calls `listener` when the app is being closed, right before it is gone: nothing that takes a moment gets done any more.
+ * Gives back the function that ends it. A phone's app is ended without a word.
+ */
+export const watchLeaving =
+  (_listener: () => void): (() => void) =>
+  () => {};

@@ -1,0 +1,4 @@
+export function watchLeaving(listener: () => void): () => void {
+  globalThis.addEventListener('pagehide', listener);
+  return () => globalThis.removeEventListener('pagehide', listener);
+}
