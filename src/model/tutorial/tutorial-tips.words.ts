@@ -61,11 +61,11 @@ export const tutorialTips: readonly TutorialTip[] = [
   {
     id: 'history',
     context: 'calls',
-    ru: ['Позвони ещё раз', 'Нажми на запись, чтобы снова позвонить этому человеку.'],
-    en: ['Call again', 'Tap a call record to call that person again.'],
-    de: ['Ruf noch einmal an', 'Tippe auf einen Eintrag, um diese Person wieder anzurufen.'],
-    fr: ['Rappelez', 'Touchez un appel de la liste pour rappeler cette personne.'],
-    it: ['Richiama', 'Tocca una voce per richiamare quella persona.'],
+    ru: ['Позвони ещё раз', 'Нажми на кнопку рядом с записью, чтобы снова позвонить этому человеку.'],
+    en: ['Call again', 'Tap the button beside a call to ring that person again.'],
+    de: ['Ruf noch einmal an', 'Tippe auf den Knopf neben einem Eintrag, um diese Person wieder anzurufen.'],
+    fr: ['Rappelez', 'Touchez le bouton à côté d’un appel pour rappeler cette personne.'],
+    it: ['Richiama', 'Tocca il pulsante accanto a una voce per richiamare quella persona.'],
   },
   {
     id: 'missed',

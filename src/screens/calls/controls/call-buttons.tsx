@@ -27,7 +27,7 @@ export function AnswerButtons({ actions, isVideo = false, style }: Buttons & { i
         look="accept"
         size={86}
         label={t(isVideo ? 'Принять видеозвонок' : 'Принять')}
-        caption={t(isVideo ? 'Ответить' : 'Принять')}
+        caption={t('Принять')}
         onPress={actions.accept}
       />
     </View>
