@@ -135,8 +135,8 @@ async function planVideo(
   if (!(sourceBytes <= SOURCE_MAX_BYTES)) throw new Error(TOO_LARGE);
   const track = (await input.canRead()) ? await input.getPrimaryVideoTrack() : null;
   if (!track) throw new Error(UNSUPPORTED);
-  const seconds = (await input.getDurationFromMetadata()) || (await input.computeDuration());
-  const durationMs = Math.max(1, Math.round(seconds * 1000));
+  // The head of a film that was recorded in a browser knows of its first moment alone.
+  const durationMs = Math.max(1, Math.round((await input.computeDuration()) * 1000));
 
   const room = Math.floor((VIDEO_MAX_BYTES * 0.94 * 8000) / durationMs) - options.audioBitrate;
   // To encode H.264 again at more than its own rate makes it larger, not better.
