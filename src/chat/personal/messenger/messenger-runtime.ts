@@ -4,7 +4,7 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { watchLanguage } from '@/core/i18n/language';
 import { clearMediaResources, syncMediaResources } from '@/core/storage/cache/media-resources';
 import { closeAllStorySessionCaches } from '@/core/storage/cache/story-buffer';
-import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
+import { cancelAttachmentJobs, retryCutOffJobs } from '@/core/storage/media/attachment-jobs';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
@@ -138,6 +138,7 @@ function createOwner(scope: MessengerScope): void {
     }),
     watchNetworkReturn(() => {
       for (const { conversation, initialized } of hub.dialogs.values()) if (initialized) conversation.goOnAfterOutage();
+      retryCutOffJobs();
       hub.wake();
     }),
   ];

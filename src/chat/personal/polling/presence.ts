@@ -1,5 +1,6 @@
 import { messagePresenceVisible } from '@/android/reception/reception-state';
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { retryCutOffJobs } from '@/core/storage/media/attachment-jobs';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { Messenger } from '../messenger/messenger';
@@ -53,6 +54,7 @@ export const presenceOperations = {
     this.presenceLease = page !== undefined;
     this.heartbeatAt = Date.now();
     const isBack = setServer(this, 'online');
+    if (isBack) retryCutOffJobs();
     if (takeFirstPage(this, page) || isBack) this.emit();
     this.announceProfileMetadata();
     this.recoverContactProfiles();

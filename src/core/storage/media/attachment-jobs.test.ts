@@ -8,6 +8,7 @@ import {
   pendingAttachmentJobs,
   removeAttachmentJob,
   retryAttachmentJob,
+  retryCutOffJobs,
   runningAttachmentJobCount,
   watchAttachmentJobs,
 } from './attachment-jobs';
@@ -51,6 +52,18 @@ test('one after the other; a failed job waits for its retry without holding up t
   c.runs[0]!.end();
   await turn();
   expect(pendingAttachmentJobCount()).toBe(0);
+});
+
+test('with the network comes the next try of what failed without it', async () => {
+  const [a, b] = [enqueue('a'), enqueue('b')];
+  a.runs[0]!.end(new TypeError('Network request failed'));
+  await turn();
+  b.runs[0]!.end(new Error('Файл повреждён.'));
+  await turn();
+  retryCutOffJobs();
+  await turn();
+  expect([a.runs.length, b.runs.length]).toEqual([2, 1]);
+  a.runs[1]!.end();
 });
 
 test('a removed job is stopped and given back once, and the next one waits until it has wound down', async () => {

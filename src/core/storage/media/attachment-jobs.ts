@@ -1,6 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
 import type { AttachmentAlbum } from '@/core/formats/image-album';
+import { networkErrorNotice, readableNetworkError } from '@/core/i18n/readable-errors';
 
 export type AttachmentProgress = { phase: string; completedBytes: number; totalBytes: number };
 
@@ -68,6 +69,13 @@ export function retryAttachmentJob(job: AttachmentJob): void {
   job.controller = new AbortController();
   watchers.notify();
   void pump();
+}
+
+/** The server can be reached again: what has failed for want of it is tried anew. */
+export function retryCutOffJobs(): void {
+  for (const job of jobs) {
+    if (job.error && readableNetworkError(job.error) === networkErrorNotice) retryAttachmentJob(job);
+  }
 }
 
 /** Running, waiting and failed jobs, the oldest first. */
