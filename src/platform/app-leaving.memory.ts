@@ -6,3 +6,5 @@ const listeners = createListeners();
 export const leave = listeners.notify;
 
 export const watchLeaving = (listener: () => void): (() => void) => listeners.add(listener);
+
+export const askBeforeLeaving = (): (() => void) => () => {};

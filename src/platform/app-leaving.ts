@@ -5,3 +5,6 @@
 export const watchLeaving =
   (_listener: () => void): (() => void) =>
   () => {};
+
+/** Has the user asked before the app is closed, until the function given back is called. A phone's app can't ask. */
+export const askBeforeLeaving = (): (() => void) => () => {};
