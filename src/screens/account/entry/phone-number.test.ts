@@ -29,7 +29,10 @@ test.each([
   ['a deleted digit goes alone', '+7 (999) 1', '+7 (999) 12', '+7 (999) 1'],
   ['an emptied field is empty', '', '+7', ''],
   ['a plus may stand alone', '+', '', '+'],
-  ['an 8 begins no Russian number', '8', '', '+8'],
+  ['an 8 alone says nothing yet', '8', '', '+8'],
+  ['a Russian number may begin with an 8', '+89', '+8', '+7 (9'],
+  ['a Russian number may begin without a country', '9161234567', '', '+7 (916) 123-45-67'],
+  ['whoever types a plus means a country', '+998', '+99', '+998'],
   ['other countries have their own form', '4915112345678', '', '+49 1511 2345678'],
   ['too long a number loses its end', '1234567890123456789', '', formatRegistrationPhone('123456789012345')],
 ])('%s', (_, text, previous, shown) => {

@@ -12,6 +12,9 @@ export function formatRegistrationPhone(text: string, previous = ''): string {
   // Only a bracket, blank or dash was deleted: the person meant the digit before it.
   if (text.length < previous.length && digits === digitsOf(previous)) digits = digits.slice(0, -1);
   if (!digits) return text ? '+' : '';
+  // As Russians write their numbers among themselves. No country begins with 89.
+  if (digits.startsWith('89')) digits = `7${digits.slice(1)}`;
+  else if (digits.startsWith('9') && !text.startsWith('+')) digits = `7${digits}`;
   if (!digits.startsWith('7') || digits.length > 11) return new AsYouType().input(`+${digits}`);
   const [area, first, second, third] = [digits.slice(1, 4), digits.slice(4, 7), digits.slice(7, 9), digits.slice(9)];
   return [
