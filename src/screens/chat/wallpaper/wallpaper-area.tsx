@@ -4,6 +4,7 @@ import { useHub } from '@/screens/shell/messenger-context';
 import { CancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { useThemePreference } from '@/ui/theme/theme-preference';
 import { ChatGlassScene } from '../glass/glass-scene';
 import { useBackgroundHold } from './background-hold';
 import { ChatWallpaperEditor } from './wallpaper-editor';
@@ -84,6 +85,7 @@ export function ChatWallpaperArea({
   const owner = useHub(hub => hub?.publicKey);
   const wallpaper = useWallpaper(owner, scope, shared);
   const source = wallpaper ? { uri: wallpaper } : builtIn;
+  const isDimmed = useThemePreference() === 'dark' && !wallpaper;
   const [isEditing, setEditing] = useState(false);
   const { cancel, handlers } = useBackgroundHold(() => setEditing(canEdit && !blocked && owner !== undefined));
   useEffect(() => {
@@ -103,10 +105,17 @@ export function ChatWallpaperArea({
         backdrop={
           <CancelBackgroundHold.Provider value={cancel}>
             <Image aria-hidden source={source} resizeMode="cover" style={styles.picture} />
+            {isDimmed && <View style={styles.veil} />}
             <View {...handlers} style={styles.backdrop}>
               {backdrop}
             </View>
-            <TopCover source={source} height={topCoverHeight} areaHeight={height} opacity={topCoverOpacity} />
+            <TopCover
+              source={source}
+              isDimmed={isDimmed}
+              height={topCoverHeight}
+              areaHeight={height}
+              opacity={topCoverOpacity}
+            />
           </CancelBackgroundHold.Provider>
         }
       >
@@ -125,17 +134,19 @@ export function ChatWallpaperArea({
 
 type TopCoverProps = {
   source: { uri: string } | number;
+  isDimmed: boolean;
   height: number;
   areaHeight: number;
   opacity: ChatWallpaperAreaProps['topCoverOpacity'];
 };
 
 /** The top of the wallpaper once more, over the timeline. */
-function TopCover({ source, height, areaHeight, opacity }: TopCoverProps) {
+function TopCover({ source, isDimmed, height, areaHeight, opacity }: TopCoverProps) {
   if (!areaHeight) return null;
   return (
     <Animated.View aria-hidden style={[styles.cover, { height, opacity }]}>
       <Image source={source} resizeMode="cover" style={{ width: '100%', height: areaHeight }} />
+      {isDimmed && <View style={styles.veil} />}
     </Animated.View>
   );
 }
@@ -145,5 +156,7 @@ const styles = StyleSheet.create({
   window: { flex: 1, justifyContent: 'center', padding: uiSize(20), backgroundColor: '#102f4b66' },
   area: { flex: 1, minHeight: 0, backgroundColor: '#35556e' },
   picture: { position: 'absolute', width: '100%', height: '100%', pointerEvents: 'none' },
+  /** Over the built-in picture, which is bright, in the dark theme. */
+  veil: { position: 'absolute', inset: 0, backgroundColor: '#0d161fd9', pointerEvents: 'none' },
   cover: { position: 'absolute', top: 0, left: 0, right: 0, overflow: 'hidden', pointerEvents: 'none' },
 });
