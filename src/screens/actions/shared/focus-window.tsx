@@ -1,10 +1,10 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { MenuBackdrop, useAnchorRectangle } from '@/ui/kit/windows/anchored-menu';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 
 type FocusWindowProps = {
@@ -22,37 +22,50 @@ type FocusWindowProps = {
 export function FocusWindow({ preview, title, isOwn, busy, onClose, children }: FocusWindowProps) {
   useLanguage();
   const insets = useInsets();
-  const { height } = useWindowDimensions();
+  const { width, height } = useWindowDimensions();
+  const chat = useRef<View>(null);
+  // A wide window shows more than the chat.
+  const room = useAnchorRectangle(chat, true, `${width} ${height}`) ?? { x: 0, width };
+  const place = {
+    paddingTop: insets.top + EDGE,
+    paddingBottom: insets.bottom + EDGE,
+    paddingLeft: room.x + EDGE,
+    paddingRight: width - room.x - room.width + EDGE,
+  };
   return (
-    <SequencedModal
-      transparent
-      animationType="fade"
-      statusBarTranslucent
-      navigationBarTranslucent
-      onRequestClose={onClose}
-    >
-      <MenuBackdrop onDismiss={onClose} color="#102f4b99" disabled={busy} label={t('Закрыть меню')} />
-      <View style={[styles.place, { paddingTop: insets.top + EDGE, paddingBottom: insets.bottom + EDGE }]}>
-        <View aria-modal aria-label={title} style={[styles.column, isOwn && styles.own]}>
-          {preview && (
-            <ScrollView
-              style={[styles.preview, { maxHeight: height * 0.4 }]}
-              contentContainerStyle={isOwn && styles.own}
-            >
-              <View style={styles.untouchable}>{preview}</View>
-            </ScrollView>
-          )}
-          <ScrollView style={styles.menu}>{children}</ScrollView>
+    <>
+      <View ref={chat} style={styles.chat} />
+      <SequencedModal
+        transparent
+        animationType="fade"
+        statusBarTranslucent
+        navigationBarTranslucent
+        onRequestClose={onClose}
+      >
+        <MenuBackdrop onDismiss={onClose} color="#102f4b99" disabled={busy} label={t('Закрыть меню')} />
+        <View style={[styles.place, place]}>
+          <View aria-modal aria-label={title} style={[styles.column, isOwn && styles.own]}>
+            {preview && (
+              <ScrollView
+                style={[styles.preview, { maxHeight: height * 0.4 }]}
+                contentContainerStyle={isOwn && styles.own}
+              >
+                <View style={styles.untouchable}>{preview}</View>
+              </ScrollView>
+            )}
+            <ScrollView style={styles.menu}>{children}</ScrollView>
+          </View>
         </View>
-      </View>
-    </SequencedModal>
+      </SequencedModal>
+    </>
   );
 }
 
 const EDGE = uiSize(12);
 
 const styles = StyleSheet.create({
-  place: { flex: 1, justifyContent: 'center', paddingHorizontal: EDGE, pointerEvents: 'box-none' },
+  chat: { position: 'absolute', inset: 0, pointerEvents: 'none' },
+  place: { flex: 1, justifyContent: 'center', pointerEvents: 'box-none' },
   column: { flexShrink: 1, gap: uiSize(10), alignItems: 'flex-start', pointerEvents: 'box-none' },
   own: { alignItems: 'flex-end' },
   preview: { flexGrow: 0, width: '100%', pointerEvents: 'box-none' },

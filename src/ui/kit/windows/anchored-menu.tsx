@@ -84,7 +84,7 @@ export function AnchoredMenu({ anchor, open, onDismiss, label, style, children, 
 }
 
 /** Measured anew whenever `surroundings` change; undefined while closed or not laid out. */
-function useAnchorRectangle(
+export function useAnchorRectangle(
   anchor: RefObject<View | null>,
   open: boolean,
   surroundings: string,
