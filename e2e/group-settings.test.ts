@@ -61,7 +61,7 @@ browserTest(
     await button(anna, 'Убрать').click();
     await cover(boris).waitFor({ state: 'detached' });
     await boris.getByRole('dialog').getByRole('button', { name: 'Фото: Weekend at the lake' }).click();
-    await button(boris, 'Аватарка у Weekend at the lake').click();
+    await button(boris, 'Посмотреть или сменить фото').click();
     await choose(boris, 'Выбрать фото', photo!);
     await button(boris, 'Использовать фото').click();
     await anna.getByRole('dialog').locator('img[alt="Фото: Weekend at the lake"]').waitFor({ state: 'attached' });

@@ -12,7 +12,7 @@ type SettingsActionProps = {
   onPress: () => void;
   disabled?: boolean;
   danger?: boolean;
-  /** A tile with the icon alone. */
+  /** A tile. */
   large?: boolean;
 };
 
@@ -35,7 +35,12 @@ export function SettingsAction(props: SettingsActionProps) {
       ]}
     >
       {large ? (
-        <Icon name={icon} size={30} color={color} />
+        <>
+          <Icon name={icon} size={26} color={color} />
+          <SectionText numberOfLines={2} style={[styles.tileLabel, { color }]}>
+            {label}
+          </SectionText>
+        </>
       ) : (
         <>
           <View style={[styles.badge, surface]}>
@@ -78,5 +83,14 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     borderRadius: uiSize(11),
   },
-  tile: { flex: 1, minHeight: uiSize(64), alignItems: 'center', justifyContent: 'center', borderRadius: uiSize(16) },
+  tile: {
+    flex: 1,
+    minHeight: uiSize(64),
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: uiSize(4),
+    padding: uiSize(8),
+    borderRadius: uiSize(16),
+  },
+  tileLabel: { fontSize: uiSize(13), lineHeight: uiSize(17), textAlign: 'center' },
 });

@@ -25,7 +25,7 @@ export function ContactAvatarMenu(props: ContactAvatarMenuProps) {
   return (
     <View style={styles.menu}>
       <Row icon="photo" disabled={disabled} onPress={() => setViewing(true)}>
-        {t('Аватарка у {0}', [name])}
+        {peer === undefined ? t('Посмотреть или сменить фото') : t('Аватарка у {0}', [name])}
       </Row>
       {peer !== undefined && hasStories && (
         <Row icon="reel" disabled={disabled} onPress={onStories}>
