@@ -41,7 +41,8 @@ export function MessageMenu<Message extends AnyMessage>({
     disabled: actions.isReadOnly,
     run: () => actions.answerMessage(message),
   });
-  if (attachment?.kind !== 'image') {
+  // The text of a video without a caption is but a word for lists.
+  if (attachment?.kind !== 'image' && !(attachment?.kind === 'video' && !attachment.caption)) {
     rows.push({ title: t('Копировать текст'), icon: 'copy', run: () => void actions.copy([message]) });
   }
   const { value: share, error: shareError = '' } = actions.systemShare;
