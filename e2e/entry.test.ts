@@ -81,7 +81,7 @@ browserTest(
     await press('Создать аккаунт');
     await fillForm(person);
     await twice(person, () => press('Получить проверочный номер'));
-    await sees('Подтверждаем подтверждение звонка');
+    await sees('Ждём вашего звонка');
     expect(await field('Логин').isEditable()).toBe(false);
     await page.route('**/api/**', route => route.abort());
     await sees(NO_ANSWER);

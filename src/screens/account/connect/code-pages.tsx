@@ -61,7 +61,7 @@ export function SharePage({ connect }: PageProps) {
       <Hero
         eyebrow={t('НОВЫЙ КОНТАКТ')}
         title={t('Пригласить пользователя')}
-        detail={t('Два шага до первого разговора')}
+        detail={t('Три шага до первого разговора')}
       />
       <Stage number={1} title={t('Отправить приглашение')} art="invite">
         <NativeInvitationDelivery onAdded={connect.addFound} />

@@ -98,7 +98,7 @@ export function RegistrationWaiting({ locale }: { locale: Language }) {
   return (
     <Animated.View style={{ opacity, marginVertical: uiSize(8) }}>
       <SectionText matchIos accessibilityLiveRegion="polite" style={looks.waiting}>
-        {t('Подтверждаем подтверждение звонка', [], locale)}
+        {t('Ждём вашего звонка', [], locale)}
       </SectionText>
     </Animated.View>
   );
