@@ -166,7 +166,7 @@ const styles = StyleSheet.create({
   card: { flexGrow: 1, borderRadius: uiSize(18) },
   cardContent: { alignItems: 'stretch', gap: uiSize(4) },
   cardFooter: { minHeight: uiSize(38), marginTop: uiSize(6) },
-  cardName: { textAlign: 'center', fontSize: uiSize(15), lineHeight: uiSize(19) },
+  cardName: { textAlign: 'center', fontSize: uiSize(15), lineHeight: uiSize(21) },
   cardRemoval: { position: 'absolute', top: 0, left: 0 },
   cardHandle: { position: 'absolute', top: 0, right: 0 },
 });
