@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { saveSharedContact } from '@/model/contacts/contact-list';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { ServerClient } from '@/net/api/client/server-client';
 import { randomHex } from '../../../../server/testing/test-person';
@@ -51,6 +52,14 @@ test('a contact whom the user blocks stays blocked, whatever the server was aske
   await settled(hub);
   hub.emit();
   expect(new Set(shown)).toEqual(new Set([1]));
+});
+
+test('whoever is added can be written to before the next regular poll', async () => {
+  const { hub, friends } = await start(['Boris']);
+  const { pairEpoch: _, ...boris } = friends[0]!.dialog(hub).contact;
+  const vera = randomHex(64);
+  await saveSharedContact({ ...boris, publicKey: vera, accountId: randomHex(32), name: 'Vera' });
+  await vi.waitFor(() => expect(hub.dialogs.get(vera)?.initialized).toBe(true), 3000);
 });
 
 test('new names and photos are found, also behind a profile that cannot be read', async () => {

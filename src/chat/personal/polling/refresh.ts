@@ -67,9 +67,16 @@ async function connect(hub: Messenger): Promise<ServerClient | undefined> {
     watchAccountChanges(() => {
       hub.contacts = undefined;
       hub.ownProfile = undefined;
+      void greetNewcomers(hub).catch(() => {});
     }),
   );
   return api;
+}
+
+/** Whoever was just added can be written to at once, not only after the next regular poll. */
+async function greetNewcomers(hub: Messenger): Promise<void> {
+  const contacts = await listContacts();
+  if (contacts.some(({ publicKey }) => !hub.dialogs.has(publicKey) && !hub.blocked.has(publicKey))) hub.wake();
 }
 
 function followEvent(hub: Messenger, event: ServerEvent): void {
