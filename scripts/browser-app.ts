@@ -38,15 +38,35 @@ export async function packTexts(): Promise<void> {
 /** Builds the browser app into `BROWSER_APP`, unless the one there was made from the same sources. */
 export async function buildBrowserApp(): Promise<void> {
   await packTexts();
-  const digest = sourcesDigest();
-  const known = join(BROWSER_APP, DIGEST_FILE);
-  if (existsSync(known) && readFileSync(known, 'utf8') === digest) return;
-  console.log('Building the browser app.');
-  await exportApp('web', folder => {
-    addBesidePages(folder);
-    compileFirstScriptAhead(folder);
-    writeFileSync(join(folder, DIGEST_FILE), digest);
+  await buildAfterChanges(BROWSER_APP, async finish => {
+    console.log('Building the browser app.');
+    await exportApp('web', folder => {
+      addBesidePages(folder);
+      compileFirstScriptAhead(folder);
+      finish(folder);
+    });
   });
+}
+
+/** The Android bundle as it is packed, but in plain JavaScript that Node can run. */
+export const PHONE_APP = join(PROJECT, 'build/phone');
+
+/** Builds it into `PHONE_APP`, unless the one there was made from the same sources. The translations must be packed. */
+export async function buildPhoneApp(): Promise<void> {
+  await buildAfterChanges(PHONE_APP, finish =>
+    exportApp('android', finish, { name: 'phone', settings: ['--no-bytecode', '--no-minify'] }),
+  );
+}
+
+/** `build` calls `finish` with the folder of the new build, which is then known as one of these sources. */
+async function buildAfterChanges(
+  built: string,
+  build: (finish: (folder: string) => void) => Promise<void>,
+): Promise<void> {
+  const digest = sourcesDigest();
+  const known = join(built, DIGEST_FILE);
+  if (existsSync(known) && readFileSync(known, 'utf8') === digest) return;
+  await build(folder => writeFileSync(join(folder, DIGEST_FILE), digest));
 }
 
 /** Files that the browser fetches by name, and the app's names for them. */

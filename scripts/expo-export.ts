@@ -3,18 +3,23 @@ import { basename, dirname, join } from 'node:path';
 import { PROJECT, requirePackageProgram } from './run-program';
 
 /**
- * Builds the app for one platform into `build/<platform>`. The folder is exchanged at the end, in one go: a build that
- * was broken off leaves the one before it, and a running server never delivers half a build.
+ * Builds the app for one platform into `build/<platform>`, or into `build/<name>` with other `settings`. The folder is
+ * exchanged at the end, in one go: a build that was broken off leaves the one before it, and a running server never
+ * delivers half a build.
  */
-export async function exportApp(platform: 'web' | 'android', finish?: (folder: string) => void): Promise<void> {
-  const folder = join(PROJECT, 'build', platform);
+export async function exportApp(
+  platform: 'web' | 'android',
+  finish?: (folder: string) => void,
+  { name = platform, settings = [] }: { name?: string; settings?: string[] } = {},
+): Promise<void> {
+  const folder = join(PROJECT, 'build', name);
   const fresh = `${folder}.${process.pid}`;
   removeBrokenOff(folder);
   try {
     await requirePackageProgram(
       `The ${platform} build failed.`,
       'expo/bin/cli',
-      ['export', '--platform', platform, '--output-dir', fresh],
+      ['export', '--platform', platform, '--output-dir', fresh, ...settings],
       { CI: '1', EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1' },
     );
     finish?.(fresh);

@@ -2,7 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { buildBrowserApp, packTexts } from './browser-app';
+import { buildBrowserApp, buildPhoneApp, packTexts } from './browser-app';
 import { provideChromium } from './chromium';
 import { PlainFailure, runCommand } from './plain-failure';
 import { PROJECT, runPackageProgram } from './run-program';
@@ -11,7 +11,7 @@ type Count = { passed: number; failed: number };
 
 await runCommand(async () => {
   await packTexts();
-  const browserIsReady = Promise.all([provideChromium(), buildBrowserApp()]);
+  const browserIsReady = Promise.all([provideChromium(), buildBrowserApp().then(buildPhoneApp)]);
   // The browser tests tell of it.
   browserIsReady.catch(() => {});
   const counts = await Promise.all([

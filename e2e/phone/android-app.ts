@@ -1,0 +1,48 @@
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { buildPhoneApp, PHONE_APP } from '../../scripts/browser-app';
+import { PROJECT } from '../../scripts/run-program';
+
+/** What a phone's thread reads of Node's globals is handed to it: the app must not find them. */
+const NODE_GLOBALS = `process Buffer URL URLSearchParams setTimeout clearTimeout setInterval clearInterval setImmediate
+  clearImmediate performance queueMicrotask WebAssembly TextDecoder AbortController AbortSignal Event EventTarget crypto`
+  .split(/\s+/)
+  .join();
+
+export type AndroidApp = { bundle: string; packaged: string; system: string };
+
+let built: Promise<AndroidApp> | undefined;
+
+/** The app's Android bundle as it is packed, in plain JavaScript, and what stands for the phone below it. */
+export function androidApp(): Promise<AndroidApp> {
+  built ??= buildApp();
+  return built;
+}
+
+async function buildApp(): Promise<AndroidApp> {
+  const [system] = await Promise.all([buildSystem(), buildPhoneApp()]);
+  const scripts = join(PHONE_APP, '_expo/static/js/android');
+  const script = readdirSync(scripts).find(name => name.endsWith('.js'))!;
+  return { bundle: join(scripts, script), packaged: PHONE_APP, system };
+}
+
+async function buildSystem(): Promise<string> {
+  const { outputFiles } = await build({
+    entryPoints: [join(PROJECT, 'e2e/phone/system/main.ts')],
+    tsconfig: join(PROJECT, 'tsconfig.json'),
+    platform: 'node',
+    format: 'cjs',
+    bundle: true,
+    write: false,
+    external: ['bindings'],
+    logLevel: 'error',
+  });
+  const file = join(PROJECT, 'build/phone-system.cjs');
+  // The package for pictures makes its buffers by a global of its own.
+  const buffers =
+    'function JIMPBUffer(from) { return typeof from === "number" ? Buffer.alloc(from) : Buffer.from(from); }';
+  const script = `${buffers}\n${outputFiles[0]!.text}`;
+  writeFileSync(file, `((${NODE_GLOBALS}) => {\n${script}\n})(${NODE_GLOBALS});`);
+  return file;
+}

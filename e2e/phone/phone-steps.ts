@@ -1,0 +1,56 @@
+import type { AndroidPhone } from './android-phone';
+import type { PhoneStage } from './phone-test';
+
+const PASSWORD = 'three quiet words';
+
+/** From the start menu to the home screen of somebody new. */
+export async function register(phone: AndroidPhone, name: string): Promise<void> {
+  const login = name.toLowerCase();
+  await phone.press('Создать аккаунт');
+  await phone.type('Ваше имя', name);
+  await phone.type('Логин', login);
+  await phone.type('E-mail', `${login}@example.org`);
+  await phone.type('Пароль', PASSWORD);
+  await phone.type('Повторите пароль', PASSWORD);
+  for (const consent of [/принимаю/, /ознакомился/, /даю согласие/]) await phone.press(consent, 'checkbox');
+  await phone.type('Номер телефона', '79990000000');
+  await phone.press('Получить проверочный номер');
+  await phone.sees(/^Номер телефона подтвержд/);
+  await phone.press('Создать аккаунт');
+  await phone.sees(/^RIVU-/);
+  await phone.press(/./, 'checkbox');
+  await phone.press('Завершить регистрацию');
+  await phone.press('Закрыть подсказки');
+}
+
+/** Two new people who are contacts, on their home screens. */
+export async function openContacts({ open }: PhoneStage, one: string, other: string) {
+  const phones = await Promise.all([open(one), open(other)]);
+  await Promise.all([register(phones[0], one), register(phones[1], other)]);
+  await connect(...phones);
+  return phones;
+}
+
+/** One makes a code, the other types it. */
+export async function connect(one: AndroidPhone, other: AndroidPhone): Promise<void> {
+  for (const phone of [one, other]) await phone.press('Добавить собеседника');
+  await one.press('Пригласить пользователя');
+  const code = await one.valueOf('Код приглашения');
+  await other.press('У меня есть код приглашения');
+  await other.type('Код приглашения', code);
+  await other.press('Проверить код');
+  await other.press('Добавить');
+  for (const phone of [one, other]) {
+    await phone.sees(/успешно добавлен/);
+    await phone.press('RUVI — на главный экран');
+  }
+}
+
+export async function openChat(phone: AndroidPhone, name: string): Promise<void> {
+  await phone.press(`Открыть диалог: ${name}`);
+}
+
+export async function write(phone: AndroidPhone, text: string): Promise<void> {
+  await phone.type('Сообщение', text);
+  await phone.press('Отправить');
+}

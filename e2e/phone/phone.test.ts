@@ -1,0 +1,64 @@
+import { join } from 'node:path';
+import { expect } from 'vitest';
+import { PROJECT } from '../../scripts/run-program';
+import { openChat, openContacts, write } from './phone-steps';
+import { phoneTest } from './phone-test';
+
+phoneTest('two people write to each other, and all is there after the app was killed', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  await write(anna, 'Hello');
+  await boris.sees('Hello');
+  await write(boris, 'Good morning');
+  await anna.sees('Good morning');
+
+  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  await anna.press('Действия в разговоре');
+  await anna.press('Галерея');
+  await anna.press('Отправить (1)');
+  await boris.press('Открыть фото');
+  await boris.press('Закрыть просмотр');
+
+  await boris.kill();
+  await boris.start();
+  await openChat(boris, 'Anna');
+  for (const text of ['Hello', 'Good morning']) await boris.sees(text);
+  await boris.press('Закрыть подсказки');
+  await boris.press('Открыть фото');
+  await boris.press('Закрыть просмотр');
+
+  await anna.do('share', join(PROJECT, 'README.md'));
+  await anna.press('Отправить: Boris');
+  await anna.press('Отправить выбранному');
+  await boris.press('Открыть файл');
+});
+
+phoneTest('a phone in the pocket tells of messages and rings', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  for (const phone of [anna, boris]) await phone.do('allow', 'android.permission.RECORD_AUDIO');
+  await boris.do('allow', 'notices');
+  await openChat(anna, 'Boris');
+  await boris.do('leave');
+  await write(anna, 'Are you there?');
+  await boris.until('a notice', () => boris.do('tapNotice', 'Anna'));
+  await boris.do('comeBack');
+  await boris.sees('Are you there?');
+
+  await boris.do('leave');
+  await anna.press('Позвонить');
+  await boris.until('a call', async () => (await boris.do('notices')).some(({ body }) => body === 'Входящий звонок'));
+  await boris.do('comeBack');
+  await boris.press('Принять');
+  for (const phone of [anna, boris]) await phone.sees('Вы разговариваете');
+  await boris.press('Завершить разговор');
+
+  // Now and then the phone starts the app for its regular work alone.
+  await boris.do('leave');
+  await boris.kill();
+  await write(anna, 'Good night');
+  await boris.start({ isHidden: true });
+  await boris.do('allow', 'notices');
+  await boris.do('runTask', 'rivu.periodic-work.v1');
+  expect(await boris.do('notices')).toMatchObject([{ title: 'Anna', body: 'Good night' }]);
+});

@@ -1,0 +1,261 @@
+import { createHash, randomFillSync, randomUUID } from 'node:crypto';
+import fs from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setImmediate, setTimeout } from 'node:timers';
+import { pathToFileURL } from 'node:url';
+import { defineView, NativeFailure, nativeModule, SharedObject, SharedRef } from './expo-core';
+
+/** Texts that outlive the app, in one file. */
+function storedTexts(path: string) {
+  const read = (): Record<string, string> => (fs.existsSync(path) ? JSON.parse(fs.readFileSync(path, 'utf8')) : {});
+  const change = (edit: (texts: Record<string, string>) => void) => {
+    const texts = read();
+    edit(texts);
+    fs.writeFileSync(`${path}.new`, JSON.stringify(texts));
+    fs.renameSync(`${path}.new`, path);
+  };
+  return { read, change };
+}
+
+export function secretsModule(folder: string) {
+  const { read, change } = storedTexts(join(folder, 'SecureStore.json'));
+  const keyOf = (key: string, { keychainService = 'key_v1' }: { keychainService?: string }) =>
+    `${keychainService}-${key}`;
+  return nativeModule('ExpoSecureStore', {
+    now: { canUseBiometricAuthentication: () => false },
+    later: {
+      getValueWithKeyAsync: (key: string, options: object) => read()[keyOf(key, options)] ?? null,
+      setValueWithKeyAsync: (value: string, key: string, options: object) =>
+        change(texts => {
+          texts[keyOf(key, options)] = value;
+        }),
+      deleteValueWithKeyAsync: (key: string, options: object) =>
+        change(texts => {
+          delete texts[keyOf(key, options)];
+        }),
+    },
+  });
+}
+
+const viewOf = ({ buffer, byteOffset, byteLength }: ArrayBufferView) => new Uint8Array(buffer, byteOffset, byteLength);
+const algorithmOf = (name: string) => name.replace('-', '').toLowerCase();
+
+export function cryptoModule() {
+  const digestString = (algorithm: string, text: string, { encoding }: { encoding: 'hex' | 'base64' }) =>
+    createHash(algorithmOf(algorithm)).update(text).digest(encoding);
+  return nativeModule('ExpoCrypto', {
+    now: {
+      digestString,
+      getRandomValues: (target: ArrayBufferView) => void randomFillSync(viewOf(target)),
+      digest: (algorithm: string, target: ArrayBufferView, data: ArrayBufferView) =>
+        viewOf(target).set(createHash(algorithmOf(algorithm)).update(viewOf(data)).digest()),
+      randomUUID,
+    },
+    later: { digestStringAsync: digestString },
+  });
+}
+
+/** Files that come with the app lie in its package, by the name that the build gives them. */
+export function assetModule(folder: string, packaged: string) {
+  return nativeModule('ExpoAsset', {
+    later: {
+      async downloadAsync(uri: string, hash: string | null, type: string) {
+        if (uri.startsWith('file:')) return uri;
+        const content = join(packaged, 'assets', hash ?? '');
+        if (!hash || !fs.existsSync(content))
+          throw new NativeFailure('ERR_UNEXPECTED', `Unable to download asset from url: ${uri}`);
+        const target = join(folder, 'cache', `ExponentAsset-${hash}.${type}`);
+        fs.copyFileSync(content, target);
+        return pathToFileURL(target).href;
+      },
+    },
+  });
+}
+
+const granted = { granted: true, status: 'granted', expires: 'never', canAskAgain: true };
+const denied = { granted: false, status: 'denied', expires: 'never', canAskAgain: true };
+
+export function smallModules(folder: string, language: string, may: (permission: string) => boolean) {
+  const nothing = () => null;
+  return {
+    ExpoLocalization: nativeModule('ExpoLocalization', {
+      now: {
+        getLocales: () => [
+          {
+            languageTag: language,
+            languageCode: language.slice(0, 2),
+            regionCode: language.slice(3) || null,
+            textDirection: 'ltr',
+            decimalSeparator: ',',
+            digitGroupingSeparator: ' ',
+            measurementSystem: 'metric',
+          },
+        ],
+        getCalendars: () => [
+          { calendar: 'gregory', uses24hourClock: true, firstWeekday: 2, timeZone: 'Europe/Berlin' },
+        ],
+      },
+    }),
+    ExponentConstants: nativeModule('ExponentConstants', {
+      executionEnvironment: 'bare',
+      sessionId: randomUUID(),
+      statusBarHeight: 24,
+      deviceName: 'Phone',
+      manifest: JSON.stringify({ name: 'Rivu', slug: 'rivu', version: '1.0.0', scheme: 'rivu' }),
+    }),
+    ExpoApplication: nativeModule('ExpoApplication', {
+      applicationName: 'Rivu',
+      applicationId: 'app.rivu.android',
+      nativeApplicationVersion: '1.0.0',
+      nativeBuildVersion: '1',
+    }),
+    ExpoKeepAwake: nativeModule('ExpoKeepAwake', { later: { activate: nothing, deactivate: nothing } }),
+    ExpoHaptics: nativeModule('ExpoHaptics', {
+      later: {
+        notificationAsync: nothing,
+        selectionAsync: nothing,
+        impactAsync: nothing,
+        performHapticsAsync: nothing,
+      },
+    }),
+    ExpoNetwork: nativeModule('ExpoNetwork', {
+      later: { getNetworkStateAsync: () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }) },
+    }),
+    ExpoLocalAuthentication: nativeModule('ExpoLocalAuthentication', {
+      later: {
+        getEnrolledLevelAsync: () => (may('unlock') ? 3 : 0),
+        authenticateAsync: () => (may('unlock') ? { success: true } : { success: false, error: 'not_enrolled' }),
+      },
+    }),
+    ExpoLocation: nativeModule('ExpoLocation', {
+      later: {
+        hasStartedLocationUpdatesAsync: () => false,
+        getForegroundPermissionsAsync: () => denied,
+        requestForegroundPermissionsAsync: () => denied,
+        hasServicesEnabledAsync: () => true,
+      },
+    }),
+    ExpoAudio: audioModule(folder, () => may('android.permission.RECORD_AUDIO')),
+  };
+}
+
+/** The beginning of an MPEG-4 file, and nothing to be heard. */
+const SILENCE = Buffer.concat([
+  Buffer.from('0000001c667479704d344120000000004d34412069736f6d69736f32', 'hex'),
+  Buffer.alloc(4000),
+]);
+
+/** Sounds that are silent: each ends at once. */
+function audioModule(folder: string, mayRecord: () => boolean) {
+  class AudioPlayer extends SharedObject {
+    isLoaded = true;
+    playing = false;
+    currentTime = 0;
+    duration = 1;
+    volume = 1;
+    isAudioSamplingSupported = false;
+    replace() {}
+    setPlaybackRate() {}
+    play() {
+      this.playing = true;
+      setImmediate(() => {
+        this.playing = false;
+        this.emit('playbackStatusUpdate', {
+          isLoaded: true,
+          didJustFinish: true,
+          playing: false,
+          currentTime: 1,
+          duration: 1,
+        });
+      });
+    }
+    pause() {
+      this.playing = false;
+    }
+    async seekTo(seconds: number) {
+      this.currentTime = seconds;
+    }
+    remove() {}
+  }
+  class AudioRecorder extends SharedObject {
+    isRecording = false;
+    uri = '';
+    private recordedMs = 0;
+    private since = 0;
+    async prepareToRecordAsync() {
+      if (!mayRecord()) throw new NativeFailure('ERR_AUDIO_PERMISSION', 'Missing audio recording permissions.');
+      const path = join(folder, 'cache/Audio', `recording-${randomUUID()}.m4a`);
+      fs.mkdirSync(dirname(path), { recursive: true });
+      fs.writeFileSync(path, SILENCE);
+      this.uri = pathToFileURL(path).href;
+    }
+    record() {
+      this.isRecording = true;
+      this.since = performance.now();
+    }
+    pause() {
+      if (this.isRecording) this.recordedMs += performance.now() - this.since;
+      this.isRecording = false;
+    }
+    async stop() {
+      this.pause();
+    }
+    getStatus() {
+      const running = this.isRecording ? performance.now() - this.since : 0;
+      const { isRecording, uri: url } = this;
+      return { canRecord: true, isRecording, durationMillis: this.recordedMs + running, metering: -20, url };
+    }
+  }
+  return nativeModule('ExpoAudio', {
+    AudioPlayer,
+    AudioRecorder,
+    AudioPlaylist: class extends SharedObject {},
+    AudioStream: class extends SharedObject {},
+    later: { setAudioModeAsync: () => null, getRecordingPermissionsAsync: () => granted },
+  });
+}
+
+/** `expo-video`: every film lasts a second, and shows nothing. */
+export function videoModule() {
+  for (const view of ['SurfaceVideoView', 'TextureVideoView']) {
+    defineView(
+      `ExpoVideo_${view}`,
+      ['player', 'contentFit', 'nativeControls', 'fullscreenOptions'],
+      ['onFirstFrameRender'],
+    );
+  }
+  class VideoPlayer extends SharedObject {
+    status = 'loading';
+    playing = false;
+    muted = false;
+    currentTime = 0;
+    duration = 0;
+    timeUpdateEventInterval = 0;
+    constructor() {
+      super();
+      setImmediate(() => {
+        this.status = 'readyToPlay';
+        this.duration = 1;
+        this.emit('sourceLoad', { duration: 1 });
+        this.emit('statusChange', { status: 'readyToPlay' });
+      });
+    }
+    play() {
+      this.playing = true;
+      setImmediate(() => this.emit('playingChange', { isPlaying: true }));
+      setTimeout(() => {
+        if (!this.playing) return;
+        this.playing = false;
+        this.currentTime = 1;
+        this.emit('playToEnd');
+        this.emit('playingChange', { isPlaying: false });
+      }, 1000);
+    }
+    pause() {
+      this.playing = false;
+      this.emit('playingChange', { isPlaying: false });
+    }
+    replace() {}
+  }
+  return nativeModule('ExpoVideo', { VideoPlayer, VideoThumbnail: class extends SharedRef {}, ViewPrototypes: {} });
+}

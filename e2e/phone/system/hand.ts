@@ -1,0 +1,116 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { ShadowNode, ShadowTree } from './shadow-tree';
+
+/** What something on the screen is called, and what it is: a button, a tab, a field. Without a name, any of that kind. */
+export type Target = { role?: string; name?: string | RegExp; text?: string | RegExp };
+
+const DISCRETE = 2;
+
+/** Looks at the screen and touches it, as a person with a screen reader would: by roles, names and texts. */
+export class Hand {
+  constructor(private readonly tree: ShadowTree) {}
+
+  find(target: Target): ShadowNode | undefined {
+    return this.findAll(target).at(-1);
+  }
+
+  findAll({ role, name, text }: Target): ShadowNode[] {
+    const matches = (wanted: string | RegExp | undefined, found: string) =>
+      wanted === undefined || (typeof wanted === 'string' ? found === wanted : wanted.test(found));
+    const found: ShadowNode[] = [];
+    const visit = (node: ShadowNode) => {
+      if (node.props.display === 'none' || node.props.importantForAccessibility === 'no-hide-descendants') return;
+      const isText = node.name === 'RCTText';
+      const fits = text !== undefined ? isText && matches(text, node.text()) : roleOf(node) === role;
+      if (fits && matches(name, nameOf(node))) found.push(node);
+      for (const child of node.children) visit(child);
+    };
+    for (const root of this.tree.roots) visit(root);
+    return found;
+  }
+
+  /** Whether it would take a touch or a text now. */
+  isReady({ props }: ShadowNode): boolean {
+    const { disabled } = (props.accessibilityState ?? {}) as { disabled?: boolean };
+    return !disabled && props.editable !== false;
+  }
+
+  /** A finger goes down on it and up again, `holdMs` later. */
+  async press(node: ShadowNode, holdMs = 40): Promise<void> {
+    if (node.name === 'AndroidSwitch') {
+      this.tree.dispatch(node, 'topChange', { value: !node.props.on }, DISCRETE);
+      return;
+    }
+    const { x, y, width, height } = this.tree.frameOf(node);
+    const touch = {
+      identifier: 0,
+      target: node.tag,
+      pageX: x + width / 2,
+      pageY: y + height / 2,
+      locationX: width / 2,
+      locationY: height / 2,
+      force: 1,
+    };
+    const send = (type: string, isDown: boolean) => {
+      const now = { ...touch, timestamp: performance.now() };
+      const payload = {
+        ...now,
+        touches: isDown ? [now] : [],
+        targetTouches: isDown ? [now] : [],
+        changedTouches: [now],
+      };
+      this.tree.dispatch(this.tree.nodeOf(node.tag) ?? node, type, payload, DISCRETE);
+    };
+    send('topTouchStart', true);
+    await wait(holdMs);
+    send('topTouchEnd', false);
+  }
+
+  /** Puts a text into a field, as the keyboard does. */
+  async type(field: ShadowNode, text: string): Promise<void> {
+    this.tree.focus(field);
+    field.family.text = text;
+    field.family.edits += 1;
+    this.tree.dispatch(field, 'topChange', { text, eventCount: field.family.edits }, DISCRETE);
+    await wait(1);
+  }
+
+  /** What stands in a field. */
+  valueOf({ family, props }: ShadowNode): string {
+    return String(family.text ?? props.text ?? props.value ?? '');
+  }
+
+  /** All that can be read on the screen, a line each. */
+  read(): string {
+    const lines: string[] = [];
+    const visit = (node: ShadowNode, depth: number) => {
+      if (node.props.display === 'none') return;
+      const role = roleOf(node);
+      const isText = node.name === 'RCTText';
+      if (isText || role) {
+        const state = JSON.stringify(node.props.accessibilityState ?? {});
+        const said = isText ? node.text() : `[${role}] ${nameOf(node)}`;
+        const held = role === 'textbox' ? ` "${this.valueOf(node)}"` : '';
+        lines.push(`${'  '.repeat(depth)}${said}${held}${state === '{}' ? '' : ` ${state}`}`);
+      }
+      for (const child of isText ? [] : node.children) visit(child, depth + (role ? 1 : 0));
+    };
+    for (const root of this.tree.roots) visit(root, 0);
+    return lines.join('\n');
+  }
+}
+
+function roleOf({ name, props }: ShadowNode): string | undefined {
+  if (name === 'AndroidTextInput') return 'textbox';
+  return (props.role ?? props.accessibilityRole) as string | undefined;
+}
+
+function nameOf(node: ShadowNode): string {
+  const label = node.props.accessibilityLabel ?? node.props['aria-label'];
+  if (label !== undefined) return String(label);
+  if (node.name === 'AndroidTextInput') return String(node.props.placeholder ?? '');
+  return [...node.all()]
+    .filter(({ name }) => name === 'RCTText')
+    .map(text => text.text())
+    .join(' ');
+}

@@ -1,0 +1,132 @@
+// Runs in a thread of its own: below, what a phone has under JavaScript; above it, the app's real Android bundle.
+import { readFileSync } from 'node:fs';
+import { runInThisContext } from 'node:vm';
+import { parentPort, workerData } from 'node:worker_threads';
+import { becomePhoneEngine } from './engine';
+import { aesModule } from './expo-aes';
+import { cameraModule } from './expo-camera';
+import { installExpo } from './expo-core';
+import { fetchModule } from './expo-fetch';
+import { fileModule } from './expo-files';
+import { assetModule, cryptoModule, secretsModule, smallModules, videoModule } from './expo-modules';
+import { noticeModules, sharingModule } from './expo-notices';
+import { documentPickerModule, manipulatorModule, pickerModule } from './expo-pictures';
+import { sqliteModule } from './expo-sqlite';
+import { taskModules } from './expo-tasks';
+import { Hand } from './hand';
+import { Internet } from './internet';
+import { nitroModule } from './nitro';
+import { type OwnerActions, ownerActions } from './owner';
+import { ReactInstance } from './react-instance';
+import { type Modules, reactModules } from './react-modules';
+import { ShadowTree } from './shadow-tree';
+import { createSurroundings } from './surroundings';
+import { webSocketModule } from './web-sockets';
+import { webrtcModule } from './webrtc';
+
+export type PhoneData = {
+  bundle: string;
+  packaged: string;
+  /** What the app stores. */
+  folder: string;
+  sqliteBinding: string;
+  addresses: Record<string, string>;
+  language: string;
+  /** The phone starts the app for work of its own, and shows nothing. */
+  isHidden: boolean;
+};
+
+const { bundle, packaged, folder, sqliteBinding, addresses, language, isHidden } = workerData as PhoneData;
+const port = parentPort!;
+const tell = (kind: string, text: string) => port.postMessage({ kind, text });
+const textOf = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error));
+
+const instance = new ReactInstance(
+  (error, isFatal) => tell(isFatal ? 'crash' : 'error', textOf(error)),
+  (text, level) => tell(['log', 'log', 'warn', 'console'][level] ?? 'log', text),
+);
+const around = createSurroundings(instance, isHidden);
+const tree = new ShadowTree(run => instance.turn(run));
+const hand = new Hand(tree);
+const internet = new Internet(addresses);
+
+const modules: Modules = {
+  ...reactModules(instance, tree, around),
+  WebSocketModule: webSocketModule(internet, (event, value) => instance.emit(event, value)),
+  WebRTCModule: webrtcModule((event, value) => instance.emit(event, value)),
+  NitroModules: nitroModule,
+};
+const { run: runTask, ...tasks } = taskModules(folder, instance);
+const notices = noticeModules(around);
+/** Files of other apps. */
+const offered = new Map<string, string>();
+const choose = () => around.away(() => around.gallery.splice(0));
+const expo = {
+  FileSystem: fileModule(folder, offered),
+  ExpoSQLite: sqliteModule(folder, sqliteBinding),
+  ExpoSecureStore: secretsModule(folder),
+  ExpoCrypto: cryptoModule(),
+  ExpoCryptoAES: aesModule(),
+  ExpoAsset: assetModule(folder, packaged),
+  ExpoFetchModule: fetchModule(internet),
+  ...tasks,
+  ...notices.modules,
+  ExpoSharing: sharingModule(around),
+  ExponentImagePicker: pickerModule(folder, choose),
+  ExpoDocumentPicker: documentPickerModule(folder, choose, offered),
+  ExpoImageManipulator: manipulatorModule(folder, offered),
+  ...smallModules(folder, language, permission => around.permissions.get(permission) === true),
+  ExpoCamera: cameraModule(folder),
+  ExpoVideo: videoModule(),
+};
+
+const missing = new Set<string>();
+const lookUp = (kind: string, known: object) =>
+  new Proxy(known, {
+    get(_, name) {
+      if (name === '__esModule') return false;
+      const found = (known as Record<string | symbol, unknown>)[name];
+      if (!found && typeof name === 'string' && !missing.has(name)) {
+        missing.add(name);
+        tell('missing', `${kind} ${name}`);
+      }
+      return found ?? null;
+    },
+  });
+
+process.on('unhandledRejection', error => tell('rejection', textOf(error)));
+becomePhoneEngine();
+instance.install();
+installExpo(lookUp('Expo module', expo) as typeof expo, error => tell('error', textOf(error)));
+Object.assign(globalThis, { nativeModuleProxy: lookUp('module', modules) });
+tree.install();
+
+let isShown = false;
+function showApp(): void {
+  if (isShown) return;
+  isShown = true;
+  instance.turn(() => {
+    const { RN$AppRegistry: registry } = globalThis as unknown as {
+      RN$AppRegistry: { runApplication(name: string, parameters: object, mode: number): void };
+    };
+    registry.runApplication('main', { rootTag: 1, initialProps: {}, fabric: true }, 1);
+  });
+}
+
+const owner = ownerActions({ instance, tree, hand, around, internet, notices, offered, runTask, showApp });
+const ready = tree.prepare().then(() => {
+  instance.guard(() => runInThisContext(readFileSync(bundle, 'utf8'), { filename: bundle }));
+  if (isHidden) instance.setPaused(true);
+  else showApp();
+});
+
+export type Order = { id: number; action: keyof OwnerActions; values: unknown[] };
+port.on('message', async ({ id, action, values }: Order) => {
+  await ready;
+  try {
+    const answer = await (owner[action] as (...values: unknown[]) => unknown)(...values);
+    port.postMessage({ id, answer });
+  } catch (error) {
+    port.postMessage({ id, failure: textOf(error) });
+  }
+});

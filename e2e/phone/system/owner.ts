@@ -1,0 +1,87 @@
+import { basename } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { noticeModules } from './expo-notices';
+import type { Hand, Target } from './hand';
+import type { Internet } from './internet';
+import type { ReactInstance } from './react-instance';
+import type { ShadowTree } from './shadow-tree';
+import type { Surroundings } from './surroundings';
+
+type Phone = {
+  instance: ReactInstance;
+  tree: ShadowTree;
+  hand: Hand;
+  around: Surroundings;
+  internet: Internet;
+  notices: ReturnType<typeof noticeModules>;
+  /** Files of other apps, by the addresses under which they offer them. */
+  offered: Map<string, string>;
+  runTask(name: string): Promise<unknown>;
+  showApp(): void;
+};
+
+const A_MOMENT_MS = 80;
+
+/** What somebody does with their phone, and what the phone does by itself. A test calls it from outside. */
+export function ownerActions({ instance, tree, hand, around, internet, notices, offered, runTask, showApp }: Phone) {
+  const ready = (target: Target) => {
+    const found = hand.find(target);
+    return found && hand.isReady(found) ? found : undefined;
+  };
+  return {
+    read: () => hand.read(),
+    find: (target: Target) => hand.find(target) !== undefined,
+    value(target: Target) {
+      const field = hand.find(target);
+      return field && hand.valueOf(field);
+    },
+    async press(target: Target, holdMs?: number) {
+      const found = ready(target);
+      // A person doesn't hit what is only just being drawn, or about to be replaced.
+      await wait(A_MOMENT_MS);
+      if (!found || ready(target)?.tag !== found.tag) return false;
+      await hand.press(found, holdMs);
+      return true;
+    },
+    async type(target: Target, text: string) {
+      const found = ready(target);
+      if (found) await hand.type(found, text);
+      return found !== undefined;
+    },
+    /** The key or gesture that leads back. A window above the app is asked before it. */
+    goBack() {
+      const window = [...tree.all()].filter(({ name }) => name === 'RCTModalHostView').at(-1);
+      if (window) tree.dispatch(window, 'topRequestClose', {});
+      else instance.emit('hardwareBackPress');
+    },
+    leave: () => around.show(false),
+    comeBack() {
+      showApp();
+      around.show(true);
+    },
+
+    allow: (permission: string) => void around.permissions.set(permission, true),
+    dialog: () => {
+      const { title, message } = around.dialogs.at(-1) ?? {};
+      return title === undefined && message === undefined ? undefined : { title, message };
+    },
+    answer: (button: string) => around.dialogs.at(-1)!.press(button),
+    notices: () => notices.shown(),
+    tapNotice: (title: string) => notices.tap(title),
+    badge: () => around.badge,
+    runTask,
+    setNetwork(isConnected: boolean) {
+      internet.isConnected = isConnected;
+    },
+
+    willPick: (file: string) => void around.gallery.push(file),
+    share(file: string) {
+      const uri = `content://com.example.files/${encodeURIComponent(basename(file))}`;
+      offered.set(uri, file);
+      around.received.push({ value: uri, shareType: 'file', mimeType: 'application/octet-stream' });
+      instance.emit('url', { url: 'rivu://expo-sharing' });
+    },
+  };
+}
+
+export type OwnerActions = ReturnType<typeof ownerActions>;
