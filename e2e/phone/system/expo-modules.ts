@@ -206,10 +206,24 @@ function audioModule(folder: string, mayRecord: () => boolean) {
       return { canRecord: true, isRecording, durationMillis: this.recordedMs + running, metering: -20, url };
     }
   }
+  /** Sounds in a row, as ringing repeats them, never end by themselves. */
+  class AudioPlaylist extends SharedObject {
+    playing = false;
+    volume = 1;
+    play() {
+      this.playing = true;
+    }
+    pause() {
+      this.playing = false;
+    }
+    destroy() {
+      this.playing = false;
+    }
+  }
   return nativeModule('ExpoAudio', {
     AudioPlayer,
     AudioRecorder,
-    AudioPlaylist: class extends SharedObject {},
+    AudioPlaylist,
     AudioStream: class extends SharedObject {},
     later: { setAudioModeAsync: () => null, getRecordingPermissionsAsync: () => granted },
   });
