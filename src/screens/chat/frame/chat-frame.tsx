@@ -224,7 +224,7 @@ export function ChatFrame<Message extends AnyMessage>({
           </View>
         </ChatWallpaperArea>
         {children}
-        {tools.windows}
+        {tools.window}
         {composer.attaching && chat && (
           <ChatAttachmentSheet
             isReel={composer.attaching === 'reel'}

@@ -58,6 +58,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     options.onLeavePlace?.();
     list.current?.showNewest(isAnimated);
   });
+  const toNewest = useSteadyHandler(() => showNewest(true));
   const tools = useChatTools({
     chat,
     name,
@@ -68,7 +69,8 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     // A tool that is opened from the menu of a message opens as that closes.
     isFree:
       canWrite && hasTools && !isCalling && !isChatCovered && !isWindowOpen && !isSelecting && (!covered || !!menu),
-    showNewest: useSteadyHandler(() => showNewest(true)),
+    showNewest: toNewest,
+    afterwards: toNewest,
     begin: useSteadyHandler((open: () => void) => {
       if (composer.isVoiceBusy) return;
       composer.putAway();

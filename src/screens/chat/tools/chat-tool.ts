@@ -1,38 +1,47 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
 import type { MessageAction } from '@/screens/message/press/context-menu';
 
+/** Somebody in a chat. */
+export type ToolPerson = {
+  readonly publicKey: string;
+  readonly name: string;
+  readonly photo?: string | undefined;
+};
+
 /** An open chat as its tools see it, with one contact or with a group. */
-export type ToolChat = {
+export type ToolChat<What = unknown> = {
   readonly chat: OpenChat | undefined;
   /** What the contact or the group is called. */
   readonly name: string;
   /** All messages that the chat has to show, the oldest first, each with the key of its author. */
   readonly entries: readonly ToolEntry[];
   /** Who is in the chat, also the user. */
-  readonly people: readonly {
-    readonly publicKey: string;
-    readonly name: string;
-    readonly photo?: string | undefined;
-  }[];
+  readonly people: readonly ToolPerson[];
   /** What somebody is called, also one who has left. */
   readonly nameOf: (publicKey: string) => string;
-  /**
-   * Something can be written, and nothing else is being done: no other tool is open, no call runs, no messages are selected. A
-   * tool that is open when this ends closes, and doesn't come back by itself.
-   */
+  /** Something can be written, and nothing else is being done: no other tool is open, no call runs, no messages are selected. */
   readonly isFree: boolean;
-  /** Leads to the newest message. */
+  /** What the tool has open. When the chat isn't free for it any more it closes, and doesn't come back by itself. */
+  readonly opened: What | undefined;
+  /** Opens something of this tool, or of another one, in place of what is open. It stays the same function. */
+  readonly open: OpenTool;
+  /** Closes what is open, unless that is something else by now. */
+  readonly close: () => void;
+  /** Leads to where people talk: to the newest message. */
   readonly showNewest: () => void;
+  /** What follows when the user has closed an activity: a chat shows its newest message. */
+  readonly afterwards: () => void;
 };
+
+/** `what` is what the tool gets as `opened`. */
+export type OpenTool = <What>(tool: ChatTool<What>, what: What) => void;
 
 /** What a chat shows of a tool. */
 export type ToolParts = {
-  /** Something of the tool lies over the chat: it waits meanwhile, and so do the other tools. */
-  readonly isOpen?: boolean;
-  /** What lies over the chat: a window of its own. */
+  /** Lies over the chat while something is open. Without it that counts as closed. */
   readonly window?: ReactNode;
   /** Stands below the name of the chat, and leaves with it while the chat is scrolled. */
   readonly banner?: ReactNode;
@@ -52,14 +61,7 @@ export type ToolParts = {
 };
 
 /** Something that people do in chats besides talking: a hook, called with each redraw of an open chat. */
-export type ChatTool = (chat: ToolChat) => ToolParts;
-
-/** What a tool has open, and what opens and closes it. It closes as soon as the chat isn't free for the tool. */
-export function useOpened<What>({ isFree }: ToolChat): [What | undefined, (next?: What) => void] {
-  const [opened, setOpened] = useState<{ what: What }>();
-  if (opened && !isFree) setOpened(undefined);
-  return [isFree ? opened?.what : undefined, next => setOpened(next === undefined ? undefined : { what: next })];
-}
+export type ChatTool<What = never> = (chat: ToolChat<What>) => ToolParts;
 
 let provided: () => readonly ChatTool[] = () => [];
 

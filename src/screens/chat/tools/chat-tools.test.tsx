@@ -5,7 +5,7 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { Button } from '@/ui/kit/pages/button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { openChats } from '../personal-chat/open-chats.fixture';
-import { type ChatTool, provideChatTools, useOpened } from './chat-tool';
+import { type ChatTool, provideChatTools } from './chat-tool';
 
 // Without a layout the real one draws no rows.
 vi.mock('../timeline/timeline-list', () => ({
@@ -20,15 +20,14 @@ const press = (name: string) => act(async () => void fireEvent.click(screen.getB
 const isShown = (text: string) => screen.queryByText(text) !== null;
 
 /** People raise a glass to a message; the others answer it, and that only the tool shows. */
-const useToasts: ChatTool = chat => {
-  const [toast, raise] = useOpened<string>(chat);
-  const answers = chat.entries.filter(({ message }) => message.text.startsWith('Cheers'));
+const useToasts: ChatTool<string> = ({ entries, people, nameOf, opened: toast, open, close }) => {
+  const raise = (text: string) => open(useToasts, text);
+  const answers = entries.filter(({ message }) => message.text.startsWith('Cheers'));
   return {
-    isOpen: toast !== undefined,
     window: toast && (
       <>
-        <SectionText>{`${chat.nameOf(chat.people[1]!.publicKey)}: ${toast}`}</SectionText>
-        <Button onPress={() => raise()}>Put it down</Button>
+        <SectionText>{`${nameOf(people[1]!.publicKey)}: ${toast}`}</SectionText>
+        <Button onPress={close}>Put it down</Button>
       </>
     ),
     strip: <SectionText>{`Answers: ${answers.length}`}</SectionText>,
@@ -44,10 +43,10 @@ const useToasts: ChatTool = chat => {
     },
   };
 };
-/** Something else that would open at any time. */
-const useSinging: ChatTool = ({ isFree }) => ({
+/** Something else that opens the toasts. */
+const useSinging: ChatTool = ({ isFree, open }) => ({
   strip: <SectionText>Sing along</SectionText>,
-  window: isFree && <SectionText>Free to sing</SectionText>,
+  banner: isFree && <Button onPress={() => open(useToasts, 'For a song')}>Sing</Button>,
 });
 
 test('a tool has its places in the chat, and lies over it alone until a call comes', async () => {
@@ -55,17 +54,20 @@ test('a tool has its places in the chat, and lies over it alone until a call com
   const messages = [message('1', 'Hello'), message('2', 'To the lake'), message('3', 'Cheers')];
   const { hub, source } = await openChats(['a'], { messages });
   expect(['A toast To the lake', 'To the lake', 'Cheers'].map(isShown)).toEqual([true, false, false]);
-  expect(['Answers: 1', 'Sing along', 'Free to sing'].map(isShown)).toEqual([true, true, true]);
+  expect(['Answers: 1', 'Sing along', 'Sing'].map(isShown)).toEqual([true, true, true]);
 
   await press('Действия в разговоре');
   await press('Raise a glass');
-  expect(['a: To all', 'Answers: 1', 'Sing along', 'Free to sing'].map(isShown)).toEqual([true, false, false, false]);
+  expect(['a: To all', 'Answers: 1', 'Sing along', 'Sing'].map(isShown)).toEqual([true, false, false, false]);
   await press('Put it down');
-  expect(['a: To all', 'Answers: 1', 'Free to sing'].map(isShown)).toEqual([false, true, true]);
+  expect(['a: To all', 'Answers: 1', 'Sing'].map(isShown)).toEqual([false, true, true]);
 
   fireEvent.keyDown(screen.getAllByRole('group', { name: 'Действия с сообщением' })[1]!, { key: 'Enter' });
   await press('Drink');
   expect(isShown('a: To the lake')).toBe(true);
+  await press('Put it down');
+  await press('Sing');
+  expect(isShown('a: For a song')).toBe(true);
   await press('Put it down');
 
   await press('Поиск в переписке');

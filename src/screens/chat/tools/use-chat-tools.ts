@@ -1,21 +1,21 @@
 import { createElement, Fragment, type ReactNode, useMemo, useRef, useState } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
 import { messageKey } from '@/model/activities/chat-steps';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
-import type { MessageAction } from '@/screens/message/press/context-menu';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { type ChatTool, chatTools, type ToolChat } from './chat-tool';
+import { TogetherToolsPortal } from '@/ui/kit/windows/tool-host';
+import { type ChatTool, chatTools, type OpenTool, type ToolChat } from './chat-tool';
 
-/** Runs what opens a tool, unless the user is in the middle of something. */
-type Begin = (open: () => void) => void;
-
-type ChatToolsOptions<Message> = Omit<ToolChat, 'entries'> & {
+type ChatToolsOptions<Message> = Omit<ToolChat, 'entries' | 'opened' | 'open' | 'close'> & {
   messages: readonly Message[];
   canWrite: boolean;
-  /** It stays the same function. */
-  begin: Begin;
+  /** Runs what opens a tool, unless the user is in the middle of something. */
+  begin: (open: () => void) => void;
 };
+
+type OpenedTool = { tool: ChatTool; what: unknown; chat: OpenChat; key: number };
 
 /** All tools of one open chat. One of them at a time lies over it. */
 export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptions<Message>) {
@@ -28,10 +28,27 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
     [chat],
   );
   const entries = useMemo(() => messages.map(entryOf), [messages, entryOf]);
-  const [holder, setHolder] = useState<ChatTool>();
-  const parts = tools.map(tool => tool({ ...shown, entries, isFree: isFree && (holder ?? tool) === tool }));
-  const opened = tools.find((_, place) => parts[place]!.isOpen);
-  if (opened !== holder) setHolder(() => opened);
+
+  const [held, setHeld] = useState<OpenedTool>();
+  const lastKey = useRef(0);
+  const opened = held && isFree && held.chat === chat ? held : undefined;
+  const open: OpenTool = useSteadyHandler((tool: ChatTool, what: unknown) => {
+    if (isFree && chat) begin(() => setHeld({ tool, what, chat, key: ++lastKey.current }));
+  });
+  const close = () => setHeld(now => (now === held ? undefined : now));
+  const parts = tools.map(tool => {
+    const isOwn = opened?.tool === tool;
+    return tool({
+      ...shown,
+      entries,
+      isFree: isFree && (!opened || isOwn),
+      opened: isOwn ? (opened.what as never) : undefined,
+      open,
+      close,
+    });
+  });
+  const window = opened && parts[tools.indexOf(opened.tool)]?.window;
+  if (held && !window) setHeld(undefined);
 
   const makers = useSameList(parts.flatMap(({ messageOf }) => messageOf ?? []));
   const hidden = useSameList(canWrite ? parts.flatMap(part => part.hidden ?? []) : []);
@@ -41,23 +58,20 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
         const entry = entryOf(message);
         for (const make of makers) {
           const made = make(entry);
-          if (made) return startedBy(begin, made);
+          if (made) return made;
         }
       },
-    [entryOf, makers, begin],
+    [entryOf, makers],
   );
 
   return {
-    isOpen: opened !== undefined,
-    windows: together(parts.map(({ window }) => window)),
+    open,
+    isOpen: !!window,
+    /** Whatever is opened begins anew, also what was open before. */
+    window: createElement(TogetherToolsPortal, null, createElement(Fragment, { key: opened?.key }, window)),
     banners: together(parts.map(({ banner }) => banner)),
-    strips: isFree && !opened && together(parts.map(({ strip }) => strip)),
-    composerRows: canWrite
-      ? rowsStartedBy(
-          begin,
-          parts.flatMap(({ composerRows = [] }) => composerRows),
-        )
-      : [],
+    strips: isFree && !window && together(parts.map(({ strip }) => strip)),
+    composerRows: canWrite ? parts.flatMap(({ composerRows = [] }) => composerRows) : [],
     messageOf,
     /** The messages without those that stand in a tool alone. */
     left: useMemo(
@@ -78,19 +92,6 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
 
 function isAmong(sets: readonly ReadonlySet<string>[], entry: ToolEntry): boolean {
   return sets.some(keys => keys.has(messageKey(entry)));
-}
-
-function startedBy(begin: Begin, { open, press, menuRows = [], ...made }: ToolMessage): ToolMessage {
-  return {
-    ...made,
-    open: open && (() => begin(open)),
-    press: press && (() => begin(press)),
-    menuRows: rowsStartedBy(begin, menuRows),
-  };
-}
-
-function rowsStartedBy(begin: Begin, rows: readonly MessageAction[]): MessageAction[] {
-  return rows.map(row => ({ ...row, run: () => begin(row.run) }));
 }
 
 /** Each tool keeps its place, so none needs a key. */
