@@ -5,7 +5,7 @@ import type { AnyMessage } from '@/model/messages/message-records';
 import { useInsets } from '@/platform/window-frame';
 import { MessageSelectionToolbar } from '@/screens/actions/shared/selection-toolbar';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
-import { ToolMessageContext } from '@/screens/message/bubble/tool-message';
+import { CanOpenTools, ToolMessageContext } from '@/screens/message/bubble/tool-message';
 import { ScrollDay } from '@/screens/message/days/scroll-day';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
@@ -143,100 +143,104 @@ export function ChatFrame<Message extends AnyMessage>({
   const viewport = useComposerViewport();
   return (
     <ToolMessageContext.Provider value={tools.messageOf}>
-      <View
-        ref={viewport.ref}
-        onLayout={viewport.onLayout}
-        // The app ends below the status bar; a chat shines through it.
-        style={[styles.chat, { marginTop: -insets.top, backgroundColor: colors.background }, viewport.style]}
-      >
-        <ChatWallpaperArea
-          scope={scope}
-          shared={wallpaper}
-          canEdit={wallpaper === undefined || onWallpaper !== undefined}
-          onChanged={onWallpaper}
-          backdrop={timeline}
-          topCoverHeight={frame.top}
-          topCoverOpacity={headerOpacity}
-          blocked={view.isCovered}
+      <CanOpenTools.Provider value={tools.canOpen}>
+        <View
+          ref={viewport.ref}
+          onLayout={viewport.onLayout}
+          // The app ends below the status bar; a chat shines through it.
+          style={[styles.chat, { marginTop: -insets.top, backgroundColor: colors.background }, viewport.style]}
         >
-          <View style={styles.overlay}>
-            <Animated.View
-              onLayout={frame.onTopLayout}
-              aria-hidden={glass.isActive}
-              style={[
-                styles.top,
-                {
-                  paddingTop: insets.top + chatUiSize(4),
-                  opacity: headerOpacity,
-                  backgroundColor: `${colors.surface}c7`,
-                },
-                glass.isActive && styles.untouchable,
-              ]}
-            >
-              {header}
-              {search.open && (
-                <ChatSearchBar
-                  query={search.query}
-                  count={search.matches.length}
-                  index={search.index}
-                  onChange={search.change}
-                  onMove={search.move}
-                  onSubmit={search.submit}
-                  onClose={search.close}
+          <ChatWallpaperArea
+            scope={scope}
+            shared={wallpaper}
+            canEdit={wallpaper === undefined || onWallpaper !== undefined}
+            onChanged={onWallpaper}
+            backdrop={timeline}
+            topCoverHeight={frame.top}
+            topCoverOpacity={headerOpacity}
+            blocked={view.isCovered}
+          >
+            <View style={styles.overlay}>
+              <Animated.View
+                onLayout={frame.onTopLayout}
+                aria-hidden={glass.isActive}
+                style={[
+                  styles.top,
+                  {
+                    paddingTop: insets.top + chatUiSize(4),
+                    opacity: headerOpacity,
+                    backgroundColor: `${colors.surface}c7`,
+                  },
+                  glass.isActive && styles.untouchable,
+                ]}
+              >
+                {header}
+                {search.open && (
+                  <ChatSearchBar
+                    query={search.query}
+                    count={search.matches.length}
+                    index={search.index}
+                    onChange={search.change}
+                    onMove={search.move}
+                    onSubmit={search.submit}
+                    onClose={search.close}
+                  />
+                )}
+                {tools.banners}
+              </Animated.View>
+              <View ref={frame.viewport} collapsable={false} style={styles.viewport}>
+                <ScrollDay time={scrollDay.time} formatDay={formatDay} top={chatUiSize(6)} />
+                {!frame.isTailSeen && <ChatTailButton top={chatUiSize(34)} onPress={() => showNewest(true)} />}
+                {frame.isTailSeen && onShowMissed && (
+                  <ChatTailButton isUp top={chatUiSize(34)} onPress={onShowMissed} />
+                )}
+              </View>
+              <Animated.View
+                onLayout={frame.onBottomLayout}
+                aria-hidden={isBottomHidden}
+                style={[styles.bottom, { opacity: bottomOpacity }, isBottomHidden && styles.untouchable]}
+              >
+                {!composer.isVoiceBusy && tools.strips}
+                {notices}
+                {isSelecting ? (
+                  <MessageSelectionToolbar actions={actions} />
+                ) : (
+                  <ChatComposer
+                    {...writing}
+                    composer={composer}
+                    canWrite={view.canWrite}
+                    reply={reply}
+                    replyAuthor={reply ? view.nameOf(reply.author) : ''}
+                    onCancelReply={() => actions.setReply(undefined)}
+                    onFocus={() => showNewest(false)}
+                  />
+                )}
+                {/* What ends the bottom reaches the edge of the screen. */}
+                <View
+                  style={
+                    composer.isEmojiOpen || isSelecting
+                      ? { height: insets.bottom, backgroundColor: colors.surface }
+                      : { height: insets.bottom + chatUiSize(10) }
+                  }
                 />
-              )}
-              {tools.banners}
-            </Animated.View>
-            <View ref={frame.viewport} collapsable={false} style={styles.viewport}>
-              <ScrollDay time={scrollDay.time} formatDay={formatDay} top={chatUiSize(6)} />
-              {!frame.isTailSeen && <ChatTailButton top={chatUiSize(34)} onPress={() => showNewest(true)} />}
-              {frame.isTailSeen && onShowMissed && <ChatTailButton isUp top={chatUiSize(34)} onPress={onShowMissed} />}
+              </Animated.View>
             </View>
-            <Animated.View
-              onLayout={frame.onBottomLayout}
-              aria-hidden={isBottomHidden}
-              style={[styles.bottom, { opacity: bottomOpacity }, isBottomHidden && styles.untouchable]}
-            >
-              {!composer.isVoiceBusy && tools.strips}
-              {notices}
-              {isSelecting ? (
-                <MessageSelectionToolbar actions={actions} />
-              ) : (
-                <ChatComposer
-                  {...writing}
-                  composer={composer}
-                  canWrite={view.canWrite}
-                  reply={reply}
-                  replyAuthor={reply ? view.nameOf(reply.author) : ''}
-                  onCancelReply={() => actions.setReply(undefined)}
-                  onFocus={() => showNewest(false)}
-                />
-              )}
-              {/* What ends the bottom reaches the edge of the screen. */}
-              <View
-                style={
-                  composer.isEmojiOpen || isSelecting
-                    ? { height: insets.bottom, backgroundColor: colors.surface }
-                    : { height: insets.bottom + chatUiSize(10) }
-                }
-              />
-            </Animated.View>
-          </View>
-        </ChatWallpaperArea>
-        {children}
-        {tools.window}
-        {composer.attaching && chat && (
-          <ChatAttachmentSheet
-            isReel={composer.attaching === 'reel'}
-            chat={chat}
-            hasContacts={hasContacts}
-            more={tools.composerRows}
-            actions={actions}
-            onQueued={() => showNewest(true)}
-            onClose={() => composer.attach()}
-          />
-        )}
-      </View>
+          </ChatWallpaperArea>
+          {children}
+          {tools.window}
+          {composer.attaching && chat && (
+            <ChatAttachmentSheet
+              isReel={composer.attaching === 'reel'}
+              chat={chat}
+              hasContacts={hasContacts}
+              more={tools.composerRows}
+              actions={actions}
+              onQueued={() => showNewest(true)}
+              onClose={() => composer.attach()}
+            />
+          )}
+        </View>
+      </CanOpenTools.Provider>
     </ToolMessageContext.Provider>
   );
 }

@@ -28,6 +28,8 @@ export type ToolChat<What = unknown> = {
   readonly opened: What | undefined;
   /** Opens something of this tool, or of another one, in place of what is open. It stays the same function. */
   readonly open: OpenTool;
+  /** Opens the tool that a message belongs to, at this message. It stays the same function. */
+  readonly openMessage: (entry: ToolEntry) => void;
   /** Closes what is open, unless that is something else by now. */
   readonly close: () => void;
   /** Leads to where people talk: to the newest message. */

@@ -8,7 +8,7 @@ import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { TogetherToolsPortal } from '@/ui/kit/windows/tool-host';
 import { type ChatTool, chatTools, type OpenTool, type ToolChat } from './chat-tool';
 
-type ChatToolsOptions<Message> = Omit<ToolChat, 'entries' | 'opened' | 'open' | 'close'> & {
+type ChatToolsOptions<Message> = Omit<ToolChat, 'entries' | 'opened' | 'open' | 'openMessage' | 'close'> & {
   messages: readonly Message[];
   canWrite: boolean;
   /** Runs what opens a tool, unless the user is in the middle of something. */
@@ -35,6 +35,7 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
   const open: OpenTool = useSteadyHandler((tool: ChatTool, what: unknown) => {
     if (isFree && chat) begin(() => setHeld({ tool, what, chat, key: ++lastKey.current }));
   });
+  const openMessage: (entry: ToolEntry) => void = useSteadyHandler(({ message }) => messageOf(message)?.open?.());
   const close = () => setHeld(now => (now === held ? undefined : now));
   const parts = tools.map(tool => {
     const isOwn = opened?.tool === tool;
@@ -44,6 +45,7 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
       isFree: isFree && (!opened || isOwn),
       opened: isOwn ? (opened.what as never) : undefined,
       open,
+      openMessage,
       close,
     });
   });
@@ -66,6 +68,8 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
 
   return {
     open,
+    openMessage,
+    canOpen: isFree,
     isOpen: !!window,
     /** Whatever is opened begins anew, also what was open before. */
     window: createElement(TogetherToolsPortal, null, createElement(Fragment, { key: opened?.key }, window)),
@@ -80,9 +84,10 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
     ),
     /** Opens the tool that alone shows a message; false for all others. */
     showHidden(message: AnyMessage): boolean {
-      if (!isAmong(hidden, entryOf(message))) return false;
-      messageOf(message)?.open?.();
-      return true;
+      const entry = entryOf(message);
+      const isHidden = isAmong(hidden, entry);
+      if (isHidden) openMessage(entry);
+      return isHidden;
     },
     onShown: useSteadyHandler((seen: readonly AnyMessage[]) => {
       for (const { onShown } of parts) onShown?.(seen.map(entryOf));

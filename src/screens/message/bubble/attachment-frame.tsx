@@ -15,6 +15,7 @@ import { MessageLinkText } from '../text/link-text';
 import { ChatAuraSurface, type Corners } from './aura-surface';
 import type { BubbleKind } from './bubble-kind';
 import type { MessageBubbleProps } from './bubble-props';
+import type { ToolMessage } from './tool-message';
 
 type AttachmentFrameProps = MessageBubbleProps & {
   kind: BubbleKind;
@@ -22,6 +23,7 @@ type AttachmentFrameProps = MessageBubbleProps & {
   corners: Corners;
   /** Opens what people do together with this message. */
   onTogetherTool: (() => void) | undefined;
+  below: ToolMessage['below'];
   /** Of the picture, width by height. */
   ratio: number;
   onRatio: LearnRatio;
@@ -34,7 +36,7 @@ type AttachmentFrameProps = MessageBubbleProps & {
 export function AttachmentFrame(props: AttachmentFrameProps) {
   useLanguage();
   const isSelecting = useContext(MessageMediaActionContext)?.selecting;
-  const { message, kind, aura, corners, meta, status, peerKey, mediaSource, previewContent } = props;
+  const { message, kind, aura, corners, meta, status, peerKey, mediaSource, previewContent, below } = props;
   if (kind.album) {
     return (
       <ImageAlbum
@@ -59,11 +61,11 @@ export function AttachmentFrame(props: AttachmentFrameProps) {
             mediaSource={mediaSource}
             ratio={props.ratio}
             onRatio={props.onRatio}
-            overlay={kind.mediaOverlay && meta}
+            overlay={kind.mediaOverlay && !below && meta}
           />
         )}
         {previewContent && kind.mediaOverlay && <View style={styles.overPreview}>{meta}</View>}
-        {attachment.kind === 'image' && !previewContent && (
+        {attachment.kind === 'image' && !previewContent && !below && (
           <PhotoMessageTools
             key={`${message.from}:${message.id}`}
             disabled={isSelecting}
@@ -73,7 +75,8 @@ export function AttachmentFrame(props: AttachmentFrameProps) {
         )}
         {!kind.mediaOverlay && !kind.hasWords && <View style={styles.meta}>{meta}</View>}
       </View>
-      {kind.hasWords && (
+      {below?.(!mediaSource && status)}
+      {kind.hasWords && !below && (
         <View style={styles.words}>
           <SectionText style={[styles.caption, { color: colors.ink }]}>
             <MessageLinkText text={attachmentCaption(attachment) ?? ''} />

@@ -20,7 +20,6 @@ export type AlbumTileBindings = {
   onReply?: () => void;
   onExit?: () => void;
   onCleanCopy?: () => void;
-  onPhotoPoint?: () => void;
 };
 
 export type MessageBubbleProps = {

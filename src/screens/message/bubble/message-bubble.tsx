@@ -26,8 +26,8 @@ import { useToolMessage } from './tool-message';
 /** One message, whatever it holds. */
 export const MessageBubble = memo(function MessageBubble(given: MessageBubbleProps) {
   useLanguage();
-  const { card, open } = useToolMessage(given.message);
-  const props = { ...given, previewContent: given.previewContent ?? card, onTogetherTool: open };
+  const { card, below, open } = useToolMessage(given.message);
+  const props = { ...given, previewContent: given.previewContent ?? card, onTogetherTool: open, below };
   const { message, selected = false, showDeliveryStatus = true, groupReactions } = props;
   const kind = bubbleKind(props);
   const aura = useChatAuraStyle(kind.own);
@@ -37,7 +37,7 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
   const [ratio, onRatio] = useMediaRatio(message);
   const frame = kind.visualMedia ? mediaFrame(message.attachment!, ratio) : undefined;
   const look = {
-    ...containerStyle(kind, aura, hasAura, props, kind.album ? ALBUM_WIDTH : frame?.width),
+    ...containerStyle(kind, aura, hasAura, props, kind.album ? ALBUM_WIDTH : below ? CARD_WIDTH : frame?.width),
     ...corners,
   };
   const hasStatus = kind.own && showDeliveryStatus;
@@ -235,6 +235,8 @@ function containerStyle(
   };
 }
 
+/** Of a photo with a card below it, where there is so much room. */
+const CARD_WIDTH = 380;
 const FAINT_SHADOW = '0 1px 3px rgba(20,45,66,0.09)';
 
 const styles = StyleSheet.create({

@@ -6,6 +6,8 @@ import type { MessageAction } from '../press/context-menu';
 export type ToolMessage = {
   /** Takes the place of what the message says or shows. */
   readonly card?: ReactNode;
+  /** Takes the place of what was written with a photo. It gets what became of the message. */
+  readonly below?: (state: ReactNode) => ReactNode;
   /** The card is as wide as the chat. */
   readonly isWide?: boolean;
   /** Opens the tool at this message: what shows the message offers it. */
@@ -17,6 +19,9 @@ export type ToolMessage = {
 };
 
 const nothing: ToolMessage = {};
+
+/** Whether something can be opened in the chat now: what can't be is shown faded. */
+export const CanOpenTools = createContext(true);
 
 /** Asks the tools of the chat around. */
 export const ToolMessageContext = createContext<(message: AnyMessage) => ToolMessage | undefined>(() => undefined);

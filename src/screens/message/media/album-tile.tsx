@@ -5,6 +5,7 @@ import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import type { AlbumTileBindings, ReactionCount } from '../bubble/bubble-props';
 import { GroupReactions } from '../bubble/reactions';
+import { useToolMessage } from '../bubble/tool-message';
 import { MessageInteraction } from '../press/message-interaction';
 import { PhotoMessageTools } from '../press/photo-tools';
 import { SwipeReply } from '../press/swipe-reply';
@@ -19,16 +20,8 @@ type AlbumTileProps = {
 
 /** One photo of an album. */
 export function AlbumTile({ message, bindings, peerKey, mediaSource }: AlbumTileProps) {
-  const {
-    measureRef,
-    selected = false,
-    onOpen,
-    onReply,
-    onExit,
-    onReactionPress,
-    onCleanCopy,
-    onPhotoPoint,
-  } = bindings;
+  const { measureRef, selected = false, onOpen, onReply, onExit, onReactionPress, onCleanCopy } = bindings;
+  const { open: onPhotoPoint } = useToolMessage(message);
   const reactions = bindings.reactions ?? ownReactions(message);
   const photo = (
     <View style={styles.square}>

@@ -14,6 +14,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { useToolMessage } from '../bubble/tool-message';
 import { InlineVideo } from './inline-video';
 import { LateSpinner } from './late-spinner';
 import { ChatMediaGalleryContext, galleryMessageKey } from './media-gallery';
@@ -50,7 +51,7 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
   usePictureSpot(galleryMessageKey(message), frame);
   const open = show && (resource || picture) ? () => show(message) : undefined;
   useMediaOpener(open);
-  const press = useInnerPress(open);
+  const press = useInnerPress(useToolMessage(message).press ?? open);
   const failure = error ?? (isBroken ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
   if (message.attachment!.roundVideo && resource) {
     return <RoundMessage frame={frame} uri={resource.url} poster={picture} />;
