@@ -1,4 +1,5 @@
-import { useRef, useSyncExternalStore } from 'react';
+import { useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { createListeners } from './listeners';
 import { hasSameMembers } from './same-members';
 
 /** A record that is replaced with every change. */
@@ -17,4 +18,30 @@ export function usePart<State, Part>({ current, watch }: WatchedRecord<State>, s
     return last.current as Part;
   };
   return useSyncExternalStore(watch, read, read);
+}
+
+/** A record to be watched: `notify` tells that another one was put in its place. */
+export type KeptRecord<State> = WatchedRecord<State> & { put(next: State): void; notify(): void };
+
+export function createKeptRecord<State>(first: State): KeptRecord<State> {
+  const listeners = createListeners();
+  let state = first;
+  return {
+    current: () => state,
+    watch: listeners.add,
+    put(next) {
+      state = next;
+    },
+    notify: listeners.notify,
+  };
+}
+
+/** Hands the newest `state` to those who read a part of it with `usePart`, without drawing what lies between. */
+export function useWatched<State>(state: State): WatchedRecord<State> {
+  const [record] = useState(() => createKeptRecord(state));
+  // Whoever is drawn with this component reads it at once.
+  record.put(state);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told once it is drawn
+  useLayoutEffect(record.notify, [record, state]);
+  return record;
 }
