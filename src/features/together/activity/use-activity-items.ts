@@ -1,0 +1,39 @@
+import { useMemo } from 'react';
+import { usePart, type WatchedRecord } from '@/basics/use-part';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
+import type { OpenChat } from '@/chat/open-chat';
+import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
+import { readTogetherSharedCard } from '@/model/activities/shared-cards/card-text';
+import { type SeenActivity, useNewEntries } from '../seen/use-seen';
+import { sharedActivities } from '../shared/shared-activities';
+import type { ToolActivityItem } from './activity-strip';
+
+/** One thing that people do together in a chat: the message that it began with, what it is called, and all that belongs to it. */
+export type ChatActivity = { entry: ToolEntry; topic: string; entries: readonly ToolEntry[] };
+
+/**
+ * In what of one kind others have done something new: in the chat itself, and in the rooms that its cards lead to. What is on
+ * screen, by `shown`, is left out.
+ */
+export function useActivityItems(
+  activity: SeenActivity,
+  chat: OpenChat,
+  entries: readonly ToolEntry[],
+  own: readonly ChatActivity[],
+  shown: WatchedRecord<ReadonlySet<string>>,
+): ToolActivityItem[] {
+  const isShown = usePart(shown, keys => keys);
+  const cards = useMemo(
+    () => entries.filter(entry => readTogetherSharedCard(entry)?.tool === activity),
+    [entries, activity],
+  );
+  const { hub } = useGroups();
+  const threads = [
+    ...own.map(each => ({ ...each, thread: { activity, chat, entries: each.entries } })),
+    ...sharedActivities(cards, hub),
+  ];
+  const counts = useNewEntries(threads.map(({ thread }) => thread));
+  return threads
+    .map(({ entry, topic }, place) => ({ entry, topic, unread: counts[place]! }))
+    .filter(({ entry, unread }) => unread > 0 && !isShown.has(entryKey(entry)));
+}

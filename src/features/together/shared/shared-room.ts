@@ -1,0 +1,52 @@
+import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import type { GroupHub } from '@/chat/groups/hub/group-hub';
+import type { ToolEntry } from '@/model/activities/packet-text';
+import {
+  matchesTogetherSharedRoom,
+  resolveTogetherSharedCard,
+  type SharedCardDiscussion,
+} from '@/model/activities/shared-cards/card-room';
+import type { TogetherSharedCardRecord } from '@/model/activities/shared-cards/card-text';
+import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
+
+/** The group that a shared card leads to, as far as it has come to this device. */
+export type SharedRoom = {
+  group?: Group | undefined;
+  chat?: GroupConversation | undefined;
+  /** What people talk about there. */
+  discussion?: SharedCardDiscussion | undefined;
+  /** There may be more of it soon. */
+  isLoading: boolean;
+};
+
+export function sharedRoom(card: TogetherSharedCardRecord, hub: GroupHub | undefined): SharedRoom {
+  const group = hub?.groups.find(({ id }) => id === card.roomId);
+  if (!hub || !group) return { isLoading: true };
+  if (!matchesTogetherSharedRoom(card, hub.publicKey, group)) return { isLoading: false };
+  const chat = hub.conversations.get(group.id);
+  if (!chat || chat.epoch !== memberEpoch(group, hub.publicKey)) return { group, isLoading: true };
+  const discussion = discussionOf(card, group, chat);
+  const hasMore = !chat.historyInitialized || chat.historyLoading || chat.hasOlder;
+  return { group, chat, discussion, isLoading: hasMore && !chat.messages.some(({ id }) => id === card.root.id) };
+}
+
+/** Groups change often, and what is discussed in them seldom: the last answer holds as long as nobody writes there. */
+const known = new WeakMap<GroupConversation['messages'], Map<string, SharedCardDiscussion | undefined>>();
+
+function discussionOf(
+  card: TogetherSharedCardRecord,
+  group: Group,
+  chat: GroupConversation,
+): SharedCardDiscussion | undefined {
+  const { messages, publicKey } = chat;
+  const held = known.get(messages) ?? new Map<string, SharedCardDiscussion | undefined>();
+  known.set(messages, held);
+  const members = group.members.map(member => member.publicKey);
+  const key = [card.root.id, ...members].join();
+  if (!held.has(key)) held.set(key, resolveTogetherSharedCard(card, publicKey, group, roomEntries(chat)));
+  return held.get(key);
+}
+
+export function roomEntries({ messages }: GroupConversation): ToolEntry[] {
+  return messages.map(message => ({ message, author: message.author }));
+}
