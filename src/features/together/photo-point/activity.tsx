@@ -1,0 +1,51 @@
+import type { ComponentProps } from 'react';
+import type { WatchedRecord } from '@/basics/use-part';
+import type { OpenChat } from '@/chat/open-chat';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ToolEntry } from '@/model/activities/packet-text';
+import {
+  type PhotoPointPresentation,
+  photoPointThreadEntries,
+  photoPointThreadTopic,
+} from '@/model/activities/photo-point/presentation';
+import { ActivityStrip } from '../activity/activity-strip';
+import { useActivityItems } from '../activity/use-activity-items';
+import { usePhotoPointStyle } from './look/appearance';
+import { PhotoPointIcon } from './look/icon';
+import { photoPointCounts } from './texts/counts.words';
+
+type PhotoPointNewsProps = {
+  chat: OpenChat;
+  entries: readonly ToolEntry[];
+  threads: PhotoPointPresentation;
+  /** The messages on screen. */
+  shown: WatchedRecord<ReadonlySet<string>>;
+  onOpen: (entry: ToolEntry) => void;
+};
+
+/** Leads to the photos of a chat about which others have said something new. */
+export function PhotoPointNews({ chat, entries, threads, shown, onOpen }: PhotoPointNewsProps) {
+  useLanguage();
+  const own = [...threads.roots.values()].map(thread => ({
+    entry: thread.root,
+    topic: photoPointThreadTopic(thread, t('Покажи где')),
+    entries: photoPointThreadEntries(thread),
+  }));
+  return <PhotoPointActivity items={useActivityItems('point', chat, entries, own, shown)} onOpen={onOpen} />;
+}
+
+export function PhotoPointActivity({ items, onOpen }: Pick<ComponentProps<typeof ActivityStrip>, 'items' | 'onOpen'>) {
+  const language = useLanguage();
+  const { paper, ink, line, blue } = usePhotoPointStyle();
+  const unread = items.reduce((sum, item) => sum + item.unread, 0);
+  return (
+    <ActivityStrip
+      items={items}
+      label={`${t('Покажи где')} · ${photoPointCounts(language, 0, 0, unread).updates}`}
+      art={<PhotoPointIcon name="pin" color={blue} />}
+      look={{ paper, ink, line, accent: blue }}
+      onOpen={onOpen}
+    />
+  );
+}

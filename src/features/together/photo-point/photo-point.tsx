@@ -1,0 +1,159 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { usePart, useWatched, type WatchedRecord } from '@/basics/use-part';
+import type { OpenChat } from '@/chat/open-chat';
+import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
+import {
+  type PhotoPointPresentation,
+  photoPointOverviewEntries,
+  photoPointPresentation,
+  photoPointThreadEntries,
+} from '@/model/activities/photo-point/presentation';
+import { photoPointKey } from '@/model/activities/photo-point/thread-record';
+import type { PhotoPointTarget } from '@/model/activities/photo-point/threads';
+import type { ChatTool, ToolChat } from '@/screens/chat/tools/chat-tool';
+import type { ToolMessage } from '@/screens/message/bubble/tool-message';
+import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { useShownEntries } from '../activity/use-shown-entries';
+import { showEntries, useNewEntries } from '../seen/use-seen';
+import { PhotoPointNews } from './activity';
+import { PhotoPointDraftSheet } from './draft-sheet';
+import { PhotoPointForward } from './forward';
+import { PhotoPointMessage } from './message-card';
+import { photoPointCard } from './thread-card';
+import { PhotoPointSheet, type PhotoPointSheetProps } from './thread-sheet';
+
+/** What is open: a new photo, or what people say about one, at the question that a message belongs to. */
+export type OpenPhotoPoint = 'new' | ToolEntry;
+
+/** People ask where something is on a photo, and others show it. */
+export const usePhotoPoint: ChatTool<OpenPhotoPoint> = tool => {
+  const { chat, entries, nameOf, open, openMessage } = tool;
+  const presentation = useMemo(() => photoPointPresentation(entries), [entries]);
+  const threads = useWatched(presentation);
+  const { shown, onShown } = useShownEntries();
+  const rootKeys = [...presentation.roots.keys()].join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a photo changes its form with the first question
+  const messageOf = useMemo(() => {
+    const show = (entry: ToolEntry) => open(usePhotoPoint, entry);
+    return (entry: ToolEntry) => chat && photoPointMessage(entry, { chat, threads, nameOf, show });
+  }, [chat, threads, nameOf, open, rootKeys]);
+  return {
+    messageOf,
+    hidden: useMemo(() => hiddenMessages(presentation), [presentation]),
+    onShown,
+    strip: chat && (
+      <PhotoPointNews chat={chat} entries={entries} threads={presentation} shown={shown} onOpen={openMessage} />
+    ),
+    window: photoPointWindow(tool, presentation),
+  };
+};
+
+type ShownThreads = {
+  chat: OpenChat;
+  threads: WatchedRecord<PhotoPointPresentation>;
+  nameOf: (publicKey: string) => string;
+  show: (entry: ToolEntry) => void;
+};
+
+/** What the chat makes of a photo, and of what belongs to one. */
+function photoPointMessage(entry: ToolEntry, { chat, threads, nameOf, show }: ShownThreads): ToolMessage | undefined {
+  const key = entryKey(entry);
+  const { index, roots } = threads.current();
+  if (!index.targets.has(key)) return undefined;
+  const open = () => show(entry);
+  if (!roots.has(key)) return { open, press: entry.message.attachment ? undefined : open };
+  return {
+    isWide: true,
+    open,
+    press: open,
+    below: state => (
+      <ThreadCard chat={chat} threads={threads} root={key} nameOf={nameOf} receipt={state} onPress={open} />
+    ),
+  };
+}
+
+type ThreadCardProps = Omit<ShownThreads, 'show'> & { root: string; receipt: ReactNode; onPress: () => void };
+
+/** It follows its thread by itself: no row of the chat is drawn for that. */
+function ThreadCard({ chat, threads, root, nameOf, receipt, onPress }: ThreadCardProps) {
+  const thread = usePart(threads, ({ roots }) => roots.get(root));
+  const entries = thread ? photoPointThreadEntries(thread) : [];
+  const [unread = 0] = useNewEntries([{ activity: 'point', chat, entries }]);
+  if (!thread) return null;
+  return <PhotoPointMessage card={photoPointCard(thread, unread, nameOf)} receipt={receipt} onPress={onPress} />;
+}
+
+/** What belongs to a photo stands with it. An album shows no card: there the questions stay among the messages. */
+function hiddenMessages({ hidden, rootOf, roots }: PhotoPointPresentation): ReadonlySet<string> {
+  const isInAlbum = (key: string) => roots.get(rootOf.get(key) ?? '')?.root.message.attachment?.album !== undefined;
+  return new Set([...hidden].filter(key => !isInAlbum(key)));
+}
+
+function photoPointWindow(tool: ToolChat<OpenPhotoPoint>, { index }: PhotoPointPresentation): ReactNode {
+  const { chat, name, nameOf, opened, open, close, afterwards } = tool;
+  if (!chat || !opened) return undefined;
+  const leave = () => {
+    close();
+    afterwards();
+  };
+  const begin = mayBegin(chat) ? () => open(usePhotoPoint, 'new') : undefined;
+  if (opened === 'new') {
+    return (
+      begin && (
+        <PhotoPointDraftSheet
+          chat={chat}
+          recipientName={name}
+          entries={[...index.threads.values()].map(({ root }) => root)}
+          onExisting={entry => open(usePhotoPoint, entry)}
+          onSent={leave}
+          onClose={close}
+        />
+      )
+    );
+  }
+  const target = index.targets.get(entryKey(opened));
+  return (
+    target && (
+      <OpenThread
+        chat={chat}
+        thread={target.thread}
+        initialQuestion={questionOf(opened, target)}
+        authorName={nameOf}
+        onNew={begin}
+        onClose={leave}
+      />
+    )
+  );
+}
+
+/** In the room of one card only whoever made that begins others. */
+function mayBegin({ summary, publicKey }: OpenChat): boolean {
+  return !summary?.purpose || summary.purpose.creator === publicKey;
+}
+
+/** At the end of it all stands the point that was chosen. */
+function questionOf(entry: ToolEntry, { thread, question }: PhotoPointTarget): string | undefined {
+  if (thread.finished) return thread.finished.questionKey;
+  const isRoot = entryKey(entry) === entryKey(thread.root);
+  return !isRoot && question && thread.questions.includes(question) ? photoPointKey(question.entry) : undefined;
+}
+
+type OpenThreadProps = Omit<PhotoPointSheetProps, 'onReadEntries' | 'onForwardPhoto'>;
+
+function OpenThread(props: OpenThreadProps) {
+  const { chat, thread } = props;
+  const [forwarded, forward] = useState<ToolEntry>();
+  const isVisible = useAppVisible();
+  const show = (entries: readonly ToolEntry[]) => {
+    if (isVisible) showEntries({ activity: 'point', chat, entries });
+  };
+  const overview = photoPointOverviewEntries(thread);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a list with the same entries is the same
+  useEffect(() => show(overview), [chat, isVisible, overview.map(entryKey).join()]);
+  return (
+    <>
+      <PhotoPointSheet {...props} onReadEntries={show} onForwardPhoto={forward} />
+      {forwarded && <PhotoPointForward entry={forwarded} source={chat} onClose={() => forward(undefined)} />}
+    </>
+  );
+}

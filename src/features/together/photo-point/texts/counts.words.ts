@@ -1,0 +1,33 @@
+import type { Language } from '@/core/i18n/language';
+
+/** For one, for a few, for many. A language with two forms has no few. */
+type Forms = readonly [one: string, few: string, many?: string];
+
+const words: { [language in Language]: { point: Forms; reply: Forms; update: Forms } } = {
+  ru: {
+    point: ['точка', 'точки', 'точек'],
+    reply: ['ответ', 'ответа', 'ответов'],
+    update: ['новый', 'новых', 'новых'],
+  },
+  en: { point: ['point', 'points'], reply: ['reply', 'replies'], update: ['new', 'new'] },
+  de: { point: ['Punkt', 'Punkte'], reply: ['Antwort', 'Antworten'], update: ['neu', 'neu'] },
+  fr: { point: ['point', 'points'], reply: ['réponse', 'réponses'], update: ['nouveau', 'nouveaux'] },
+  it: { point: ['punto', 'punti'], reply: ['risposta', 'risposte'], update: ['nuovo', 'nuovi'] },
+};
+
+/** How many points, replies and new ones a photo has: “3 точки · 5 ответов”, “5 ответов”, “1 новый”. */
+export function photoPointCounts(language: Language, points: number, replies: number, updates: number) {
+  const { point, reply, update } = words[language];
+  const answered = counted(replies, reply);
+  return { stats: `${counted(points, point)} · ${answered}`, replies: answered, updates: counted(updates, update) };
+}
+
+function counted(count: number, [one, few, many]: Forms): string {
+  return `${count} ${many === undefined ? (count === 1 ? one : few) : { one, few, many }[russianForm(count)]}`;
+}
+
+function russianForm(count: number): 'one' | 'few' | 'many' {
+  const [tens, ones] = [count % 100, count % 10];
+  if (tens >= 11 && tens <= 14) return 'many';
+  return ones === 1 ? 'one' : ones >= 2 && ones <= 4 ? 'few' : 'many';
+}
