@@ -1,0 +1,137 @@
+import { useMemo, useState } from 'react';
+import { usePart, useWatched, type WatchedRecord } from '@/basics/use-part';
+import type { OpenChat } from '@/chat/open-chat';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { chooseTogetherMessage } from '@/model/activities/choose-together';
+import { experimentMessage } from '@/model/activities/experiment/packet';
+import {
+  type SurprisePresentation,
+  surpriseEntries,
+  surprisePresentation,
+  surpriseSummary,
+} from '@/model/activities/experiment/surprise';
+import type { ExperimentThread } from '@/model/activities/experiment/threads';
+import { entryKey, entryRef, type ToolEntry } from '@/model/activities/packet-text';
+import { sharedRhythmMessage } from '@/model/activities/rhythm/packet';
+import type { AnyMessage, MessageRef } from '@/model/messages/message-records';
+import type { ChatTool, ToolChat } from '@/screens/chat/tools/chat-tool';
+import type { ToolMessage } from '@/screens/message/bubble/tool-message';
+import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { useShownEntries } from '../activity/use-shown-entries';
+import { ActivityWindow } from '../frame/activity-screen';
+import { showEntries, useNewEntries } from '../seen/use-seen';
+import { isActiveTogetherExperimentTool, type TogetherExperiment } from '../tools/catalogue';
+import { useStepSender } from '../tools/tool-sender';
+import { TogetherToolsSheet } from '../tools/tools-sheet';
+import { SurpriseNews } from './activity';
+import { TogetherExperimentPanel } from './experiment-panel';
+import { TogetherPlayMessage } from './play-message';
+
+/** Something new, or what the message `root` has begun. */
+export type OpenExperiment = { tool: TogetherExperiment; root?: MessageRef };
+
+/** People share out the tasks of a surprise, or ask each other for help. */
+export const useSurprise: ChatTool<OpenExperiment> = tool => {
+  const { chat, entries, people, nameOf, opened, open, openMessage } = tool;
+  const presentation = useMemo(() => surprisePresentation(entries, people), [entries, people]);
+  const surprises = useWatched(presentation);
+  const { shown, onShown } = useShownEntries();
+  const roots = [...presentation.index.threads.keys()].join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a card can be opened once it is known what it belongs to
+  const messageOf = useMemo(
+    () => (entry: ToolEntry) =>
+      chat && playMessage(entry, { chat, surprises, nameOf, open: what => open(useSurprise, what) }),
+    [chat, surprises, nameOf, open, roots],
+  );
+  return {
+    messageOf,
+    hidden: presentation.hidden,
+    onShown,
+    strip: chat && (
+      <SurpriseNews chat={chat} entries={entries} surprises={presentation} shown={shown} onOpen={openMessage} />
+    ),
+    window: chat && opened && <OpenPanel {...tool} chat={chat} opened={opened} />,
+  };
+};
+
+type ShownSurprises = {
+  chat: OpenChat;
+  surprises: WatchedRecord<SurprisePresentation>;
+  nameOf: (publicKey: string) => string;
+  open: (what: OpenExperiment) => void;
+};
+
+const isPlay = (message: AnyMessage) =>
+  !!(experimentMessage(message) ?? chooseTogetherMessage(message) ?? sharedRhythmMessage(message));
+
+function playMessage(entry: ToolEntry, { open, ...shown }: ShownSurprises): ToolMessage | undefined {
+  if (!isPlay(entry.message)) return undefined;
+  const key = entryKey(entry);
+  const { index, roots } = shown.surprises.current();
+  const thread = index.threads.get(index.targets.get(key) ?? '');
+  const tool = thread?.root.packet.tool;
+  const root = thread && entryRef(thread.root.entry);
+  // What people can't do any more is only shown.
+  const show = root && isActiveTogetherExperimentTool(tool) ? () => open({ tool, root }) : undefined;
+  return { isWide: roots.has(key), open: show, card: <PlayCard {...shown} entry={entry} onOpen={show} /> };
+}
+
+type PlayCardProps = Omit<ShownSurprises, 'open'> & { entry: ToolEntry; onOpen: (() => void) | undefined };
+
+/** It follows its surprise by itself: no row of the chat is drawn for that. */
+function PlayCard({ chat, surprises, nameOf, entry, onOpen }: PlayCardProps) {
+  const key = entryKey(entry);
+  const { surprise, organizer } = usePart(surprises, ({ index, roots }) => ({
+    surprise: roots.get(key),
+    organizer: index.threads.get(index.targets.get(key) ?? '')?.root.entry.author ?? entry.author,
+  }));
+  const [unread] = useNewEntries([{ activity: 'surprise', chat, entries: surprise ? surpriseEntries(surprise) : [] }]);
+  return (
+    <TogetherPlayMessage
+      entry={entry}
+      onOpen={onOpen}
+      organizerName={nameOf(organizer)}
+      surpriseSummary={surprise && surpriseSummary(surprise, unread, chat.publicKey)}
+    />
+  );
+}
+
+type OpenPanelProps = ToolChat<OpenExperiment> & { chat: OpenChat; opened: OpenExperiment };
+
+function OpenPanel({ chat, name, entries, people, opened, close, showNewest, afterwards }: OpenPanelProps) {
+  useLanguage();
+  const { tool, root } = opened;
+  const [isBusy, setBusy] = useState(false);
+  const isVisible = useAppVisible();
+  const panel = {
+    tool,
+    chat,
+    contextName: name,
+    entries,
+    participants: people,
+    initialRoot: root,
+    sendText: useStepSender(chat),
+    onBusy: setBusy,
+    onThreadVisible(thread: ExperimentThread) {
+      if (isVisible) showEntries({ activity: 'surprise', chat, entries: surpriseEntries(thread) });
+    },
+  };
+  const leave = (next?: () => void) => () => {
+    if (isBusy) return;
+    close();
+    next?.();
+  };
+  if (tool === 'help') {
+    return (
+      <TogetherToolsSheet title={t('Наши помогут')} busy={isBusy} onClose={leave()}>
+        <TogetherExperimentPanel {...panel} onClose={leave()} />
+      </TogetherToolsSheet>
+    );
+  }
+  return (
+    <ActivityWindow service="surprise" busy={isBusy} onBack={leave(afterwards)}>
+      <TogetherExperimentPanel {...panel} onClose={leave(afterwards)} onDiscuss={leave(showNewest)} />
+    </ActivityWindow>
+  );
+}
