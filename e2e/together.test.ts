@@ -1,0 +1,106 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type GroupPhone, startGroupPhone } from '@/chat/groups/phones.fixture';
+import type { OpenChat } from '@/chat/open-chat';
+import { digestFile } from '@/core/crypto/codecs';
+import type { Attachment } from '@/core/formats/attachment';
+import { partCount } from '@/core/formats/attachment-limits';
+import { photoPointPhotoCaption } from '@/core/formats/photo-point';
+import { browserTest, type Stage } from './browser-test';
+import { message, write } from './chat-steps';
+import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
+import { openChat } from './home-steps';
+import { fillPhone, People } from './people';
+import { drawPhotos } from './picked-files';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+/** Anna in the browser, and Boris, whose phone has no screen. Both have Clara as a contact, too. */
+async function annaAndBoris({ open, server }: Stage): Promise<{ anna: Page; boris: GroupPhone }> {
+  const people = new People(server);
+  const anna = await open('Anna');
+  await fillPhone(anna, new URL('/', server.url), await people.phoneOf('Anna', ['Boris', 'Clara']));
+  const boris = await startGroupPhone('Boris', { url: server.url } as never, await people.phoneOf('Boris', ['Clara']));
+  await anna.goto('/');
+  return { anna, boris };
+}
+
+/** Sends a photo with a question about it. */
+async function ask(page: Page, chat: OpenChat, topic: string): Promise<void> {
+  const [{ buffer, name, mimeType: mime }] = (await drawPhotos(page, 1)) as [never];
+  const bytes = new Uint8Array(buffer);
+  const caption = photoPointPhotoCaption({ x: 0.5, y: 0.5 }, 'Куда подключить кабель?', topic);
+  const meta = { name, mime, kind: 'image', bytes: bytes.length, parts: partCount(bytes.length), caption };
+  await chat.sendAttachment({ ...meta, digest: await digestFile(bytes), delivery: { v: 1 } } as Attachment, bytes);
+}
+
+browserTest('a question about a photo opens over the chat, and the photo alone is forwarded', async stage => {
+  const { anna, boris } = await annaAndBoris(stage);
+  const [contact] = await boris.contacts.listContacts();
+  const { conversation } = await boris.dialog({ key: contact!.publicKey });
+  await watchDrawnRows(anna);
+  await openChat(anna, 'Boris');
+  await write(anna, 'Where are you?');
+  await ask(anna, conversation, 'Router');
+  const card = anna.getByTestId('photo-point-card');
+  await card.getByText('1 новый').waitFor();
+  // What answers the question stands with the photo.
+  await message(anna, 'Router').click({ button: 'right' });
+  await button(anna, 'Ответить').click();
+  await write(anna, 'Into the blue one');
+  await card.getByText('1 · 1 ответ').waitFor();
+  await message(anna, 'Into the blue one').waitFor({ state: 'detached' });
+  await restOfRows(anna);
+
+  await card.click();
+  await anna.getByText('Куда подключить кабель?').waitFor();
+  expect(await restOfRows(anna)).toEqual([]);
+
+  await button(anna, 'Переслать только фото').click();
+  await anna.getByRole('radio', { name: 'Clara' }).click();
+  expect(await drawnRows(anna)).toEqual([]);
+  await button(anna, 'Отправить').click();
+  await anna.getByRole('radio', { name: 'Clara' }).waitFor({ state: 'detached' });
+
+  await button(anna, 'Переслать только фото').click();
+  await anna.getByRole('radio', { name: 'Clara' }).waitFor();
+  // One layer at a time.
+  await anna.keyboard.press('Escape');
+  await anna.getByRole('radio', { name: 'Clara' }).waitFor({ state: 'detached' });
+  await anna.getByText('Куда подключить кабель?').waitFor();
+  await anna.keyboard.press('Escape');
+  await anna.getByText('Куда подключить кабель?').waitFor({ state: 'detached' });
+  await card.getByText('новый').waitFor({ state: 'detached' });
+  await button(anna, 'К списку собеседников').click();
+  await openChat(anna, 'Clara');
+  await message(anna, 'Переслано').waitFor();
+  expect(await anna.getByText('Router').count()).toBe(0);
+});
+
+browserTest('a card leads to what several people talk about, until a call comes', async stage => {
+  const { anna, boris } = await annaAndBoris(stage);
+  const { keepSharedCards } = await import('@/features/together/shared/delivery');
+  const { recordSessions } = await import('@/chat/personal/calls/call-sessions.fixture');
+  recordSessions();
+  const members = await boris.contacts.listContacts();
+  const room = await boris.groups.createTogether('point', 'c'.repeat(32), 'Show me where', members);
+  await ask(anna, await boris.chat(room.id), 'Router');
+  const delivery = keepSharedCards(boris.hub, boris.groups);
+  await openChat(anna, 'Boris');
+  const card = anna.getByTestId('photo-point-card');
+  await card.getByText('1 новый').waitFor();
+
+  await card.click();
+  await anna.getByText('Куда подключить кабель?').waitFor();
+  await anna.keyboard.press('Escape');
+  await card.getByText('новый').waitFor({ state: 'detached' });
+
+  await card.click();
+  await anna.getByText('Куда подключить кабель?').waitFor();
+  const { publicKey } = members.find(({ name }) => name === 'Anna')!;
+  await boris.hub.call(publicKey);
+  await button(anna, 'Отклонить').click();
+  await card.waitFor();
+  expect(await anna.getByText('Куда подключить кабель?').count()).toBe(0);
+  delivery.close();
+});
