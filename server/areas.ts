@@ -20,6 +20,7 @@ import { jointLetters } from './areas/joint-letters';
 import { presence } from './areas/presence';
 import { profiles } from './areas/profiles';
 import { recovery } from './areas/recovery';
+import { stories } from './areas/stories';
 import { streamedVideo } from './areas/streamed-video';
 import { supportLetters } from './areas/support-letters';
 import type { Area } from './ground/server';
@@ -47,6 +48,7 @@ export const areas: readonly Area[] = [
   complaints,
   jointLetters,
   supportLetters,
+  stories,
   badge,
   events,
   constants,

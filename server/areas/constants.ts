@@ -55,10 +55,6 @@ export const constants: Area = {
       })),
       'POST /api/secure-messaging/v3/revoke': always(OK),
 
-      'GET /api/stories/policy': always({ version: 1, revision: 1, photo: '1280', video: '480p' }),
-      'GET /api/stories/index': always({ peers: [] }),
-      'GET /api/stories': always({ items: [] }),
-
       'GET /api/calls/routing': always({ version: 1, revision: 1, routing: 'direct-preferred' }),
       'GET /api/media/policy': always({ version: 1, revision: 1, photo: 'original', video: 'original' }),
 

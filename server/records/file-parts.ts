@@ -13,8 +13,8 @@ import { Refusal } from '../ground/refusal';
 import { Reply, type Request, type Server } from '../ground/server';
 import { FILE_PARTS_TYPE, LONGEST_PART, type PartBytes, readPartFrame, writePartFrame } from './file-part-frames';
 
-/** Where sealed parts lie: those of personal chats, and those of groups. */
-export type PartTable = 'file_parts' | 'group_file_parts';
+/** Where sealed parts lie: those of personal chats, of groups, and of statuses. */
+export type PartTable = 'file_parts' | 'group_file_parts' | 'story_parts';
 
 export interface PartedFile {
   readonly file: number;
@@ -86,7 +86,12 @@ export function partsReply(server: Server, table: PartTable, file: PartedFile, q
   );
 }
 
-function loadPart({ sql }: Server, table: PartTable, { file }: PartedFile, part: number): PartBytes {
+export function loadPart(
+  { sql }: Server,
+  table: PartTable,
+  { file }: Pick<PartedFile, 'file'>,
+  part: number,
+): PartBytes {
   const stored = sql<PartBytes>(`SELECT part, nonce, ciphertext FROM ${table} WHERE file = ? AND part = ?`).get(
     file,
     part,
