@@ -1,5 +1,5 @@
 import { FILE_PART_BYTES, ORDINARY_FILE_MAX_BYTES, partCount } from '@/core/formats/attachment-limits';
-import { STATUS_STORY_DURATION_MS } from '@/core/formats/special-content';
+import { MAX_STORIES, STATUS_STORY_DURATION_MS } from '@/core/formats/special-content';
 import { isReaction } from '@/model/messages/reactions';
 import {
   invalid,
@@ -23,7 +23,6 @@ import { isPaired } from '../records/pairs';
 const PARTS: PartTable = 'story_parts';
 /** Around the bytes of each sealed part. */
 const SEAL_BYTES = 16;
-const MOST_STORIES = 15;
 const MOST_OWNERS = 100;
 /** Everybody whom a person may have as a contact, and the person. */
 const MOST_VIEWERS = 1001;
@@ -104,7 +103,7 @@ export const stories: Area = {
         'GET /api/stories': forPeople(({ query }, { key }) => {
           const rows = sql<{ id: string; created: number; expires: number; nonce: Buffer; ciphertext: Buffer }>(
             `SELECT id, created, expires, nonce, ciphertext ${SEEN} AND stories.owner = ?
-             ORDER BY created, file LIMIT ${MOST_STORIES}`,
+             ORDER BY created, file LIMIT ${MAX_STORIES}`,
           ).all(key, now(), readKey(query.get('owner')));
           return {
             items: rows.map(({ id, created, expires, nonce, ciphertext }) => ({
@@ -237,7 +236,7 @@ function startStory(server: Server, owner: string, { body }: Request): { committ
   // Of uploads that were given up, the oldest go first.
   sql(
     `DELETE FROM stories WHERE file IN (
-       SELECT file FROM stories WHERE owner = ? AND state = 'open' ORDER BY touched DESC LIMIT -1 OFFSET ${MOST_STORIES - 1}
+       SELECT file FROM stories WHERE owner = ? AND state = 'open' ORDER BY touched DESC LIMIT -1 OFFSET ${MAX_STORIES - 1}
      )`,
   ).run(owner);
   const { lastInsertRowid: file } = sql(
@@ -265,7 +264,7 @@ function requireRoom({ sql, now }: Server, owner: string): void {
   const { count } = sql<{ count: number }>(
     `SELECT count(*) AS count FROM stories WHERE owner = ? AND state = 'committed' AND expires > ?`,
   ).get(owner, now())!;
-  if (count >= MOST_STORIES) {
+  if (count >= MAX_STORIES) {
     throw new Refusal(409, 'Можно добавить до 15 историй на 24 часа. Дождитесь окончания срока одной из историй.');
   }
 }

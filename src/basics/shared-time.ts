@@ -18,6 +18,11 @@ export function sharedTime(deviceTime = Date.now()): number {
   return deviceTime + (serverOffset ?? 0);
 }
 
+/** What the device's clock will show at a moment of the shared time: for timers, and for files that go by themselves. */
+export function deviceTime(time: number): number {
+  return time - (serverOffset ?? 0);
+}
+
 /** Takes the time in a reply of the server: that of some moment since the question left. */
 export function hearServerTime(serverTime: unknown, askedAt: number): void {
   if (!isIntegerWithin(serverTime, 1)) return;

@@ -5,6 +5,8 @@ import { isPreviewText } from './progressive-preview';
 
 /** Every status lives exactly this long. */
 export const STATUS_STORY_DURATION_MS = 86_400_000;
+/** Live ones of one author at a time. */
+export const MAX_STORIES = 15;
 /** How far the clock of a sender may run ahead of the own one. */
 const CLOCK_TOLERANCE_MS = 300_000;
 

@@ -16,21 +16,20 @@ async function openHub() {
   const stories = await import('./story-buffer');
   const cache = await import('./temporary-cache');
   const owner = { publicKey: 'me', blocked: new Set<string>(), dialogs: new Map([['ann', {}]]) };
-  const buffer = stories.storySessionBuffer(owner, undefined, files.remove);
+  const buffer = stories.storySessionBuffer(owner);
   const loads: string[] = [];
   const story = (id: string, changes: { peer?: string; bytes?: number; gate?: Promise<void> } = {}) => {
     const { peer = 'ann', bytes = 10, gate } = changes;
     return {
       peer,
       id,
-      message: { statusStory: { expiresAt: now + HOUR }, attachment: { digest: id, bytes } },
-      conversation: {
-        async attachmentData(_message: unknown, signal: AbortSignal) {
-          loads.push(id);
-          await gate;
-          signal.throwIfAborted();
-          return { meta: { mime: 'video/mp4' }, bytes: new Uint8Array(bytes) };
-        },
+      story: { expiresAt: now + HOUR },
+      attachment: { digest: id, bytes, mime: 'video/mp4' },
+      async read(signal?: AbortSignal) {
+        loads.push(id);
+        await gate;
+        signal?.throwIfAborted();
+        return new Uint8Array(bytes);
       },
     } satisfies StorySessionEntry;
   };

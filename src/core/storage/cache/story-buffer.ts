@@ -1,4 +1,5 @@
 import { abortError } from '@/basics/abort';
+import { deviceTime, sharedTime } from '@/basics/shared-time';
 import { files } from '@/platform/files';
 import {
   forgetTemporaryCache,
@@ -8,19 +9,15 @@ import {
   touchTemporaryCache,
 } from './temporary-cache';
 
-type StoryMessage = {
-  statusStory?: { expiresAt: number };
-  attachment?: { digest: string; bytes: number };
-};
-
-/** A story as the feed gives it: `conversation` gets and opens its content. */
+/** A story as the feed gives it. */
 export type StorySessionEntry = {
-  peer: string;
-  id: string;
-  message: StoryMessage;
-  conversation: {
-    attachmentData(message: StoryMessage, signal: AbortSignal): Promise<{ meta: { mime: string }; bytes: Uint8Array }>;
-  };
+  /** The author's public key. */
+  readonly peer: string;
+  readonly id: string;
+  readonly story: { readonly expiresAt: number };
+  readonly attachment: { readonly digest: string; readonly bytes: number; readonly mime: string };
+  /** Gets and opens the content. */
+  read(signal?: AbortSignal): Promise<Uint8Array>;
 };
 
 export type StoryBufferOptions = {
@@ -31,7 +28,6 @@ export type StoryBufferOptions = {
   /** Whether the story may still be shown to this person. */
   allowed(entry: StorySessionEntry): boolean;
   exists(url: string): Promise<boolean>;
-  now?: () => number;
 };
 
 type Slot = {
@@ -46,12 +42,8 @@ type Slot = {
 
 const GONE = 'История больше недоступна.';
 
-function keyOf({ peer, id, message }: StorySessionEntry): string {
-  return `${peer}:${id}:${message.attachment?.digest}`;
-}
-
-function expiryOf({ message }: StorySessionEntry): number {
-  return message.statusStory?.expiresAt ?? 0;
+function keyOf({ peer, id, attachment }: StorySessionEntry): string {
+  return `${peer}:${id}:${attachment.digest}`;
 }
 
 /** Holds the decoded stories that are shown or about to be shown, and loads each of them once. */
@@ -59,15 +51,12 @@ export class SessionStoryPlaybackBuffer {
   private readonly slots = new Map<string, Slot>();
   private wanted = new Set<string>();
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private readonly now: () => number;
 
   constructor(
-    private readonly create: (bytes: Uint8Array, mime: string, entry: StorySessionEntry) => Promise<string>,
+    private readonly create: (bytes: Uint8Array, entry: StorySessionEntry) => Promise<string>,
     private readonly revoke: (url: string) => void,
     private readonly options: StoryBufferOptions,
-  ) {
-    this.now = options.now ?? Date.now;
-  }
+  ) {}
 
   /** The file of the story. */
   async get(entry: StorySessionEntry): Promise<string> {
@@ -77,7 +66,7 @@ export class SessionStoryPlaybackBuffer {
     // The device may have cleared its cache.
     if (held?.url && !(await this.options.exists(held.url)) && this.slots.get(key) === held) this.drop(key);
     const slot = this.slots.get(key) ?? this.load(key, entry);
-    slot.used = this.now();
+    slot.used = sharedTime();
     if (slot.url) this.options.touch(slot.url);
     return slot.promise;
   }
@@ -138,8 +127,8 @@ export class SessionStoryPlaybackBuffer {
       entry,
       controller: new AbortController(),
       promise: Promise.resolve().then(() => this.fill(key, slot)),
-      bytes: entry.message.attachment?.bytes ?? 0,
-      used: this.now(),
+      bytes: entry.attachment.bytes,
+      used: sharedTime(),
     };
     slot.promise.catch(() => {
       // Those who asked for the story have the failure.
@@ -156,10 +145,10 @@ export class SessionStoryPlaybackBuffer {
       if (controller.signal.aborted || this.slots.get(key) !== slot) throw abortError('Aborted');
     };
     try {
-      const { meta, bytes } = await entry.conversation.attachmentData(entry.message, controller.signal);
+      const bytes = await entry.read(controller.signal);
       requireHeld();
       if (!this.isViewable(entry)) throw new Error(GONE);
-      const url = await this.create(bytes, meta.mime, entry);
+      const url = await this.create(bytes, entry);
       try {
         requireHeld();
       } catch (error) {
@@ -178,7 +167,7 @@ export class SessionStoryPlaybackBuffer {
   }
 
   private isViewable(entry: StorySessionEntry): boolean {
-    return this.options.allowed(entry) && expiryOf(entry) > this.now();
+    return this.options.allowed(entry) && entry.story.expiresAt > sharedTime();
   }
 
   private drop(key: string): void {
@@ -217,8 +206,8 @@ export class SessionStoryPlaybackBuffer {
   private schedule(): void {
     clearTimeout(this.timer);
     if (this.slots.size === 0) return;
-    const earliest = Math.min(...[...this.slots.values()].map(({ entry }) => expiryOf(entry)));
-    const delay = Math.min(LONGEST_TIMER_MS, Math.max(1, earliest - this.now()));
+    const earliest = Math.min(...[...this.slots.values()].map(({ entry }) => entry.story.expiresAt));
+    const delay = Math.min(LONGEST_TIMER_MS, Math.max(1, earliest - sharedTime()));
     this.timer = setTimeout(() => {
       this.prune();
       this.schedule();
@@ -228,15 +217,10 @@ export class SessionStoryPlaybackBuffer {
 
 /** The personal chats of the signed-in profile, compared by identity. */
 export type StoryOwner = {
-  publicKey: string;
+  publicKey: string | undefined;
   blocked: ReadonlySet<string>;
   dialogs: ReadonlyMap<string, unknown>;
 };
-
-type DeleteFile = (url: string) => void | Promise<void>;
-
-/** The feed applies the server's list of stories before the owner's own, and keeps only what is listed. */
-export const storySessionIndexFirst = true;
 
 const BUFFER_BYTES = 64 * 2 ** 20;
 const DECODED_STORY = /^rivu-story-\d{13}-[a-z0-9]+\.(?:jpg|mp4)$/;
@@ -244,15 +228,10 @@ const DECODED_STORY = /^rivu-story-\d{13}-[a-z0-9]+\.(?:jpg|mp4)$/;
 const buffers = new Map<StoryOwner, SessionStoryPlaybackBuffer>();
 const leftFilesGone = removeLeftFiles();
 
-/** The owner's buffer. The first call decides how its files are deleted; `_creation` is not used. */
-export function storySessionBuffer(
-  owner: StoryOwner,
-  _creation: unknown,
-  revoke: DeleteFile,
-): SessionStoryPlaybackBuffer {
+export function storySessionBuffer(owner: StoryOwner): SessionStoryPlaybackBuffer {
   let buffer = buffers.get(owner);
   if (!buffer) {
-    buffer = createBuffer(owner, revoke);
+    buffer = createBuffer(owner);
     buffers.set(owner, buffer);
   }
   return buffer;
@@ -264,7 +243,7 @@ export function adoptStorySession(owner: StoryOwner, entries: readonly StorySess
 
 /** Loads a story ahead of time. It never fails. */
 export function primeStorySession(owner: StoryOwner, entry: StorySessionEntry, signal: AbortSignal): Promise<void> {
-  return storySessionBuffer(owner, undefined, files.remove).prefetch(entry, signal);
+  return storySessionBuffer(owner).prefetch(entry, signal);
 }
 
 /** The viewer has closed. Its files stay until the room is needed or they expire. */
@@ -285,20 +264,20 @@ export function closeAllStorySessionCaches(): void {
   for (const owner of [...buffers.keys()]) closeStorySessionCache(owner);
 }
 
-function createBuffer(owner: StoryOwner, deleteFile: DeleteFile): SessionStoryPlaybackBuffer {
+function createBuffer(owner: StoryOwner): SessionStoryPlaybackBuffer {
   /** What keeps each wanted file in the cache: the lease of its writer at first, a pin later. */
   const holds = new Map<string, () => void>();
 
-  const create = async (bytes: Uint8Array, mime: string, entry: StorySessionEntry) => {
+  const create = async (bytes: Uint8Array, { attachment, story }: StorySessionEntry) => {
     await leftFilesGone;
     const random = Math.random().toString(36).slice(2) || '0';
-    const type = mime.startsWith('video/') ? 'mp4' : 'jpg';
+    const type = attachment.mime.startsWith('video/') ? 'mp4' : 'jpg';
     const url = `${files.cache}rivu-story-${Date.now()}-${random}.${type}`;
     const reservation = await reserveTemporaryCache({
       key: url,
       kind: 'story-decoded',
       bytes: bytes.length,
-      expires: expiryOf(entry),
+      expires: deviceTime(story.expiresAt),
       remove: () => files.remove(url),
     });
     if (!reservation) throw new Error('Недостаточно места во временном хранилище.');
@@ -315,7 +294,7 @@ function createBuffer(owner: StoryOwner, deleteFile: DeleteFile): SessionStoryPl
   };
   const revoke = async (url: string) => {
     try {
-      await deleteFile(url);
+      await files.remove(url);
       if (!(await exists(url))) forgetTemporaryCache(url);
     } catch {
       // The budget still counts the file and deletes it when the story expires.

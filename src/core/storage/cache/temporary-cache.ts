@@ -18,7 +18,8 @@ const DAY = 86_400_000;
 const RETRY_MS = 5000;
 const UNREADABLE = 'Не удалось проверить временное хранилище.';
 
-const STORY_PARTS = 'rivu-story-cipher-v1';
+/** The folder of sealed statuses. Its files begin with the time at which they end. */
+export const STORY_PARTS = 'rivu-story-cipher-v1';
 const PICKED = 'rivu-picked';
 /** Where a phone's clipboard, camera, recorder and pickers put their files, under names of their own. */
 const DEVICE_FOLDERS = new Set(['.clipboard', 'Audio', 'Camera', 'DocumentPicker', 'ImageManipulator', 'ImagePicker']);

@@ -1,0 +1,109 @@
+import { throwIfAborted } from '@/basics/abort';
+import { isRecord } from '@/basics/record-checks';
+import { hex } from '@/core/crypto/codecs';
+import { encryptStoryPart, type SealedStoryPart, type StoryManifest, wrapStory } from '@/core/crypto/story-packets';
+import type { Attachment } from '@/core/formats/attachment';
+import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import type { StatusStory } from '@/core/formats/special-content';
+import { writeStoryPartCache } from '@/core/storage/cache/story-parts';
+import type { AttachmentProgress } from '@/core/storage/media/attachment-jobs';
+import { listContacts } from '@/model/contacts/contact-list';
+import { LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
+import { randomBytes } from '@/platform/random';
+import { createStoryPreview } from '../media/prepare/posters';
+import type { Messenger } from '../personal/messenger/messenger';
+import { feedOf, type StoryFeed } from './feed';
+import { refreshServerStories } from './refresh';
+import { deleteServerStory } from './removals';
+import { secureStoriesRequired } from './secure-stories';
+
+/** A photo or video that is ready to leave. */
+export type NewStory = { story: StatusStory; meta: Attachment; bytes: Uint8Array };
+
+export type StorySaveProgress = AttachmentProgress & { phase: 'preparing' | 'uploading' | 'committing' | 'saved' };
+
+/** What has been sealed of a status. It is kept until the server has the whole. */
+export type StoryUpload = {
+  readonly manifest: StoryManifest;
+  readonly start: object;
+  readonly parts: SealedStoryPart[];
+};
+
+const CANCELLED = 'Подготовка файла отменена. Файл не отправлен.';
+/** Hex characters. With a longer manifest the status does without its small picture. */
+const LONGEST_MANIFEST = 30_000;
+
+/** Puts a status on the server, where all contacts see it at once or nobody does. After a failure the same call goes on. */
+export async function publishServerStory(
+  hub: Messenger,
+  data: NewStory,
+  signal?: AbortSignal,
+  onProgress?: (progress: StorySaveProgress) => void,
+): Promise<void> {
+  const feed = feedOf(hub);
+  const { id, expiresAt: expires } = data.story;
+  const { bytes: totalBytes } = data.meta;
+  const report = (phase: StorySaveProgress['phase'], completedBytes = 0) => {
+    if (!feed.closed && !signal?.aborted) onProgress?.({ phase, completedBytes, totalBytes });
+  };
+  const client = await feed.open();
+  throwIfAborted(signal, CANCELLED);
+  report('preparing');
+  if (await secureStoriesRequired(feed.owner)) throw new LegacyWriteBlockedError();
+  const upload = feed.uploads.get(id) ?? (await seal(feed, data, signal));
+  feed.uploads.set(id, upload);
+
+  const send = (step: string, body: object) => client.storyRequest(`/api/stories/${step}`, body, signal);
+  report('uploading');
+  const begun = await send('files/start', upload.start);
+  if (!(isRecord(begun) && begun.committed)) {
+    for (let start = 0, part = 0; start < totalBytes; start += FILE_PART_BYTES, part++) {
+      const end = Math.min(start + FILE_PART_BYTES, totalBytes);
+      upload.parts[part] ??= encryptStoryPart(data.bytes.subarray(start, end), upload.manifest.key, randomBytes);
+      await send('files/part', { id, part, ...upload.parts[part] });
+      report('uploading', end);
+    }
+    report('committing', totalBytes);
+    await send('commit', { id });
+  }
+  // From here on whoever throws the job away no longer means the status.
+  feed.uploads.delete(id);
+  feed.epoch++;
+  report('saved', totalBytes);
+  for (const [part, box] of upload.parts.entries()) {
+    await writeStoryPartCache({ account: feed.owner, owner: feed.owner, id, part, expires }, box);
+  }
+  await refreshServerStories(hub).catch(() => {});
+}
+
+/** The user throws away what was to become a status. The server may have it all the same: its last answer can be lost. */
+export function discardServerStoryUpload(hub: Messenger, id: string): void {
+  if (feedOf(hub).uploads.has(id)) deleteServerStory(hub, id).catch(() => {});
+}
+
+async function seal(feed: StoryFeed, { story, meta, bytes }: NewStory, signal?: AbortSignal): Promise<StoryUpload> {
+  const preview = story.preview ?? (await createStoryPreview(bytes, meta.mime, signal));
+  const viewers = await viewersOf(feed);
+  feed.assertOpen();
+  throwIfAborted(signal, CANCELLED);
+
+  const { id, createdAt, expiresAt } = story;
+  const plain: StoryManifest = { story: { id, createdAt, expiresAt }, meta, key: hex(randomBytes(32)) };
+  const wrap = (manifest: StoryManifest) =>
+    viewers.map(peer => ({ peer, ...wrapStory(manifest, feed.identity, peer, randomBytes) }));
+  let manifest: StoryManifest = preview ? { ...plain, story: { ...plain.story, preview } } : plain;
+  let recipients = wrap(manifest);
+  if (preview && recipients.some(({ ciphertext }) => ciphertext.length > LONGEST_MANIFEST)) {
+    manifest = plain;
+    recipients = wrap(plain);
+  }
+  return { manifest, start: { id, createdAt, expiresAt, bytes: meta.bytes, parts: meta.parts, recipients }, parts: [] };
+}
+
+/** The profile reads its own status as all others do. */
+async function viewersOf({ owner, hub }: StoryFeed): Promise<string[]> {
+  const contacts = (await listContacts()).filter(
+    ({ publicKey, service, mode }) => !service && mode !== 'p2p-offline' && !hub.blocked.has(publicKey),
+  );
+  return [...new Set([owner, ...contacts.map(({ publicKey }) => publicKey)])];
+}

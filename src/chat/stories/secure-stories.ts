@@ -1,0 +1,12 @@
+import { providedChatRecovery } from '@/net/api/fence/unused-recovery';
+import { readySecureMessaging, secureMessaging } from '@/secure/protocol/engine/bridge';
+
+/** Whether the profile has moved to secure chats: its statuses may no longer be sealed in the ordinary way. */
+export async function secureStoriesRequired(owner: string): Promise<boolean> {
+  await readySecureMessaging();
+  const status = await secureMessaging.status(owner);
+  if (!status) return false;
+  if (status.unusedRecovery && (await providedChatRecovery.allow(owner, status))) return false;
+  const { legacyBlocked, requiresVerification, fences, authorities, upgradedPeers } = status;
+  return Boolean(legacyBlocked || requiresVerification || fences.length || authorities.length || upgradedPeers.length);
+}
