@@ -26,8 +26,22 @@ async function withStories(phone: Phone) {
     await refreshServerStories(phone.hub, owner);
     return feed.serverStoryEntries(phone.hub, owner).map(({ id }) => id);
   };
+  const { ServerClient } = await import('@/net/api/client/server-client');
+  const { storyRequest } = ServerClient.prototype;
+  /** Lets so many more requests through. The next one gets lost, or its answer does, and so do all after it. */
+  const cutOff = (requests: number, lost: 'request' | 'answer' = 'request') => {
+    let sent = 0;
+    ServerClient.prototype.storyRequest = async function (...request) {
+      if (sent++ < requests) return storyRequest.apply(this, request);
+      if (sent === requests + 1 && lost === 'answer') await storyRequest.apply(this, request);
+      throw new Error('No connection');
+    };
+  };
+  const reconnect = () => {
+    ServerClient.prototype.storyRequest = storyRequest;
+  };
   const api = { publishServerStory, discardServerStoryUpload, deleteServerStory, flushStoryRemovals };
-  return { ...phone, ...feed, ...views, ...api, refreshServerStories, ids };
+  return { ...phone, ...feed, ...views, ...api, refreshServerStories, ids, cutOff, reconnect };
 }
 
 async function twoPhones() {
@@ -59,4 +73,58 @@ test('a status reaches a contact whole, and its author learns who has looked', a
   expect(await anna.storyEngagement(anna.hub, own!)).toMatchObject({ viewers: [{ publicKey: boris.key, reaction: '👍' }] });
   boris.kill();
   anna.kill();
+});
+
+test('wherever the connection breaks, all have a status whole or nobody does', async () => {
+  const { anna, boris } = await twoPhones();
+  const steps = ['start', 'first part', 'second part', 'commit'];
+  for (const [step, name] of steps.entries()) {
+    for (const lost of ['request', 'answer'] as const) {
+      for (const end of ['retried', 'thrown away'] as const) {
+        const story = await newStory();
+        const { id } = story.story;
+        anna.cutOff(step, lost);
+        await expect(anna.publishServerStory(anna.hub, story)).rejects.toThrow('No connection');
+        const isThere = name === 'commit' && lost === 'answer';
+        expect(await boris.ids(anna.key), `${name} ${lost}`).toEqual(isThere ? [id] : []);
+        if (end === 'thrown away') anna.discardServerStoryUpload(anna.hub, id);
+        anna.reconnect();
+        if (end === 'retried') {
+          await anna.publishServerStory(anna.hub, story);
+          expect(await boris.ids(anna.key)).toEqual([id]);
+          const [entry] = boris.serverStoryEntries(boris.hub, anna.key);
+          expect(Buffer.from(await entry!.read()).equals(story.bytes)).toBe(true);
+          await anna.deleteServerStory(anna.hub, id);
+        }
+        await anna.flushStoryRemovals(anna.hub);
+        expect([await anna.ids(), await boris.ids(anna.key)]).toEqual([[], []]);
+      }
+    }
+  }
+  boris.kill();
+  anna.kill();
+}, 30_000);
+
+test('deleted is deleted, though there is no connection and the app is killed right after', async () => {
+  const { anna, boris } = await twoPhones();
+  const [kept, deleted, unsure] = [await newStory(), await newStory(), await newStory()];
+  for (const story of [kept, deleted]) await anna.publishServerStory(anna.hub, story);
+  anna.cutOff(3, 'answer');
+  await expect(anna.publishServerStory(anna.hub, unsure)).rejects.toThrow();
+  expect(await boris.ids(anna.key)).toHaveLength(3);
+
+  anna.discardServerStoryUpload(anna.hub, unsure.story.id);
+  await anna.deleteServerStory(anna.hub, deleted.story.id);
+  const idsOf = (phone: typeof anna) => phone.serverStoryEntries(phone.hub).map(({ id }) => id);
+  expect(idsOf(anna)).toEqual([kept.story.id]);
+  const again = await withStories(await startPhone('Anna', server, anna.kill()));
+  // The server still lists them.
+  expect(await again.ids()).toEqual([kept.story.id]);
+  await again.flushStoryRemovals(again.hub);
+  expect(await boris.ids(anna.key)).toEqual([kept.story.id]);
+  // A request that was under way all the time comes late.
+  const late = await again.hub.api!.storyRequest('/api/stories/commit', { id: deleted.story.id }).catch(String);
+  expect(late).toContain('История больше недоступна');
+  boris.kill();
+  again.kill();
 });
