@@ -9,6 +9,7 @@ import type { Conversation } from '../personal/conversation/conversation';
 import type { Messenger } from '../personal/messenger/messenger';
 import { feedOf, type StoryFeed, serverStoryEntries } from './feed';
 import { publishServerStory } from './publish';
+import { refreshServerStories } from './refresh';
 
 /** A message of the time when statuses travelled as messages, one to each contact. */
 type Copy = {
@@ -55,6 +56,7 @@ function copiesIn(hub: Messenger): Copy[] {
 async function move({ hub, identity }: StoryFeed, copies: readonly Copy[]): Promise<void> {
   const { statusStory: story } = copies[0]!.message;
   const find = () => serverStoryEntries(hub).find(({ id }) => id === story.id);
+  if (!find()) await refreshServerStories(hub);
   if (!find()) {
     const { meta, bytes } = await Promise.any(
       copies.map(({ chat, message }) => loadAttachment(identity, chat.peer, 'me', message.id, message.attachment)),

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connectPhones, newPhone, type Phone, restartableServer, startPhone } from '../personal/phones.fixture';
 import { newStory } from './stories.fixture';
 
@@ -40,7 +40,14 @@ async function withStories(phone: Phone) {
   const reconnect = () => {
     ServerClient.prototype.storyRequest = storyRequest;
   };
-  const api = { publishServerStory, discardServerStoryUpload, deleteServerStory, flushStoryRemovals };
+  const { migrateLegacyServerStories } = await import('./old-copies');
+  const api = {
+    migrateLegacyServerStories,
+    publishServerStory,
+    discardServerStoryUpload,
+    deleteServerStory,
+    flushStoryRemovals,
+  };
   return { ...phone, ...feed, ...views, ...api, refreshServerStories, ids, cutOff, reconnect };
 }
 
@@ -59,7 +66,14 @@ test('a status reaches a contact whole, and its author learns who has looked', a
   await anna.publishServerStory(anna.hub, story, undefined, ({ phase, completedBytes }) =>
     phases.push(`${phase} ${completedBytes}`),
   );
-  expect(phases).toEqual(['preparing 0', 'uploading 0', 'uploading 262144', 'uploading 262149', 'committing 262149', 'saved 262149']);
+  expect(phases).toEqual([
+    'preparing 0',
+    'uploading 0',
+    'uploading 262144',
+    'uploading 262149',
+    'committing 262149',
+    'saved 262149',
+  ]);
   expect(anna.serverStoryCount(anna.hub)).toBe(1);
   expect(await boris.ids(anna.key)).toEqual([story.story.id]);
   expect(boris.serverHasUnseenStories(boris.hub, anna.key)).toBe(true);
@@ -70,7 +84,9 @@ test('a status reaches a contact whole, and its author learns who has looked', a
   expect(boris.serverHasUnseenStories(boris.hub, anna.key)).toBe(false);
   await boris.reactToStory(boris.hub, entry!, '👍');
   const [own] = anna.serverStoryEntries(anna.hub);
-  expect(await anna.storyEngagement(anna.hub, own!)).toMatchObject({ viewers: [{ publicKey: boris.key, reaction: '👍' }] });
+  expect(await anna.storyEngagement(anna.hub, own!)).toMatchObject({
+    viewers: [{ publicKey: boris.key, reaction: '👍' }],
+  });
   boris.kill();
   anna.kill();
 });
@@ -127,4 +143,33 @@ test('deleted is deleted, though there is no connection and the app is killed ri
   expect(late).toContain('История больше недоступна');
   boris.kill();
   again.kill();
+});
+
+test('a status of the time when they were messages moves to the server, and leaves both chats', async () => {
+  const { anna, boris } = await twoPhones();
+  const { migrateLegacyServerStories } = anna;
+  const [lasting, other] = [await newStory(), await newStory()];
+  const chats = [(await anna.dialog(boris)).conversation, (await boris.dialog(anna)).conversation] as const;
+  for (const chat of chats) {
+    chat.hooks.error = () => {};
+    await chat.sendAttachment(lasting.meta, lasting.bytes, { statusStory: lasting.story }).catch(() => {});
+  }
+  const received = { id: other.story.id, from: 'peer', text: '', status: 'delivered', time: 1 } as const;
+  const old = { ...received, attachment: other.meta, statusStory: other.story };
+  await chats[0].serialize(() => chats[0].commit([old]));
+  const statuses = () => chats[0].pendingWork().storiesAndCovers.length;
+  expect(statuses()).toBe(2);
+
+  // The first attempt is cut off, and nothing is lost.
+  anna.cutOff(3);
+  await expect(migrateLegacyServerStories(anna.hub)).rejects.toThrow('No connection');
+  expect(statuses()).toBe(1);
+  anna.reconnect();
+  await migrateLegacyServerStories(anna.hub);
+  expect(statuses()).toBe(0);
+  expect(await boris.ids(anna.key)).toEqual([lasting.story.id]);
+  const [entry] = boris.serverStoryEntries(boris.hub, anna.key);
+  expect(Buffer.from(await entry!.read()).equals(lasting.bytes)).toBe(true);
+  boris.kill();
+  anna.kill();
 });

@@ -10,6 +10,9 @@ export const MAX_STORIES = 15;
 /** How far the clock of a sender may run ahead of the own one. */
 const CLOCK_TOLERANCE_MS = 300_000;
 
+/** A server with a wrong clock can end a status so much too early, and no more. */
+const EARLY_END_MS = 3_600_000;
+
 export type StatusStory = {
   id: string;
   createdAt: number;
@@ -46,6 +49,11 @@ export function parseStatusStory(value: unknown, now = sharedTime()): StatusStor
   }
   const { id, createdAt, expiresAt, preview } = value;
   return { id, createdAt, expiresAt, ...(preview !== undefined && { preview }) };
+}
+
+/** For what is deleted for good when its status ends. */
+export function hasStoryEnded({ expiresAt }: Pick<StatusStory, 'expiresAt'>): boolean {
+  return expiresAt <= Math.min(sharedTime(), Date.now() + EARLY_END_MS);
 }
 
 /** For `now`, see `parseStatusStory`. */

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Pressable, View } from 'react-native';
+import { provideStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { InsetsProvider } from '@/platform/window-frame';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -33,9 +34,8 @@ provideContactPictures({
   changeContactPhoto: async () => {
     throw new Error('Не удалось сохранить сообщение.');
   },
-  useStatuses: () => ({ ready: true, hasStatus: peer => peer === 'anna' }),
-  openContactStories: () => {},
 });
+provideStatuses({ ready: true, hasStatus: peer => peer === 'anna' });
 
 function People() {
   const [presses, setPresses] = useState(0);

@@ -1,7 +1,7 @@
 import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { type Attachment, attachmentLabel, parseAttachment } from '@/core/formats/attachment';
-import { validateSpecialContent } from '@/core/formats/special-content';
+import { hasStoryEnded, validateSpecialContent } from '@/core/formats/special-content';
 import { removeAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
@@ -69,7 +69,7 @@ async function store(
   let hasFile = false;
   try {
     const checkpoint = await prepareSecureChat(identity.publicKey, secureTarget);
-    if (statusStory && statusStory.expiresAt <= Date.now()) throw new Error('Срок статуса истёк.');
+    if (statusStory && hasStoryEnded(statusStory)) throw new Error('Срок статуса истёк.');
     chat.assertOpen();
     assertNotCancelled(claim);
     hasFile = true;

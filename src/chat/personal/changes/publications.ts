@@ -1,7 +1,7 @@
 import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
-import { parseStatusStory, type StatusStory } from '@/core/formats/special-content';
+import { hasStoryEnded, parseStatusStory, type StatusStory } from '@/core/formats/special-content';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -69,7 +69,7 @@ export class Publications {
       await chat.serialize(() => chat.commit([]));
       return true;
     }
-    if (statusStory.expiresAt > Date.now()) return false;
+    if (!hasStoryEnded(statusStory)) return false;
     await this.purgeExpiredStories();
     return true;
   }
@@ -79,12 +79,11 @@ export class Publications {
     const { chat } = this;
     if (chat.closed) return;
     const { hasSupersededCover, firstExpiry } = chat.pendingWork();
-    if (!hasSupersededCover && firstExpiry > Date.now()) return;
+    if (!hasSupersededCover && !hasStoryEnded({ expiresAt: firstExpiry })) return;
     await this.runs('purge', () => {
       const { storiesAndCovers, latestCover } = chat.pendingWork();
-      const now = Date.now();
       const expired = storiesAndCovers.filter(message =>
-        message.statusStory ? message.statusStory.expiresAt <= now : message !== latestCover[message.from],
+        message.statusStory ? hasStoryEnded(message.statusStory) : message !== latestCover[message.from],
       );
       return chat.deleteMessages(expired);
     });
@@ -131,7 +130,7 @@ export class Publications {
     await this.purgeExpiredStories();
     if (chat.closed) return;
     const { publications } = chat.pendingWork();
-    const next = publications.find(({ statusStory }) => !statusStory || statusStory.expiresAt > Date.now());
+    const next = publications.find(({ statusStory }) => !statusStory || !hasStoryEnded(statusStory));
     if (!next || publications.some(({ id }) => chat.messageRetries.has(id))) return;
     this.specialRetryAt = Date.now() + RETRY_MS;
     await chat.retry(next.id);
@@ -147,7 +146,7 @@ export class Publications {
     if (stored === null) return true;
     const record = openRecord(stored, identity);
     await this.takeFilesBack(key, record.pendingFiles ?? []);
-    if (record.story.expiresAt <= Date.now()) {
+    if (hasStoryEnded(record.story)) {
       await this.changeRecord(key, present => (present?.pendingFiles?.length ? present : undefined));
       return true;
     }

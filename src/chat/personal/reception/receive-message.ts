@@ -1,5 +1,5 @@
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
-import { compareProfileCovers } from '@/core/formats/special-content';
+import { compareProfileCovers, hasStoryEnded } from '@/core/formats/special-content';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { removeVoice, saveVoice } from '@/core/storage/media/voice-store';
@@ -65,9 +65,7 @@ async function isOutdated(
   { statusStory, profileCover }: Pick<MessageContent, 'statusStory' | 'profileCover'>,
 ): Promise<boolean> {
   if (statusStory) {
-    return (
-      statusStory.expiresAt <= Date.now() || (await conversation.publications.storyDeleted('peer', statusStory.id))
-    );
+    return hasStoryEnded(statusStory) || (await conversation.publications.storyDeleted('peer', statusStory.id));
   }
   const held = conversation.pendingWork().latestCover.peer?.profileCover;
   return profileCover !== undefined && held !== undefined && compareProfileCovers(held, profileCover) > 0;

@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState, useSyncExternalStore } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { openContactStories } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type Contact, formatBirthday } from '@/model/contacts/contact-record';
@@ -24,7 +25,7 @@ import { ChatFileArchive, ChatFilesButton } from '../files/file-archive';
 import { ContactFilePreview } from '../files/file-preview';
 import { type ChatFileHost, useChatFiles } from '../files/use-file-archive';
 import { ContactActions, type ContactTile } from './contact-actions';
-import { ContactHero, openStoriesOf } from './contact-hero';
+import { ContactHero } from './contact-hero';
 
 const SAVE_FAILED = 'Не удалось сохранить изменение. Проверьте соединение и попробуйте ещё раз.';
 
@@ -129,7 +130,7 @@ type CardProps = ContactDetailsProps & {
 
 function Card(props: CardProps) {
   const { contact, presence, blocked = false, actions, groupMember, files, onEdit, onClose, onPhoto } = props;
-  const onStories = props.onStories ?? (() => openStoriesOf(contact.publicKey));
+  const onStories = props.onStories ?? (() => openContactStories(contact.publicKey));
   useLanguage();
   useThemePreference();
   const { isBusy, run } = useTask();

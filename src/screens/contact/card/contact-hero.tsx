@@ -1,12 +1,12 @@
 import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { useStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ContactProfileCover } from '@/screens/people/covers/contact-cover';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { photoLabel } from '@/ui/kit/people/avatar-picture';
-import { contactPictures, useStatuses } from '@/ui/kit/people/contact-pictures';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
@@ -82,15 +82,11 @@ function ContactAvatar({ contact, hasMenu, isBlocked, onStories }: ContactAvatar
       photo={photo}
       profilePhoto={profilePhoto}
       size={uiSize(116)}
-      outlineColor={hasStories && hasUnseenStatus?.(publicKey) ? UNSEEN : colors.surface}
+      outlineColor={hasStories && hasUnseenStatus(publicKey) ? UNSEEN : colors.surface}
       peer={hasMenu ? publicKey : undefined}
       onPress={hasStories ? onStories : undefined}
     />
   );
-}
-
-export function openStoriesOf(peer: string): void {
-  contactPictures()?.openContactStories?.(peer);
 }
 
 const looks = themedStyles(() => ({

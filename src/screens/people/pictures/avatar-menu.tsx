@@ -1,11 +1,12 @@
 import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { useStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
-import { type ContactAvatarMenuProps, useStatuses } from '@/ui/kit/people/contact-pictures';
+import type { ContactAvatarMenuProps } from '@/ui/kit/people/contact-pictures';
 import { WholePhoto } from '@/ui/kit/people/whole-photo';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';

@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { useStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
@@ -9,7 +10,6 @@ import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { MenuBackdrop } from '../windows/anchored-menu';
 import { SequencedModal, type SequencedModalProps } from '../windows/sequenced-modal';
-import { useStatuses } from './contact-pictures';
 import { WholePhoto } from './whole-photo';
 
 type AvatarPhotoPreviewProps = {

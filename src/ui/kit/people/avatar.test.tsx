@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { provideStatuses } from '@/chat/stories/use-statuses';
 import { applyLanguage } from '@/core/i18n/language';
 import { InsetsProvider } from '@/platform/window-frame';
 import { mediaViewerCount } from '../windows/chat-cover';
@@ -19,9 +20,8 @@ provideContactPictures({
   },
   getIdentity: async () => ({ publicKey: 'owner' }),
   changeContactPhoto,
-  useStatuses: () => ({ ready: true, hasStatus: peer => peer === 'anna' }),
-  openContactStories,
 });
+provideStatuses({ ready: true, hasStatus: peer => peer === 'anna', openPeer: openContactStories });
 
 beforeEach(() => {
   applyLanguage('ru');

@@ -1,5 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
+import { openContactStories } from '@/chat/stories/use-statuses';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useSteadyHandler } from '../pages/steady-handler';
 import { coverChatWithMedia } from '../windows/chat-cover';
@@ -94,7 +95,7 @@ const TouchableAvatar = memo(function TouchableAvatar(props: AvatarProps) {
   const openStories = () => {
     if (peer === undefined) return;
     close();
-    contactPictures()?.openContactStories?.(peer);
+    openContactStories(peer);
   };
   const applyPhoto = async (next: string) => {
     if (onPhotoChange) {

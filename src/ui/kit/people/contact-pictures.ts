@@ -18,7 +18,7 @@ export type ContactAvatarMenuProps = {
   onStories: () => void;
 };
 
-/** What avatars need of contacts and stories. */
+/** What avatars need of contacts. */
 export type ContactPictures = {
   ContactAvatarMenu: ComponentType<ContactAvatarMenuProps>;
   /** The profile signed in; fails when there is none. */
@@ -28,18 +28,11 @@ export type ContactPictures = {
    * another profile than `owner` is signed in.
    */
   changeContactPhoto: (peer: string, photo: string, owner: string | undefined) => Promise<string>;
-  /** Without these two nobody has stories. */
-  useStatuses?: () => {
-    ready: boolean;
-    hasStatus: (peer: string) => boolean;
-    hasUnseenStatus?: (peer: string) => boolean;
-  };
-  openContactStories?: (peer: string) => void;
 };
 
 let pictures: ContactPictures | undefined;
 
-/** Called once at start, before anything is drawn. Without it an avatar has no menu, and nobody has stories. */
+/** Called once at start, before anything is drawn. Without it an avatar has no menu. */
 export function provideContactPictures(provided: ContactPictures): void {
   pictures = provided;
 }
@@ -47,10 +40,3 @@ export function provideContactPictures(provided: ContactPictures): void {
 export function contactPictures(): ContactPictures | undefined {
   return pictures;
 }
-
-const useNoStatuses: Required<ContactPictures>['useStatuses'] = () => ({ ready: false, hasStatus: () => false });
-
-export const useStatuses: Required<ContactPictures>['useStatuses'] = () => {
-  const useProvided = pictures?.useStatuses ?? useNoStatuses;
-  return useProvided();
-};

@@ -1,0 +1,101 @@
+import { createListeners } from '@/basics/listeners';
+import { sharedTime } from '@/basics/shared-time';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { serverHasUnseenStories, serverStoryCount, serverStoryEntries } from '@/chat/stories/feed';
+import { refreshServerStories } from '@/chat/stories/refresh';
+import { StoryUpkeep } from '@/chat/stories/upkeep';
+import { provideStatuses } from '@/chat/stories/use-statuses';
+import { adoptStorySession } from '@/core/storage/cache/story-buffer';
+import { pendingAttachmentJobs } from '@/core/storage/media/attachment-jobs';
+
+/** What is on screen: the composer ("create"), the own statuses ("me"), or those of a contact, by their key. */
+export type Shown = {
+  readonly target: string;
+  readonly isLoading: boolean;
+  /** Why they couldn't be refreshed. */
+  readonly error: string;
+  /** Tells one opening from the next: who belongs to an earlier one changes nothing any more. */
+  readonly visit: number;
+};
+
+/** The statuses of the open profile on screen: one author's at a time, or the composer. */
+export class StatusStage {
+  shown: Shown | undefined;
+  private visits = 0;
+  private readonly listeners = createListeners();
+  private readonly upkeep: StoryUpkeep;
+
+  constructor(readonly hub: Messenger) {
+    this.upkeep = new StoryUpkeep(hub, {
+      shownOwner: () => (this.shown && this.shown.target !== 'create' ? this.shown.target : 'me'),
+      isIdle: () => !this.shown && !hub.isCalling && !pendingAttachmentJobs(hub).some(({ running }) => running),
+      changed: () => this.publish(),
+    });
+    this.publish();
+  }
+
+  /** Calls `listener` after every change; gives back the function that ends it. */
+  watch = (listener: () => void) => this.listeners.add(listener);
+
+  /** The own ones, with those that are still being saved. */
+  get ownCount(): number {
+    const saving = pendingAttachmentJobs(this.hub).filter(({ story }) => story && story.expiresAt > sharedTime());
+    return serverStoryCount(this.hub) + saving.length;
+  }
+
+  open(target: string): void {
+    const { hub } = this;
+    const owner = target === hub.publicKey ? 'me' : target;
+    if (hub.blocked.has(owner)) return;
+    this.upkeep.stopWarming();
+    adoptStorySession(hub, owner === 'create' ? [] : serverStoryEntries(hub, owner).slice(0, 1));
+    const visit = ++this.visits;
+    this.show({ target: owner, isLoading: owner !== 'create', error: '', visit });
+    if (owner === 'create') return;
+    const loaded = (error = '') => {
+      if (this.shown?.visit === visit) this.show({ ...this.shown, isLoading: false, error });
+    };
+    refreshServerStories(hub, owner).then(
+      () => loaded(),
+      (failure: Error) => loaded(failure.message),
+    );
+  }
+
+  /** Ends a visit, and goes on to `next`, unless people talk. */
+  leave(visit: number, next?: string): void {
+    if (this.shown?.visit !== visit) return;
+    if (next !== undefined && !this.hub.isCalling) this.open(next);
+    else this.show(undefined);
+  }
+
+  /** The hub has changed: a call takes the screen, and whoever is blocked is seen no more. */
+  update(): void {
+    if (this.hub.isCalling) this.upkeep.stopWarming();
+    if (this.shown && (this.hub.isCalling || this.hub.blocked.has(this.shown.target))) this.show(undefined);
+  }
+
+  close(): void {
+    this.shown = undefined;
+    this.upkeep.close();
+    provideStatuses();
+  }
+
+  private show(shown: Shown | undefined): void {
+    this.shown = shown;
+    this.listeners.notify();
+  }
+
+  private publish(): void {
+    const { hub } = this;
+    provideStatuses({
+      ready: true,
+      ownCount: this.ownCount,
+      hasStatus: peer => serverStoryCount(hub, peer) > 0,
+      hasUnseenStatus: peer => serverHasUnseenStories(hub, peer),
+      createStory: () => this.open('create'),
+      openOwn: () => this.open('me'),
+      openPeer: key => this.open(key),
+    });
+    this.listeners.notify();
+  }
+}
