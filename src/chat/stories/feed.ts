@@ -51,6 +51,8 @@ export class StoryFeed {
   readonly runs = createSingleFlight<void>();
   private readonly ending = new AbortController();
   private opening: Promise<ServerClient> | undefined;
+  /** The text of the index. The first one is news, though it may be empty: an earlier run may have left something. */
+  private applied = '';
 
   constructor(readonly hub: Messenger) {
     this.identity = hub.identity!;
@@ -98,6 +100,9 @@ export class StoryFeed {
 
   /** Takes a new index, and drops everywhere what it no longer has. */
   apply(index: ReadonlyMap<string, readonly string[]>): void {
+    const content = JSON.stringify([...index]);
+    if (content === this.applied) return;
+    this.applied = content;
     this.index = index;
     for (const [owner, held] of this.entries) {
       const left = held.filter(({ id }) => index.get(owner)?.includes(id));

@@ -40,3 +40,31 @@ test('a photo that is too large can be sent as it is, or left', async () => {
   await press('Отправить фото без сжатия');
   await vi.waitFor(() => expect(screen.queryByText('lake.jpg')).toBeNull());
 });
+
+test('a status shows how far it is, and is complete only when the server says so', async () => {
+  const story = { id: 'a'.repeat(32), createdAt: 1, expiresAt: 2 };
+  let report: Parameters<AttachmentTask['work']>[1] = () => {};
+  const work = (_signal: AbortSignal, reporter: typeof report) => {
+    report = reporter;
+    return new Promise<void>(() => {});
+  };
+  render(<PendingAttachments scope={chat} />);
+  await act(async () => {
+    enqueueAttachmentJob({ scope: chat, name: 'sky.jpg', url: 'a', kind: 'image', dispose() {}, story, work });
+  });
+  const bar = () => {
+    const shown = screen.queryByRole('progressbar', { name: /^(?!Подготовка вложения)/ });
+    return shown && [shown.getAttribute('aria-label'), shown.getAttribute('aria-valuenow')];
+  };
+  expect(bar()).toEqual(['Подготовка…', null]);
+  for (const [phase, completedBytes, shown] of [
+    ['uploading', 0, ['Сохраняем…', '0']],
+    ['uploading', 8, ['Сохраняем…', '99']],
+    ['committing', 8, ['Завершаем сохранение…', '99']],
+    ['saved', 8, null],
+  ] as const) {
+    await act(async () => report({ phase, completedBytes, totalBytes: 8 }));
+    expect(bar()).toEqual(shown);
+  }
+  expect(screen.queryByText('sky.jpg')).toBeNull();
+});

@@ -16,30 +16,33 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { colors } from '@/ui/theme/themed-styles';
+import { StorySaveStatus } from './story-save-status';
 
-/** What was picked for a chat and is still being prepared, below its newest message. */
-export function PendingAttachments({ scope }: { scope: object }) {
+/** What was picked for a chat, or as a status, and is still being prepared. `scope` is the chat, or the hub of all chats. */
+export function PendingAttachments({ scope, fontScale = 1 }: { scope: object; fontScale?: number }) {
   const [, draw] = useReducer((count: number) => count + 1, 0);
   useEffect(() => watchAttachmentJobs(draw), []);
   const all = pendingAttachmentJobs(scope);
   // From its first photo on, an album in the chat keeps the others' places.
   const hasPlace = ({ album, error }: AttachmentJob) =>
     album !== undefined && !error && all.filter(job => job.album?.id === album.id).length < album.count;
-  const jobs = all.filter(job => !hasPlace(job));
+  const isSaved = ({ progress, error }: AttachmentJob) => progress?.phase === 'saved' && !error;
+  const jobs = all.filter(job => !hasPlace(job) && !isSaved(job));
   if (!jobs.length) return null;
   return (
     <View style={styles.list}>
       {jobs.map(job => (
-        <PendingCard key={job.id} job={job} />
+        <PendingCard key={job.id} job={job} fontScale={fontScale} />
       ))}
     </View>
   );
 }
 
-function PendingCard({ job }: { job: AttachmentJob }) {
+function PendingCard({ job, fontScale }: { job: AttachmentJob; fontScale: number }) {
   useLanguage();
   const isCovered = useMediaViewerVisible();
   const { kind, url, name, caption, error } = job;
+  const text = { fontSize: uiSize(12 * fontScale) };
   const retry = () => retryAttachmentJob(job);
   return (
     <View style={[styles.card, { backgroundColor: colors.surface }]}>
@@ -58,19 +61,21 @@ function PendingCard({ job }: { job: AttachmentJob }) {
           />
         )}
       </View>
-      <SectionText style={[styles.text, { color: colors.ink }]}>{caption || name}</SectionText>
+      {job.story && !error && <StorySaveStatus progress={job.progress} fontScale={fontScale} />}
+      <SectionText style={[text, { color: colors.ink }]}>{caption || name}</SectionText>
       {error && (
         <>
-          <TransientNotice accessibilityRole="alert" style={[styles.text, { color: colors.red }]}>
+          <TransientNotice accessibilityRole="alert" style={[text, { color: colors.red }]}>
             {t(error)}
           </TransientNotice>
           <View style={styles.choices}>
-            <Choice label={t('Повторить')} onPress={retry} />
-            <Choice label={t('Удалить')} onPress={() => removeAttachmentJob(job)} />
+            <Choice label={t('Повторить')} fontScale={fontScale} onPress={retry} />
+            <Choice label={t('Удалить')} fontScale={fontScale} onPress={() => removeAttachmentJob(job)} />
           </View>
           {job.useOriginal && (
             <Choice
               label={t(kind === 'video' ? 'Отправить видео без сжатия' : 'Отправить фото без сжатия')}
+              fontScale={fontScale}
               onPress={() => {
                 // biome-ignore lint/correctness/useHookAtTopLevel: what the user chose, no hook
                 job.useOriginal?.();
@@ -84,14 +89,18 @@ function PendingCard({ job }: { job: AttachmentJob }) {
   );
 }
 
-function Choice({ label, onPress }: { label: string; onPress: () => void }) {
+type ChoiceProps = { label: string; fontScale: number; onPress: () => void };
+
+function Choice({ label, fontScale, onPress }: ChoiceProps) {
   return (
     <Pressable
       accessibilityRole="button"
       onPress={onPress}
       style={[styles.choice, { backgroundColor: colors.blueLight }]}
     >
-      <SectionText style={[styles.label, { color: colors.blue }]}>{label}</SectionText>
+      <SectionText style={[styles.label, { fontSize: uiSize(13 * fontScale), color: colors.blue }]}>
+        {label}
+      </SectionText>
     </Pressable>
   );
 }
@@ -113,7 +122,6 @@ const styles = StyleSheet.create({
     borderRadius: uiSize(10),
     overflow: 'hidden',
   },
-  text: { fontSize: uiSize(12) },
   choices: { flexDirection: 'row', gap: uiSize(6) },
   choice: {
     flexGrow: 1,
@@ -123,5 +131,5 @@ const styles = StyleSheet.create({
     paddingHorizontal: uiSize(10),
     borderRadius: uiSize(10),
   },
-  label: { fontSize: uiSize(13), fontWeight: '600', textAlign: 'center' },
+  label: { fontWeight: '600', textAlign: 'center' },
 });
