@@ -19,8 +19,6 @@ export type AlbumMessage = {
   deleted?: unknown;
   secureFailure?: unknown;
   forwarded?: unknown;
-  statusStory?: unknown;
-  profileCover?: unknown;
   location?: unknown;
   sharedContact?: unknown;
 };
@@ -147,8 +145,6 @@ function albumOf(message: AlbumMessage): AttachmentAlbum | undefined {
     message.deleted ||
     message.secureFailure ||
     message.forwarded ||
-    message.statusStory ||
-    message.profileCover ||
     message.location ||
     message.sharedContact ||
     parsePhotoPointPhotoCaption(attachment.caption) ||

@@ -47,8 +47,9 @@ export function isHistoryRef(value: Partial<HistoryRef> | undefined): value is H
   return isHex(value?.id, 32) && (value?.from === 'me' || value?.from === 'peer');
 }
 
+/** What was said in a chat: its history also holds statuses and covers, which travel as messages and stand beside it. */
 export function visibleMessages(messages: readonly ChatMessage[]): ChatMessage[] {
-  return messages.filter(message => !message.deleted);
+  return messages.filter(({ deleted, statusStory, profileCover }) => !deleted && !statusStory && !profileCover);
 }
 
 /** Whether the server still holds this own message for the peer, so that deleting it withdraws it there too. */

@@ -47,7 +47,7 @@ export const localCleanupOperations = {
         if (author === undefined) throw new Error('Автор сообщения не найден.');
         const message = findGroupMessage(this.messages, { author, id });
         const hasFile = message?.from === from && (message.attachment ?? message.voice) !== undefined;
-        if (!hasFile || message.deleted || message.statusStory || message.profileCover) throw new Error(NO_FILE);
+        if (!hasFile || message.deleted) throw new Error(NO_FILE);
         if (isLeaving(message)) throw new Error('Дождитесь завершения отправки файла.');
         return { author, id };
       });

@@ -9,13 +9,13 @@ beforeEach(async () => {
 });
 
 test('the media of a message is there as long as the message, and no longer', async () => {
-  const { chat, shown } = await startChat(newFileServer());
+  const { chat } = await startChat(newFileServer());
   const { meta, bytes } = await newFile('a.jpg', 10);
   const now = Date.now();
   const statusStory = { id: '7'.repeat(32), createdAt: now, expiresAt: now + 86_400_000 };
   await chat.sendAttachment(meta, bytes);
   await chat.sendAttachment(meta, bytes, { statusStory });
-  const [photo, status] = shown.messages;
+  const [photo, status] = chat.messages;
   const contexts = [photo, status].map(message => chat.preparedMediaContext(message!));
   for (const context of contexts) await context.assertAvailable();
   expect((await chat.attachmentData(photo!)).bytes).toEqual(bytes);

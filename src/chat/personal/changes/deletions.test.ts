@@ -113,7 +113,7 @@ test('only own messages are deleted for both, and again without harm', async () 
     const deletion = chat.deleteMessages([queued, message], 'all');
     await expect(deletion).rejects.toThrow('Удалить у всех можно только свои сообщения.');
   }
-  expect(shown.messages).toHaveLength(4);
+  expect(shown.messages).toHaveLength(3);
 
   await chat.deleteMessages([queued], 'all');
   await chat.deleteMessages([queued, delivered], 'all');
@@ -121,5 +121,5 @@ test('only own messages are deleted for both, and again without harm', async () 
   expect(deletionsOf(started, queued)).toHaveLength(1);
   // A copy from elsewhere, as an import brings it, changes nothing.
   await chat.serialize(() => chat.commit([queued]));
-  expect(shown.messages.map(({ id }) => id)).toEqual([other.id, cover.id]);
+  expect(shown.messages.map(({ id }) => id)).toEqual([other.id]);
 });

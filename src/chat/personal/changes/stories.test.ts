@@ -4,11 +4,15 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { STATUS_STORY_DURATION_MS, type StatusStory } from '@/core/formats/special-content';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import type { ChatMessage } from '@/model/messages/message-records';
+import type { Conversation } from '../conversation/conversation';
 import { idOf, newFriend, text } from '../conversation/conversation.fixture';
 import { cutAtEachWrite, newServer, startChat } from './peer-server.fixture';
 
 const DAY = STATUS_STORY_DURATION_MS;
 const attachment = { name: 'a', mime: 'image/png', bytes: 1, parts: 1, digest: 'd'.repeat(64), kind: 'image' as const };
+
+/** What the history still has, whether people see it or not. */
+const held = ({ messages }: Conversation) => messages.filter(({ deleted }) => !deleted).map(({ id }) => id);
 
 function status(number: number, createdAt: number, more: Partial<ChatMessage> = {}) {
   const statusStory: StatusStory = { id: idOf(900 + number), createdAt, expiresAt: createdAt + DAY };
@@ -37,15 +41,15 @@ test.each(['killed', 'one failure'] as const)('an own status is deleted for both
       await chat.publications.deleteStory(message.statusStory).catch(() => {});
       await chat.publications.deleteStory(message.statusStory);
     },
-    async ({ chat, shown, received }, server) => {
+    async ({ chat, received }, server) => {
       await chat.publications.flushStoryDeletions();
-      const isDeleted = shown.messages.length === 1;
+      const isDeleted = held(chat).length === 1;
       expect(received().map(({ data }) => data)).toMatchObject(
         isDeleted ? [{ storyDeletion: message.statusStory }] : [],
       );
       expect(server.revokedFiles.flat().includes(message.id)).toBe(isDeleted);
       expect(await chat.publications.storyDeleted('me', message.statusStory.id)).toBe(isDeleted);
-      return shown.messages.map(({ id }) => id);
+      return held(chat);
     },
   );
   expect(left).toEqual([text(2).id]);
@@ -53,14 +57,14 @@ test.each(['killed', 'one failure'] as const)('an own status is deleted for both
 
 test('of a status that the friend has deleted nothing stays', async () => {
   const server = newServer();
-  const { chat, shown, identity, friend } = await startChat(server);
+  const { chat, identity, friend } = await startChat(server);
   const message = status(1, Date.now(), { from: 'peer' });
   await attachmentBlobs.set(`file:${identity.publicKey}:${friend.key}:peer:${message.id}:0`, 'part');
   await chat.serialize(() => chat.commit([message]));
   const deletion = { messageId: idOf(5), storyDeletion: message.statusStory };
   await chat.receive(friend.packet(identity.publicKey, 'receipt', deletion, idOf(5)));
   await chat.flushMessageDeletions();
-  expect(shown.messages).toEqual([]);
+  expect(held(chat)).toEqual([]);
   expect([...device.blobs.values()].some(Boolean)).toBe(false);
 });
 
@@ -81,11 +85,12 @@ test('what has ended or was replaced goes, and the rest is sent again one by one
 
   await chat.publications.flushSpecialMessages();
   await chat.publications.flushSpecialMessages();
-  expect(shown.messages.map(({ id }) => id)).toEqual([running, newer, own].map(({ id }) => id));
+  expect(held(chat)).toEqual([running, newer, own].map(({ id }) => id));
+  expect(shown.messages).toEqual([]);
   expect(retry.mock.calls).toEqual([[running.id]]);
 
   vi.setSystemTime(now + 60_000);
   await chat.publications.flushSpecialMessages();
-  expect(shown.messages.map(({ id }) => id)).toEqual([newer, own].map(({ id }) => id));
+  expect(held(chat)).toEqual([newer, own].map(({ id }) => id));
   expect(retry.mock.calls).toEqual([[running.id], [own.id]]);
 });

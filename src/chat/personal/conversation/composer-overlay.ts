@@ -4,7 +4,7 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { visibleMessages } from '@/model/messages/tombstones';
 import type { Conversation } from './conversation';
 
-/** The messages of a history without the deleted ones. */
+/** What people see of a history. */
 export type VisibleMessages = { readonly source: readonly ChatMessage[]; readonly rows: readonly ChatMessage[] };
 
 export const composerOverlayOperations = {

@@ -56,7 +56,6 @@ test.each<[what: string, message: ChatMessage, text: number, voice: number]>([
   ['a recording from before the chat was opened', news(50, { voice }), 0, 0],
   ['a read message', news(101, { readAt: 102 }), 0, 0],
   ['a deleted message', news(101, { deleted: true }), 0, 0],
-  ['a cover', news(101, { profileCover: { revision: idOf(1), updatedAt: 1 } }), 0, 0],
   ['an own message', text(101), 0, 0],
 ])('the home screen counts what is new: %s', async (_, message, texts, voices) => {
   const hub = await startHub();

@@ -143,8 +143,8 @@ function isSame(one: SeenMarks, other: SeenMarks): boolean {
 
 /** Opening the chat, not its read mark, is what counts for files. */
 function isUnseen(message: ChatMessage, { all, texts, voices }: SeenMarks): boolean {
-  const { from, deleted, statusStory, profileCover, readAt, voice, attachment } = message;
-  if (from === 'me' || deleted || statusStory || profileCover || readAt) return false;
+  const { from, deleted, readAt, voice, attachment } = message;
+  if (from === 'me' || deleted || readAt) return false;
   const time = receiptTime(message);
   return time > all && (voice ? time > voices : attachment !== undefined || time > texts);
 }

@@ -74,9 +74,9 @@ function isWorthTelling(
   hub: Messenger,
   peer: string,
   messages: readonly ChatMessage[],
-  { id, from, deleted, statusStory, profileCover, forwarded, location }: ChatMessage,
+  { id, from, deleted, forwarded, location }: ChatMessage,
 ): boolean {
-  if (deleted || statusStory || profileCover || !(forwarded || locationVisible(location))) return false;
+  if (deleted || !(forwarded || locationVisible(location))) return false;
   const author = from === 'me' ? hub.publicKey : peer;
   return !hub.quietActivities(peer, messages).has(`${author}:${id}`);
 }

@@ -142,7 +142,7 @@ test('a receipt moves messages on, whatever else it names, and frees what was ke
 });
 
 test('a status that ended or was deleted, and a cover that was replaced, leave nothing but a receipt', async () => {
-  const { receive, shown, received } = await start();
+  const { chat, receive, shown, received } = await start();
   const attachment = { name: 'a.png', mime: 'image/png', bytes: 1, parts: 1, digest: 'a'.repeat(64), kind: 'image' };
   const storyOf = (id: string, createdAt: number) => ({ id, createdAt, expiresAt: createdAt + 86_400_000 });
   const [live, ended] = [storyOf(idOf(20), Date.now()), storyOf(idOf(21), 1000)];
@@ -159,5 +159,6 @@ test('a status that ended or was deleted, and a cover that was replaced, leave n
   expect(await receive('attachment', { attachment, statusStory: ended }, idOf(4))).toBe(true);
   expect(await receive('text', cover(1000), idOf(5))).toBe(true);
   expect(received().map(({ data }) => data.messageId)).toEqual([3, 1, 4, 5].map(idOf));
-  expect(shown.messages.map(({ id }) => id)).toEqual([idOf(3)]);
+  expect(chat.messages.map(({ id }) => id)).toEqual([idOf(3)]);
+  expect(shown.messages).toEqual([]);
 });

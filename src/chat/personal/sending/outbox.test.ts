@@ -147,11 +147,11 @@ test('a live location leaves as it was when it was shared', async () => {
 });
 
 test('a status that has ended before it could leave is deleted instead', async () => {
-  const { chat, shown, received } = await startChat(newServer());
+  const { chat, received } = await startChat(newServer());
   const createdAt = Date.now() - 86_400_000;
   const statusStory = { id: idOf(2), createdAt, expiresAt: createdAt + 86_400_000 };
   await chat.serialize(() => chat.commit([text(1, { status: 'pending', time: createdAt, statusStory })]));
-  expect(shown.messages).toHaveLength(1);
   await chat.retry(idOf(1));
-  expect([shown.messages, received()]).toEqual([[], []]);
+  expect(chat.messages).toMatchObject([{ deleted: true }]);
+  expect(received()).toEqual([]);
 });

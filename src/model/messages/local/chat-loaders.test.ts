@@ -46,14 +46,12 @@ test('the messages of all three histories, without the deleted ones', async () =
 });
 
 test('media is read only while its message stands for it', async () => {
-  const now = Date.now();
-  const status = (createdAt: number) => ({ id: 'a'.repeat(32), createdAt, expiresAt: createdAt + 86_400_000 });
   const shown = messageOf('1', { attachment });
-  const expired = messageOf('2', { attachment, statusStory: status(now - 86_400_001) });
-  const lasting = messageOf('3', { attachment, statusStory: status(now) });
-  await storeChat(undefined, undefined, [shown, expired, lasting]);
+  const deleted = messageOf('2', { attachment, deleted: true });
+  const lasting = messageOf('3', { attachment });
+  await storeChat(undefined, undefined, [shown, deleted, lasting]);
   const other = { ...shown, attachment: { ...attachment, digest: 'd'.repeat(64) } };
-  for (const gone of [expired, other, messageOf('4')]) {
+  for (const gone of [deleted, other, messageOf('4')]) {
     await expect(localPreparedMediaContext(peer, gone)).rejects.toThrow('Медиа больше недоступно.');
   }
   const contexts = [await localPreparedMediaContext(peer, shown), await localPreparedMediaContext(peer, lasting)];

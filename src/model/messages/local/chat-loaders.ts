@@ -52,7 +52,7 @@ export function personalHistoryKeys(owner: string, peer: string): [offline: stri
   return [`${chat}:p2p-offline`, `${chat}:p2p-vps`, `${chat}:vps-relay`];
 }
 
-/** The visible messages of a chat, read from the device. It fails when the profile or the contact changes meanwhile. */
+/** What was said in a chat, read from the device. It fails when the profile or the contact changes meanwhile. */
 export async function loadLocalChatMessages(peer: string, signal?: AbortSignal): Promise<ChatMessage[]> {
   validatePublicKey(peer);
   const changed = 'Профиль или контакт изменился. Откройте переписку снова.';
@@ -97,8 +97,7 @@ export async function localPreparedMediaContext(peer: string, message: ChatMessa
   const owner = identity.publicKey;
   const epoch = (await loadPairState(owner, peer))?.epoch;
   const stored = (await loadLocalChatMessages(peer)).find(each => historyKey(each) === historyKey(message));
-  const isExpired = (stored?.statusStory?.expiresAt ?? Number.POSITIVE_INFINITY) <= Date.now();
-  if (!stored || isExpired || preparedHeader(stored) !== preparedHeader(message)) {
+  if (!stored || preparedHeader(stored) !== preparedHeader(message)) {
     throw new Error('Медиа больше недоступно.');
   }
   const { id, from } = stored;

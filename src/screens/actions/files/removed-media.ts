@@ -17,8 +17,8 @@ export const FILE_GONE = 'Файл больше недоступен. Обнов
 const BATCH = 200;
 
 /** A message with a file or recording of its own, which can go without it. */
-export function isChatFile({ deleted, statusStory, profileCover, attachment, voice }: ChatMessage): boolean {
-  return !deleted && !statusStory && !profileCover && !!(attachment || voice);
+export function isChatFile({ deleted, attachment, voice }: ChatMessage): boolean {
+  return !deleted && !!(attachment || voice);
 }
 
 /** Those of the messages whose media was removed from this device, by `historyKey`. `owner` must be signed in. */

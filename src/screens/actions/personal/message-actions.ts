@@ -23,9 +23,6 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
   return {
     ...actions,
     ownReaction: menu && actions.currentOf(menu)?.reactions?.me?.emoji,
-    canDeleteForAll: !!deleting?.length && deleting.every(isWithdrawable),
+    canDeleteForAll: !!deleting?.length && deleting.every(({ from }) => from === 'me'),
   };
 }
-
-const isWithdrawable = ({ from, statusStory, profileCover }: ChatMessage) =>
-  from === 'me' && !statusStory && !profileCover;

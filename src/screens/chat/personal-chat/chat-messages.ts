@@ -45,14 +45,11 @@ function hiddenAt({ location, forwarded }: ChatMessage): number {
   return (location.stoppedAt ?? location.expiresAt) + LOCATION_HIDE_DELAY_MS;
 }
 
-const isShown = (message: ChatMessage, now: number) =>
-  !message.statusStory && !message.profileCover && hiddenAt(message) > now;
-
 /** What the timeline shows of them. The same list as long as it holds the same. */
 export function useVisibleChatMessages(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const [now, setNow] = useState(() => sharedTime());
   const { shown, next } = useMemo(() => {
-    const shown = messages.filter(message => isShown(message, now));
+    const shown = messages.filter(message => hiddenAt(message) > now);
     const next = shown.reduce((earliest, message) => Math.min(earliest, hiddenAt(message)), Number.POSITIVE_INFINITY);
     return { shown, next };
   }, [messages, now]);

@@ -7,8 +7,7 @@ import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 /** Whoever has a message on screen has seen it by then. */
 const UNNOTICED_MS = 1000;
 
-export const isUnread = ({ from, readAt, deleted, statusStory, profileCover }: ChatMessage) =>
-  from === 'peer' && !readAt && !deleted && !statusStory && !profileCover;
+export const isUnread = ({ from, readAt, deleted }: ChatMessage) => from === 'peer' && !readAt && !deleted;
 const isUnreadText = (message: ChatMessage) => isUnread(message) && !message.voice && !message.attachment;
 
 type ReadMarkingProps = {

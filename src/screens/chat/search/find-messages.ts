@@ -33,8 +33,8 @@ export function findChatMessages(messages: readonly AnyMessage[], query: string)
   if (!wanted) return [];
   const found = new Map<string, SearchMatch>();
   for (const message of messages) {
-    const { deleted, secureFailure, statusStory, profileCover, time } = message;
-    if (deleted || secureFailure || statusStory || profileCover || !searchedText(message).includes(wanted)) continue;
+    const { deleted, secureFailure, time } = message;
+    if (deleted || secureFailure || !searchedText(message).includes(wanted)) continue;
     const key = keyInChat(message);
     if (!found.has(key)) found.set(key, { key, time });
   }

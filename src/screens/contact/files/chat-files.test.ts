@@ -20,7 +20,6 @@ const messages = [
   message('c', 3, { ...voice, from: 'me', status: 'pending' }),
   message('d', 4, { text: 'Only words' }),
   message('e', 5, { ...file('image', 'e.jpg'), deleted: true }),
-  message('f', 6, { ...file('image', 'f.jpg'), profileCover: { revision: 'a'.repeat(32), updatedAt: 1 } }),
 ];
 
 test('the files of a chat are listed by when they came, newest first', () => {

@@ -1,20 +1,17 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { Defs, LinearGradient, Rect, Stop, Svg } from 'react-native-svg';
 import { encodeBase64 } from '@/basics/base64';
 import { pictureHeaderOf } from '@/basics/picture-header';
-import { compareProfileCovers } from '@/core/formats/special-content';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useOwnCover } from '@/model/contacts/use-account';
-import type { ChatMessage } from '@/model/messages/message-records';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useGroupProfileCover } from './group-cover';
 
 /** Whatever a peer sends: a small file can unfold to more points than a phone has memory for. */
 const MOST_PIXELS = 2048 * 2048;
-const nothing: readonly ChatMessage[] = [];
 
 type ContactProfileCoverProps = { peer: string; onVisibleChange?: (isVisible: boolean) => void };
 
@@ -52,15 +49,11 @@ export function ContactProfileCover({ peer, onVisibleChange }: ContactProfileCov
 
 /** The newest cover that came with the chat or with a common group; nobody sees that of a blocked contact. */
 function useReceivedCover(peer: string): string | undefined {
-  const { conversation, messages, isBlocked } = useHub(hub => {
-    const dialog = hub?.dialogs.get(peer);
-    return {
-      conversation: dialog?.conversation,
-      messages: dialog?.messages ?? nothing,
-      isBlocked: !!hub?.blocked.has(peer),
-    };
+  const { conversation, newest, isBlocked } = useHub(hub => {
+    const conversation = hub?.dialogs.get(peer)?.conversation;
+    const newest = conversation?.pendingWork().latestCover.peer;
+    return { conversation, newest, isBlocked: !!hub?.blocked.has(peer) };
   });
-  const newest = useMemo(() => newestCover(messages), [messages]);
   const inChat = newest?.profileCover;
   const inGroup = useGroupProfileCover(isBlocked ? '' : peer, inChat);
   const isReplaced = inGroup.revision !== undefined && inGroup.revision !== inChat?.revision;
@@ -84,15 +77,6 @@ function useReceivedCover(peer: string): string | undefined {
     };
   }, [load, conversation, revision]);
   return inGroup.image ?? (loaded && loaded.revision === revision ? loaded.image : undefined);
-}
-
-function newestCover(messages: readonly ChatMessage[]): ChatMessage | undefined {
-  let newest: ChatMessage | undefined;
-  for (const message of messages) {
-    if (message.from !== 'peer' || message.deleted || !message.profileCover) continue;
-    if (!newest || compareProfileCovers(message.profileCover, newest.profileCover!) > 0) newest = message;
-  }
-  return newest;
 }
 
 const styles = StyleSheet.create({
