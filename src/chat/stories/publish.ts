@@ -30,8 +30,9 @@ export type StoryUpload = {
 };
 
 const CANCELLED = 'Подготовка файла отменена. Файл не отправлен.';
-/** Hex characters. With a longer manifest the status does without its small picture. */
+/** Hex characters of one sealed manifest, and of all. With longer ones the status does without its small picture. */
 const LONGEST_MANIFEST = 30_000;
+const LONGEST = 6_000_000;
 
 /** Puts a status on the server, where all contacts see it at once or nobody does. After a failure the same call goes on. */
 export async function publishServerStory(
@@ -70,6 +71,7 @@ export async function publishServerStory(
   feed.uploads.delete(id);
   feed.epoch++;
   report('saved', totalBytes);
+  if (feed.removals.has(id)) return;
   for (const [part, box] of upload.parts.entries()) {
     await writeStoryPartCache({ account: feed.owner, owner: feed.owner, id, part, expires }, box);
   }
@@ -84,19 +86,21 @@ export function discardServerStoryUpload(hub: Messenger, id: string): void {
 async function seal(feed: StoryFeed, { story, meta, bytes }: NewStory, signal?: AbortSignal): Promise<StoryUpload> {
   const preview = story.preview ?? (await createStoryPreview(bytes, meta.mime, signal));
   const viewers = await viewersOf(feed);
-  feed.assertOpen();
-  throwIfAborted(signal, CANCELLED);
-
   const { id, createdAt, expiresAt } = story;
   const plain: StoryManifest = { story: { id, createdAt, expiresAt }, meta, key: hex(randomBytes(32)) };
-  const wrap = (manifest: StoryManifest) =>
-    viewers.map(peer => ({ peer, ...wrapStory(manifest, feed.identity, peer, randomBytes) }));
-  let manifest: StoryManifest = preview ? { ...plain, story: { ...plain.story, preview } } : plain;
-  let recipients = wrap(manifest);
-  if (preview && recipients.some(({ ciphertext }) => ciphertext.length > LONGEST_MANIFEST)) {
-    manifest = plain;
-    recipients = wrap(plain);
+  const wrap = (manifest: StoryManifest, peer: string) => wrapStory(manifest, feed.identity, peer, randomBytes);
+  const pictured: StoryManifest = preview ? { ...plain, story: { ...plain.story, preview } } : plain;
+  // They are all of one length.
+  const isTooLong = wrap(pictured, feed.owner).ciphertext.length > Math.min(LONGEST_MANIFEST, LONGEST / viewers.length);
+  const manifest = isTooLong ? plain : pictured;
+  const recipients: object[] = [];
+  for (const peer of viewers) {
+    recipients.push({ peer, ...wrap(manifest, peer) });
+    // On a phone each of them takes its time.
+    await new Promise(resolve => setTimeout(resolve, 0));
   }
+  feed.assertOpen();
+  throwIfAborted(signal, CANCELLED);
   return { manifest, start: { id, createdAt, expiresAt, bytes: meta.bytes, parts: meta.parts, recipients }, parts: [] };
 }
 

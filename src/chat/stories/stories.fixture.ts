@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { FILE_PART_BYTES, partCount } from '@/core/formats/attachment-limits';
 import { STATUS_STORY_DURATION_MS, type StatusStory } from '@/core/formats/special-content';
@@ -11,7 +12,7 @@ export async function newStory(
   content: Uint8Array = randomBytes(FILE_PART_BYTES + 5),
   changes: Partial<StatusStory> = {},
 ): Promise<NewStory> {
-  const createdAt = changes.createdAt ?? Date.now();
+  const createdAt = changes.createdAt ?? sharedTime();
   return {
     story: {
       id: hex(randomBytes(16)),

@@ -1,5 +1,13 @@
-import { expect, test } from 'vitest';
-import { compareProfileCovers, parseProfileCover, parseStatusStory, validateSpecialContent } from './special-content';
+import { expect, test, vi } from 'vitest';
+import { hearServerTime } from '@/basics/shared-time';
+import {
+  compareProfileCovers,
+  hasStoryEnded,
+  parseProfileCover,
+  parseStatusStory,
+  STATUS_STORY_DURATION_MS,
+  validateSpecialContent,
+} from './special-content';
 
 const id = 'ab'.repeat(16);
 const now = 1_700_000_000_000;
@@ -45,4 +53,15 @@ test.each<[object, string, string | undefined, string | undefined]>([
   const validate = () => validateSpecialContent(options, type, kind ? { kind } : undefined);
   if (failure) expect(validate).toThrow(failure);
   else expect(validate).not.toThrow();
+});
+
+test('a server whose clock is wrong ends a status an hour early at most', () => {
+  vi.useFakeTimers({ now, toFake: ['Date'] });
+  hearServerTime(now + 3 * STATUS_STORY_DURATION_MS, now);
+  expect(hasStoryEnded({ expiresAt: now + 3_600_001 })).toBe(false);
+  expect(hasStoryEnded({ expiresAt: now + 3_600_000 })).toBe(true);
+  // A device whose clock runs ahead learns from the server.
+  hearServerTime(now - STATUS_STORY_DURATION_MS, now);
+  expect(hasStoryEnded({ expiresAt: now })).toBe(false);
+  vi.useRealTimers();
 });
