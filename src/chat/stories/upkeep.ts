@@ -1,8 +1,9 @@
 import { deviceTime, sharedTime } from '@/basics/shared-time';
 import { primeStorySession } from '@/core/storage/cache/story-buffer';
 import { LONGEST_TIMER_MS } from '@/core/storage/cache/temporary-cache';
-import { cancelAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
+import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { appState } from '@/platform/app-state';
+import { watchNetworkReturn } from '../network-return';
 import { tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
 import {
@@ -52,15 +53,14 @@ export class StoryUpkeep {
     reopenServerStories(hub);
     this.copies = new StoredCopies(hub, hub.identity!);
     const timer = setInterval(() => void this.goOn(), REFRESH_MS);
-    const changed = () => {
-      this.awaitExpiry();
-      screen.changed();
-    };
     this.ends = [
       () => clearInterval(timer),
       appState.watch(() => void this.goOn()),
-      watchAttachmentJobs(changed),
-      watchServerStories(changed),
+      watchNetworkReturn(() => void this.goOn()),
+      watchServerStories(() => {
+        this.awaitExpiry();
+        screen.changed();
+      }),
     ];
     void this.goOn();
   }
@@ -79,10 +79,11 @@ export class StoryUpkeep {
 
   /** Each step that fails is tried again with the next run. */
   private async goOn(): Promise<void> {
-    this.awaitExpiry();
-    if (appState.current !== 'active') return this.stopWarming();
     const { hub, copies, screen } = this;
+    this.awaitExpiry();
+    // Others wait for these, whether the user still looks or not.
     flushStoryRemovals(hub).catch(() => {});
+    if (appState.current !== 'active') return this.stopWarming();
     const steps = [
       () => refreshServerStories(hub, screen.shownOwner()),
       () => migrateLegacyServerStories(hub),

@@ -6,7 +6,7 @@ import { refreshServerStories } from '@/chat/stories/refresh';
 import { StoryUpkeep } from '@/chat/stories/upkeep';
 import { provideStatuses } from '@/chat/stories/use-statuses';
 import { adoptStorySession } from '@/core/storage/cache/story-buffer';
-import { pendingAttachmentJobs } from '@/core/storage/media/attachment-jobs';
+import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 
 /** What is on screen: the composer ("create"), the own statuses ("me"), or those of a contact, by their key. */
 export type Shown = {
@@ -24,12 +24,17 @@ export class StatusStage {
   private visits = 0;
   private readonly listeners = createListeners();
   private readonly upkeep: StoryUpkeep;
+  private readonly endJobs: () => void;
+  private publishedCount = 0;
 
   constructor(readonly hub: Messenger) {
     this.upkeep = new StoryUpkeep(hub, {
       shownOwner: () => (this.shown && this.shown.target !== 'create' ? this.shown.target : 'me'),
       isIdle: () => !this.shown && !hub.isCalling && !pendingAttachmentJobs(hub).some(({ running }) => running),
       changed: () => this.publish(),
+    });
+    this.endJobs = watchAttachmentJobs(() => {
+      if (this.ownCount !== this.publishedCount) this.publish();
     });
     this.publish();
   }
@@ -76,6 +81,7 @@ export class StatusStage {
 
   close(): void {
     this.shown = undefined;
+    this.endJobs();
     this.upkeep.close();
     provideStatuses();
   }
@@ -86,10 +92,11 @@ export class StatusStage {
   }
 
   private publish(): void {
-    const { hub } = this;
+    const { hub, ownCount } = this;
+    this.publishedCount = ownCount;
     provideStatuses({
       ready: true,
-      ownCount: this.ownCount,
+      ownCount,
       hasStatus: peer => serverStoryCount(hub, peer) > 0,
       hasUnseenStatus: peer => serverHasUnseenStories(hub, peer),
       createStory: () => this.open('create'),
