@@ -8,7 +8,6 @@ import {
   decodeGroupStateWithoutTree,
   encodeGroupState,
   encodeGroupStateWithoutTree,
-  joinGroup as joinMlsGroup,
 } from 'ts-mls/clientState.js';
 import { decodeVarLenData } from 'ts-mls/codec/variableLength.js';
 import { createCommit } from 'ts-mls/createCommit.js';
@@ -25,11 +24,11 @@ import {
 } from 'ts-mls/keyPackage.js';
 import { decodeMlsMessage, encodeMlsMessage, type MlsMessageContent } from 'ts-mls/message.js';
 import type { Proposal } from 'ts-mls/proposal.js';
-import { emptyPskIndex } from 'ts-mls/pskIndex.js';
 import { decodeRatchetTree, encodeRatchetTree, type RatchetTree } from 'ts-mls/ratchetTree.js';
 import { consumeRatchet } from 'ts-mls/secretTree.js';
 import { leafToNodeIndex, toLeafIndex } from 'ts-mls/treemath.js';
-import { decryptGroupInfo, decryptGroupSecrets, type Welcome } from 'ts-mls/welcome.js';
+import type { Welcome } from 'ts-mls/welcome.js';
+import { openWelcome } from './joining';
 import { isSameMember, isSamePolicy, readPolicy } from './policies';
 import type { SecureMember, SecurePolicy } from './records';
 import type { Draft, Kind, Tools } from './state';
@@ -171,22 +170,8 @@ function sealingPathsUnder(extensions: Extension[], suite: CiphersuiteImpl): Cip
 
 /** The group that `welcome` leads into, and who sent it. */
 export async function joinGroup({ suite }: Tools, welcome: Welcome, own: OwnKeyPackage) {
-  const { publicPackage, secret, reference } = own;
-  const group = await joinMlsGroup(
-    welcome,
-    publicPackage,
-    secret,
-    emptyPskIndex,
-    suite,
-    undefined,
-    undefined,
-    clientConfig,
-  );
-  // The library checks that a member has signed, and doesn't tell which one.
-  const key = await suite.hpke.importPrivateKey(secret.initPrivateKey);
-  const secrets = await decryptGroupSecrets(key, hexToBytes(reference), welcome, suite.hpke);
-  const info = await decryptGroupInfo(welcome, secrets!.joinerSecret, new Uint8Array(suite.kdf.size), suite);
-  return { group, inviter: memberAt(group.ratchetTree, info!.signer) };
+  const { group, inviter } = await openWelcome(suite, welcome, own);
+  return { group: { ...group, clientConfig }, inviter: memberAt(group.ratchetTree, inviter) };
 }
 
 export async function sealMessage({ suite }: Tools, group: ClientState, content: Uint8Array) {

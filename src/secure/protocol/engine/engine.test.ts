@@ -99,6 +99,28 @@ test('a group from its beginning to its end', async () => {
   await expectSound(room);
 });
 
+test('a group takes in one after the other while its members renew their keys', async () => {
+  await begin(9);
+  const [anna] = phones as [SecurePhone];
+  const room = await anna.create(group, members.slice(1, 7));
+  await settle();
+  const renew = async (phone: SecurePhone) => {
+    await phone.receive(room);
+    await phone.execute({ op: 'self_update', conversation: room });
+    await phone.flush();
+  };
+  for (const phone of phones.slice(0, 7)) await renew(phone);
+  for (const count of [8, 9]) {
+    await renew(anna);
+    await anna.changeMembers(room, members.slice(0, count));
+    await anna.flush();
+  }
+  await settle();
+  await phones[8]!.say(room, id(1));
+  await settle();
+  await expectSound(room);
+});
+
 test('an app that dies at any write goes on from there', async () => {
   for (let at = 1, isOver = false; !isOver; at++) {
     await begin(3);
