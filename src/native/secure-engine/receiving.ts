@@ -85,6 +85,8 @@ async function takeOwnCommit(
   wire: Uint8Array,
 ): Promise<void> {
   await acceptCommit(draft, conversation, id, wire);
+  const room = await roomOf(draft, conversation);
+  keepRoom(draft, { ...room, commits: room.commits.filter(commit => commit.id !== id) });
   const group = await groupOf(draft, conversation);
   await keepGroup(draft, conversation, withoutPast(group!, ended + 1));
 }
