@@ -92,7 +92,7 @@ export class Draft {
   }
 }
 
-/** Runs one operation after the other, each on what the one before has written. */
+/** Runs one operation after the other, each on what the one before has written: anew when another tab was quicker. */
 export function createStates(tools: Tools) {
   const states = new Map<string, Known>();
   let last: Promise<unknown> = Promise.resolve();
@@ -113,18 +113,20 @@ export function createStates(tools: Tools) {
     instance: string | null,
     work: (draft: Draft) => Promise<Result>,
   ): Promise<Result> {
-    const draft = new Draft(tools, await read(owner));
-    if (instance !== null && instance !== draft.status.instance) throw new Error('SECURE_INSTANCE_CHANGED');
-    const result = await work(draft);
-    if (!draft.isChanged) return result;
-    try {
-      if (await draft.save()) return result;
-    } catch (error) {
-      // Whether anything was written shows when the state is read again.
-      states.delete(owner);
-      throw error;
+    for (;;) {
+      const draft = new Draft(tools, await read(owner));
+      if (instance !== null && instance !== draft.status.instance) throw new Error('SECURE_INSTANCE_CHANGED');
+      const result = await work(draft);
+      if (!draft.isChanged) return result;
+      let isSaved = false;
+      try {
+        isSaved = await draft.save();
+      } finally {
+        // Whether anything was written, and what another tab has written, shows when the state is read again.
+        if (!isSaved) states.delete(owner);
+      }
+      if (isSaved) return result;
     }
-    throw new Error('REVISION_CONFLICT');
   }
 
   return function change<Result>(

@@ -257,6 +257,8 @@ test('of two engines on one disk only one changes the same state', async () => {
     const now = (await anna.status()).revision;
     await engine.execute(anna.account, instance, now, send(now + 2), null, null, null);
   }
+  // What names no revision goes on from what the other one has written.
+  await Promise.all(engines.map(engine => engine.beginChallenge(anna.account, instance, members[0]!.account)));
   await settle();
   expect(anna.chats.get(room)).toHaveLength(3);
   await expectSound(room);
