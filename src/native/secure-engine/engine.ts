@@ -145,7 +145,7 @@ async function perform(draft: Draft, operation: Silent, { trust, position, guard
     case 'new_device':
       return newDevice(draft, operation.account);
     case 'join':
-      return joinRoom(draft, operation, required(trust), placeIn(operation.conversation, position));
+      return joinRoom(draft, operation, required(trust), placeIn(required(trust).room, position));
     case 'send':
       return sendMessage(draft, operation);
     case 'receive':

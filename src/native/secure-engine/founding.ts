@@ -110,6 +110,7 @@ export async function joinRoom(
   const facts = await groupFacts(draft.tools, group);
   const creator = policy.members.find(member => member.device === trust.creatorDevice);
   const epoch = 'previousEpoch' in anchor ? (anchor as SecureAdmission).previousEpoch + 1 : 1;
+  const earlier = await draft.get(rooms, trust.room);
   if (
     bytesToHex(group.groupContext.groupId) !== trust.room ||
     !isSamePolicy(facts.policy, policy) ||
@@ -117,11 +118,12 @@ export async function joinRoom(
     !inviter ||
     !creator ||
     !isSameMember(inviter, creator) ||
-    facts.epoch !== epoch
+    facts.epoch !== epoch ||
+    // An old invitation leads back to those who have been taken out since.
+    (earlier && earlier.epoch >= epoch)
   ) {
     throw new Error('SECURE_INVITATION_MISMATCH');
   }
-  const earlier = await draft.get(rooms, trust.room);
   if (earlier) forgetCommits(draft, earlier);
   dropGroup(draft, trust.room);
   await pinProven(draft, trust);

@@ -1,13 +1,20 @@
+import { sha512 } from '@noble/hashes/sha2.js';
+import { createCommit } from 'ts-mls/createCommit.js';
+import type { LeafNode } from 'ts-mls/leafNode.js';
+import { encodeMlsMessage } from 'ts-mls/message.js';
+import type { Proposal } from 'ts-mls/proposal.js';
 import { expect, test, vi } from 'vitest';
-import { decodeBase64, encodeMediaBase64, hex } from '@/core/crypto/codecs';
+import { decodeBase64, encodeMediaBase64, hex, unhex } from '@/core/crypto/codecs';
 import { cipherSuite } from '@/native/secure-engine/cipher-suite';
-import { readWire } from '@/native/secure-engine/groups';
+import { changeGroup, groupOf, memberAt, readWire, sealMessage } from '@/native/secure-engine/groups';
 import type {
   QueuedOutboxJob,
   SecureGenesis,
   SecureMember,
   SecureRecoverableSend,
 } from '@/native/secure-engine/records';
+import { createSealedRecords } from '@/native/secure-engine/sealed-records';
+import { createStates } from '@/native/secure-engine/state';
 import { parseSecureRecoveryArchiveRecord } from '../records/recovery-records';
 import { secureWireDigest } from '../records/wire';
 import { MemoryRelay, type RelayItem, readMetadata } from '../relay.fixture';
@@ -240,6 +247,55 @@ test('what others put among the messages changes nothing', async () => {
   for (const room of rooms) await expectSound(room);
 });
 
+test('a member changes only what members may change', async () => {
+  await begin(3);
+  const [anna, boris, clara] = phones as [SecurePhone, SecurePhone, SecurePhone];
+  const room = await anna.create(group, members.slice(1));
+  await settle();
+  const before = (await boris.room(room))!;
+  const { policy } = before;
+  const records = createSealedRecords(clara.disk, clara.secrets);
+  const tools = { records, suite: cipherSuite, sha512, now: Date.now };
+  const held = (await createStates(tools)(clara.account, null, draft => groupOf(draft, room)))!;
+  const leafOf = ({ device }: SecureMember) =>
+    [0, 1, 2].find(leaf => memberAt(held.ratchetTree, leaf)?.device === device)!;
+  const commit = async (ratchetTree: typeof held.ratchetTree, ...extraProposals: Proposal[]) => {
+    const state = { ...held, ratchetTree };
+    return encodeMlsMessage((await createCommit({ state, cipherSuite }, { extraProposals })).commit);
+  };
+  const [first, , own] = members as [SecureMember, SecureMember, SecureMember];
+  const asAdministrator = { ...policy, administrators: [own.device], revision: 2 };
+  const asAnna = structuredClone(held.ratchetTree);
+  const { leaf } = asAnna[2 * leafOf(own)] as { leaf: LeafNode };
+  leaf.credential = { credentialType: 'basic', identity: unhex(first.account + first.device) };
+  const closing = Uint8Array.of(3, ...new Uint8Array(16));
+  const wires = [
+    (await changeGroup(tools, held, asAdministrator)).wire,
+    (
+      await changeGroup(tools, held, {
+        ...asAdministrator,
+        members: policy.members.filter(held => held.device !== first.device),
+      })
+    ).wire,
+    await commit(held.ratchetTree, { proposalType: 'remove', remove: { removed: leafOf(first) } }),
+    await commit(asAnna),
+    (await sealMessage(tools, held, closing)).wire,
+  ];
+  for (const wire of wires) {
+    relay.forge(room, { kind: 'application', payload: encodeMediaBase64(wire), recipients: [], seq: 0 });
+    await boris.receive(room);
+    expect(await boris.room(room)).toEqual(before);
+  }
+  relay.forge(room, {
+    kind: 'commit',
+    payload: encodeMediaBase64(await commit(held.ratchetTree)),
+    recipients: [],
+    seq: 0,
+  });
+  await boris.receive(room);
+  expect(await boris.room(room)).toMatchObject({ epoch: before.epoch + 1, policy });
+});
+
 test('of two engines on one disk only one changes the same state', async () => {
   await begin(1);
   const [anna] = phones as [SecurePhone];
@@ -299,6 +355,22 @@ test('an invitation leads only into the room that was approved', async () => {
   await join({});
   await settle();
   await expectSound(room);
+});
+
+test('an old invitation leads nobody back to those who have been taken out since', async () => {
+  await begin(3);
+  const [anna, , clara] = phones as [SecurePhone, SecurePhone, SecurePhone];
+  const room = await anna.create(group, [members[1]!]);
+  for (const count of [3, 2, 3]) {
+    await anna.changeMembers(room, members.slice(0, count));
+    await anna.flush();
+  }
+  const { items } = relay.rooms.get(room)!;
+  const [old] = items.filter(({ recipients }) => recipients.includes(members[2]!.device)) as [RelayItem];
+  await clara.receive(room);
+  relay.forge(room, old);
+  await expect(clara.receive(room)).rejects.toThrow('INVITATION_MISMATCH');
+  expect(await clara.room(room)).toEqual(await anna.room(room));
 });
 
 test('what the relay never took is replaced, or given up', async () => {
