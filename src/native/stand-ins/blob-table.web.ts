@@ -53,7 +53,9 @@ export const blobTable: BlobTable = {
       return answer;
     }),
   write: (namespace, changes, [known, text]) =>
-    store('readwrite', async blobs => {
+    store('readonly', async ({ name, transaction: { db } }) => {
+      // Finished only on the disk itself: a computer that loses its power must not forget which keys were used.
+      const blobs = db.transaction(name, 'readwrite', { durability: 'strict' }).objectStore(name);
       if ((await promisifyRequest<unknown>(blobs.get(textKey(namespace, known)))) !== text) return false;
       for (const [key, value] of changes) {
         blobs.delete(removedKey(namespace, key));
