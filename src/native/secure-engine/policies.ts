@@ -64,15 +64,20 @@ export function withoutAccounts(policy: SecurePolicy, accounts: readonly string[
   return { ...policy, members, administrators, revision: policy.revision + 1 };
 }
 
-/** Only an administrator changes who belongs to a room, stays in it, and leaves the devices of the others as they are. */
+/**
+ * Only an administrator changes who belongs to a room, stays in it, and leaves the devices of the others as they are. A change lets
+ * devices in or takes some out: one whose place is filled in the same step wouldn't learn that it is out.
+ */
 export function isAllowedChange(previous: SecurePolicy, next: SecurePolicy, actor: SecureMember): boolean {
   const before = new Map(previous.members.map(member => [member.device, member]));
+  const staying = next.members.filter(member => before.has(member.device));
   return (
     next.conversation === previous.conversation &&
     next.revision === previous.revision + 1 &&
     previous.administrators.includes(actor.device) &&
-    next.members.some(member => isSameMember(member, actor)) &&
-    next.members.every(member => isSameMember(member, before.get(member.device) ?? member))
+    staying.some(member => isSameMember(member, actor)) &&
+    staying.every(member => isSameMember(member, before.get(member.device)!)) &&
+    (staying.length === next.members.length || staying.length === previous.members.length)
   );
 }
 

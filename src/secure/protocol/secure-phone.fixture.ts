@@ -166,9 +166,12 @@ export class SecurePhone {
     return members.map(({ device }) => encodeMediaBase64(unhex(this.relay.claim(device).keyPackage)));
   }
 
-  async changeMembers(conversation: string, members: SecureMember[]): Promise<void> {
+  /** Whom it takes out first: letting others in is another change. */
+  async changeMembers(conversation: string, wanted: SecureMember[]): Promise<void> {
     const held = (await this.room(conversation))!.policy;
     const isIn = (list: SecureMember[], id: string) => list.some(({ device }) => device === id);
+    const staying = held.members.filter(({ device }) => isIn(wanted, device));
+    const members = staying.length < held.members.length ? staying : wanted;
     const administrators = held.administrators.filter(device => isIn(members, device));
     const policy = parseSecurePolicy({ conversation, members, administrators, revision: held.revision + 1 });
     const added = policy.members.filter(({ device }) => !isIn(held.members, device));

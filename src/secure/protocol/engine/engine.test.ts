@@ -19,6 +19,7 @@ import { parseSecureRecoveryArchiveRecord } from '../records/recovery-records';
 import { secureWireDigest } from '../records/wire';
 import { MemoryRelay, type RelayItem, readMetadata } from '../relay.fixture';
 import { guardOf, SecurePhone, trustIn } from '../secure-phone.fixture';
+import { parseSecurePolicy } from '../trust/policy';
 
 const group = { kind: 'group', groupId: '3'.repeat(32) } as const;
 const id = (number: number) => number.toString(16).padStart(32, '0');
@@ -248,9 +249,9 @@ test('what others put among the messages changes nothing', async () => {
 });
 
 test('a member changes only what members may change', async () => {
-  await begin(3);
+  await begin(4);
   const [anna, boris, clara] = phones as [SecurePhone, SecurePhone, SecurePhone];
-  const room = await anna.create(group, members.slice(1));
+  const room = await anna.create(group, members.slice(1, 3));
   await settle();
   const before = (await boris.room(room))!;
   const { policy } = before;
@@ -294,6 +295,12 @@ test('a member changes only what members may change', async () => {
   });
   await boris.receive(room);
   expect(await boris.room(room)).toMatchObject({ epoch: before.epoch + 1, policy });
+
+  // Clara would take the closing of her place for a message that she can't open.
+  const exchanged = parseSecurePolicy({ ...policy, members: [first, members[1], members[3]], revision: 2 });
+  const keyPackages = anna.claim(members.slice(3));
+  const exchange = { op: 'add', conversation: room, policy: exchanged, keyPackages } as const;
+  await expect(anna.execute(exchange)).rejects.toThrow('CHANGE_REFUSED');
 });
 
 test('of two engines on one disk only one changes the same state', async () => {
