@@ -89,21 +89,24 @@ export async function changeRole(
   await commitTo(draft, room, policy, { id, change: { id, action: 'role', target, role, policy } });
 }
 
-/** Takes out the members who have asked to leave. */
-export async function commitLeaves(draft: Draft, conversation: string): Promise<void> {
-  const room = await activeRoom(draft, conversation);
+/** Takes out the members who have asked to leave. False when there are none, or it isn't for this device to do. */
+export async function commitLeaves(draft: Draft, room: Room): Promise<boolean> {
   const { account, device } = ownMember(draft);
   const others = room.leaving.filter(leaving => leaving !== account);
-  if (others.length === 0 || !room.policy.administrators.includes(device) || pendingCommit(room) !== undefined) return;
+  if (others.length === 0 || !room.policy.administrators.includes(device) || pendingCommit(room) !== undefined) {
+    return false;
+  }
   await commitTo(draft, room, withoutAccounts(room.policy, others));
+  return true;
 }
 
-/** Lets somebody else be an administrator, too, so that this account can leave. False when there is one already. */
+/** Lets somebody else be an administrator, too, so that this account can leave. False when there is one already, or nobody. */
 export async function commitHeir(draft: Draft, room: Room): Promise<boolean> {
   const { members, administrators, revision } = room.policy;
   const others = members.filter(member => member.account !== draft.owner);
-  if (others.some(member => administrators.includes(member.device))) return false;
-  const heirs = others.filter(member => member.account === others[0]?.account).map(member => member.device);
+  const [heir] = others;
+  if (!heir || others.some(member => administrators.includes(member.device))) return false;
+  const heirs = others.filter(member => member.account === heir.account).map(member => member.device);
   const policy = { ...room.policy, administrators: [...administrators, ...heirs].sort(), revision: revision + 1 };
   await commitTo(draft, room, policy);
   return true;

@@ -8,7 +8,7 @@ import { inbox, outbox, recoveryArchive } from './queues';
 import { receive } from './receiving';
 import type { SecureInitialTrust, SecureOperation, SecurePublicState, SecureRecoveryGuard } from './records';
 import { cancelSend, endCancelled, prepareReplacement, recoverable, recoverSend, replaceUnpublished } from './recovery';
-import { cursorOf, moveCursor, roomStates } from './rooms';
+import { activeRoom, cursorOf, moveCursor, roomStates } from './rooms';
 import { createStates, type Draft, type Tools } from './state';
 
 /** What some operations stand on: an approval of the owner, an item of the relay, a decision about a recovery. */
@@ -159,7 +159,8 @@ async function perform(draft: Draft, operation: Silent, { trust, position, guard
     case 'update_policy':
       return changeRole(draft, operation);
     case 'commit_leave':
-      return commitLeaves(draft, operation.conversation);
+      await commitLeaves(draft, await activeRoom(draft, operation.conversation));
+      return;
     case 'ack_commit':
       return acceptCommit(draft, operation.conversation, operation.id);
     case 'discard_commit':

@@ -1,8 +1,8 @@
 import { bytesToHex, concatBytes, hexToBytes } from '@noble/ciphers/utils.js';
-import { commitHeir, lifecycleReceipt } from './commits';
+import { commitHeir, commitLeaves, lifecycleReceipt } from './commits';
 import { ownMember, randomId } from './devices';
 import { dropGroup, groupOf, keepGroup, sealMessage } from './groups';
-import { isAlone, mayClose } from './policies';
+import { mayClose } from './policies';
 import { inbox, outbox } from './queues';
 import type { SecureOriginalSend } from './records';
 import {
@@ -64,11 +64,11 @@ export async function queueMessage(
   await queueJob(draft, room, { id: send.id, kind: 'application', wire, recipients: [], metadata }, origin, replaced);
 }
 
-/** An administrator has to take this account out; with nobody else there it is done. */
+/** An administrator has to take this account out; with nobody else there it is done when its other devices hear of it. */
 export async function requestLeave(draft: Draft, conversation: string, id: string): Promise<void> {
   const room = await activeRoom(draft, conversation);
   const leaving: Room = { ...room, lifecycle: { state: 'leaving', operationId: id } };
-  if (isAlone(room.policy, draft.owner)) endRoom(draft, { ...room, lifecycle: { state: 'left', operationId: id } });
+  if (room.policy.members.length === 1) endRoom(draft, { ...room, lifecycle: { state: 'left', operationId: id } });
   else if (pendingCommit(room) !== undefined) keepRoom(draft, leaving);
   else if (!(await commitHeir(draft, leaving))) await announce(draft, leaving, 'leave', id);
 }
@@ -92,12 +92,14 @@ async function announce(draft: Draft, room: Room, action: 'leave' | 'close', id:
 export async function refreshLifecycle(draft: Draft, conversation: string): Promise<void> {
   const room = await roomOf(draft, conversation);
   const { lifecycle, announced } = room;
-  if (!lifecycle?.operationId || announced?.epoch === room.epoch || pendingCommit(room) !== undefined) return;
-  const waiting = await outbox.list(draft, conversation, 'announcement');
-  if (waiting.length > 0) return;
-  if (lifecycle.state === 'closing' && mayClose(room.policy, ownMember(draft))) {
-    await announce(draft, room, 'close', lifecycle.operationId);
-  } else if (lifecycle.state === 'leaving' && !(await commitHeir(draft, room))) {
+  if (!lifecycle?.operationId || pendingCommit(room) !== undefined) return;
+  const { state, operationId } = lifecycle;
+  // Administrators who leave at the same time would wait for each other.
+  if (state === 'leaving' && (await commitLeaves(draft, room))) return;
+  if (announced?.epoch === room.epoch || (await outbox.list(draft, conversation, 'announcement')).length > 0) return;
+  if (state === 'closing' && mayClose(room.policy, ownMember(draft))) {
+    await announce(draft, room, 'close', operationId);
+  } else if (state === 'leaving' && !(await commitHeir(draft, room))) {
     // The relay would take the old id for a repeated message, and new administrators would never learn of it.
     await announce(draft, room, 'leave', randomId(draft));
   }

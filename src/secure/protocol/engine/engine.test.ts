@@ -107,6 +107,24 @@ test('a group from its beginning to its end', async () => {
   await expectSound(room);
 });
 
+test('administrators who leave at the same time leave the group to the others', async () => {
+  await begin(3);
+  const [anna, boris, clara] = phones as [SecurePhone, SecurePhone, SecurePhone];
+  const room = await anna.create(group, members.slice(1));
+  await settle();
+  const held = (await anna.room(room))!.policy;
+  const administrators = [members[0]!.device, members[1]!.device].sort();
+  const policy = { ...held, administrators, revision: 2 };
+  const change = { op: 'update_policy', conversation: room, id: id(1), target: boris.account, role: 'admin' } as const;
+  await anna.execute({ ...change, policy });
+  await settle();
+  for (const phone of [anna, boris]) await phone.execute({ op: 'request_leave', conversation: room, id: id(2) });
+  await settle();
+  for (const phone of [anna, boris]) expect(await phone.room(room)).toMatchObject({ lifecycle: { state: 'left' } });
+  const own = members[2]!;
+  expect(await clara.room(room)).toMatchObject({ policy: { members: [own], administrators: [own.device] } });
+});
+
 test('a group takes in one after the other while its members renew their keys', async () => {
   await begin(9);
   const [anna] = phones as [SecurePhone];
