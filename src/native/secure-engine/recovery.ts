@@ -164,10 +164,12 @@ export async function prepareReplacement(
   operation: Recovery<'prepare_replace_unpublished'>,
   guard: SecureRecoveryGuard,
 ): Promise<SecureInvitationReplacement> {
-  const { conversation, id, oldGenesis, oldWireId, oldWireDigest } = operation;
+  const { conversation, id, oldWireId, oldWireDigest } = operation;
   const room = await roomOf(draft, conversation);
   if (room.replacement?.id === id) return room.replacement;
-  await guardedMessage(draft, room, operation, guard);
+  const { job } = await guardedMessage(draft, room, operation, guard);
+  const oldGenesis = genesisOf(job);
+  if (!oldGenesis) throw new Error('SECURE_RECOVERY_CHANGED');
   const { account, device } = ownMember(draft);
   const oldAnchor = bytesToHex(draft.tools.sha512(genesisBytes(oldGenesis)));
   const generation = (room.attempt?.generation ?? 0) + 1;
