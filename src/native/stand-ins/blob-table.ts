@@ -82,15 +82,17 @@ export const blobTable: BlobTable = {
     }),
   write: (namespace, changes, [known, text]) =>
     step(async db => {
-      const held = await read(db, namespace, known);
-      if (held.kind !== 'value' || held.value !== text) return false;
+      let isKnown = false;
+      // Read within the transaction: were there a second connection, only one of the two could write.
       await writeAtOnce(db, async () => {
-        for (const [key, value] of changes) {
+        const held = await read(db, namespace, known);
+        isKnown = held.kind === 'value' && held.value === text;
+        for (const [key, value] of isKnown ? changes : []) {
           if (value !== null) await write(db, namespace, key, value);
           else await db.runAsync('DELETE FROM blobs WHERE namespace = ? AND key = ?', namespace, key);
         }
       });
-      return true;
+      return isKnown;
     }),
   removePrefix: (namespace, prefix) =>
     step(async db => {
