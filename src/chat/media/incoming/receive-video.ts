@@ -163,7 +163,7 @@ async function commitMediaV2Receive(
   const trace = beginMediaTransferTrace('receive', actualBytes);
   const timed = async (phase: 'receive-history' | 'receive-ack', work: () => Promise<void>) => {
     const end = trace.span(phase);
-    await work().finally(end);
+    await work().finally(() => end());
   };
   try {
     await timed('receive-history', () =>

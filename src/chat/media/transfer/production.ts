@@ -50,7 +50,7 @@ export function createProduction(
         if (!step.done) lastStepMs = Date.now() - begun;
         return step;
       })
-      .finally(end);
+      .finally(() => end?.());
     // Whoever takes the step hears of its failure.
     pending.catch(() => {});
     return pending;

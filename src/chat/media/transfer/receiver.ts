@@ -58,7 +58,7 @@ export async function receiveMediaV2(options: MediaV2ReceiveOptions): Promise<Me
       if (!within.aborted) return late;
       await engine.release(late.handle, true).catch(() => {});
       throw transferCancelled();
-    }).finally(end);
+    }).finally(() => end?.());
     if (!isReference(opened.handle)) throw new Error('Неверная защита видео.');
     handle = opened.handle;
     await assertCurrent();
@@ -132,7 +132,7 @@ export async function receiveMediaV2(options: MediaV2ReceiveOptions): Promise<Me
       final.actualSegments === video.contiguous;
     if (!isFinalOf(final, manifest) || !isWhatArrived) throw new Error('Итог не совпадает с полученным видео.');
     const end = timing?.span('finalize');
-    const result = await engine.finalize(handle!, final, signal).finally(end);
+    const result = await engine.finalize(handle!, final, signal).finally(() => end?.());
     await assertCurrent();
     if (!isReference(result?.localUri) || result.actualBytes !== final.actualBytes || result.digest !== final.digest) {
       throw new Error('Проверка видео не прошла.');

@@ -83,7 +83,7 @@ export function createReception(
       const end = timing?.span('read');
       const reply = await receiveRequest(within, QUICK_REQUEST_MS, async own =>
         parseMediaV2Status(await transport.status({ ...address, after, signal: own })),
-      ).finally(end);
+      ).finally(() => end?.());
       statusMatches(reply, manifest);
       status = reply;
       return reply;
@@ -110,7 +110,7 @@ export function createReception(
     async restore(): Promise<void> {
       if (!engine.snapshot) return;
       const end = timing?.span('receive-resume');
-      const segments: unknown = await engine.snapshot(handle, signal).finally(end);
+      const segments: unknown = await engine.snapshot(handle, signal).finally(() => end?.());
       await assertCurrent();
       if (!Array.isArray(segments) || segments.length > manifest.maxSegments) {
         throw new Error('Повреждён журнал получения видео.');
@@ -126,7 +126,7 @@ export function createReception(
         if (!isBatchOf(batch, indices)) throw new Error('Повреждён пакет сегментов видео.');
         sampleDownload(batch);
         const end = timing?.span('cache');
-        accepted = await engine.accept(handle, batch, indices, signal).finally(end);
+        accepted = await engine.accept(handle, batch, indices, signal).finally(() => end?.());
       } catch (error) {
         await reception.discard(batch);
         throw error;

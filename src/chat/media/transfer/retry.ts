@@ -82,7 +82,7 @@ export async function retryMediaV2Upload<Result>(
       if (wait === undefined) throw error;
     }
     const end = trace?.span('upload-retry-wait');
-    await pause(wait, signal).finally(end);
+    await pause(wait, signal).finally(() => end?.());
   }
 }
 

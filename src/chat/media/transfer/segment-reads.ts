@@ -106,7 +106,7 @@ export async function readSegments(
       if (!own.aborted) return batch;
       await reception.discard(batch);
       throw transferCancelled();
-    }).finally(end);
+    }).finally(() => end?.());
   }
 
   /** A batch took too long: from now on small ones, one after the other. */

@@ -74,7 +74,7 @@ export async function sendMediaV2(options: MediaV2SendOptions): Promise<MediaV2S
 
   async function published<Reply>(call: () => Promise<Reply>): Promise<Reply> {
     const end = timing?.span('publish');
-    return call().finally(end);
+    return call().finally(() => end?.());
   }
 
   async function send(): Promise<MediaV2SendResult> {

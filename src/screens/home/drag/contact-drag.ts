@@ -170,7 +170,7 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     places = [];
     listeners.notify();
     // The copy stays where it was let go until the others have made room.
-    if (wanted !== undefined && members.has(wanted)) void member.onDrop(wanted).finally(putDown);
+    if (wanted !== undefined && members.has(wanted)) void member.onDrop(wanted).finally(() => putDown());
     else putDown();
   }
 
