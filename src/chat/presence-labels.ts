@@ -1,5 +1,6 @@
 import { LATEST_TIME } from '@/basics/record-checks';
-import { locale, t } from '@/core/i18n/language';
+import { dateWriter } from '@/core/i18n/date-writer';
+import { t } from '@/core/i18n/language';
 
 /** How the server answers: "unconfigured" without an access to it, "unauthorized" when it doesn't know this device. */
 export type ServerState = 'checking' | 'unconfigured' | 'online' | 'offline' | 'unauthorized';
@@ -15,6 +16,9 @@ export type PeerPresence = {
 
 const MINUTE = 60_000;
 const HOUR = 3_600_000;
+
+const clockText = dateWriter({ hour: '2-digit', minute: '2-digit' });
+const dayText = dateWriter({ day: '2-digit', month: '2-digit', year: 'numeric' });
 
 /** What a chat says of the other person. */
 export function presenceLabel(presence: PeerPresence | undefined, server: ServerState | undefined): string {
@@ -38,13 +42,11 @@ export function lastSeenLabel(presence: PeerPresence | undefined, now = Date.now
 
   const seen = new Date(lastSeenAt);
   const today = new Date(lastSeenAt + elapsed);
-  const time = seen.toLocaleTimeString(locale(), { hour: '2-digit', minute: '2-digit' });
-  if (isSameDay(seen, today)) return t('был(а) сегодня в {0}', [time]);
+  if (isSameDay(seen, today)) return t('был(а) сегодня в {0}', [clockText(lastSeenAt)]);
   // By the calendar: a day may have 23 or 25 hours.
   const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
-  if (isSameDay(seen, yesterday)) return t('был(а) вчера в {0}', [time]);
-  const date = seen.toLocaleDateString(locale(), { day: '2-digit', month: '2-digit', year: 'numeric' });
-  return t('был(а) ') + date;
+  if (isSameDay(seen, yesterday)) return t('был(а) вчера в {0}', [clockText(lastSeenAt)]);
+  return t('был(а) ') + dayText(lastSeenAt);
 }
 
 function isFiniteNumber(value: unknown): value is number {

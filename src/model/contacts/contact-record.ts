@@ -3,7 +3,7 @@ import { isHex, isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } fr
 import { validatePublicKey } from '@/core/crypto/identity';
 import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
 import { isContactPhoto } from '@/core/formats/profile-fields';
-import { locale } from '@/core/i18n/language';
+import { dateWriter } from '@/core/i18n/date-writer';
 
 /**
  * One person in the contact list. What the peer publishes stands beside what is shown: the user may have chosen a name or
@@ -107,11 +107,11 @@ export function validBirthday(value: unknown): boolean {
   return value === '' || (isDate(value) && value <= localDateValue(new Date()));
 }
 
+const birthdayText = dateWriter({ day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' });
+
 /** The birthday in the language of the interface; the empty text when there is none. */
 export function formatBirthday(value: string): string {
-  if (value === '' || !validBirthday(value)) return '';
-  const format = new Intl.DateTimeFormat(locale(), { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' });
-  return format.format(new Date(`${value}T00:00:00Z`));
+  return value === '' || !validBirthday(value) ? '' : birthdayText(Date.parse(`${value}T00:00:00Z`));
 }
 
 function isDate(value: unknown): value is string {

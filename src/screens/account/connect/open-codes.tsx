@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ContactCodeItem } from '@/account/invitations/contact-code';
-import { locale, t } from '@/core/i18n/language';
+import { dateWriter } from '@/core/i18n/date-writer';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -97,15 +98,11 @@ export function waitingLine({ waitingPeer }: ContactCodeItem): string {
     : t('Ожидаем ввода кода приглашения.');
 }
 
+const endText = dateWriter({ day: 'numeric', month: 'long', hour: '2-digit', minute: '2-digit' });
+
 export function validityLine({ expires }: ContactCodeItem): string {
   if (expires === undefined) return '';
-  const end = new Date(expires).toLocaleString(locale(), {
-    day: 'numeric',
-    month: 'long',
-    hour: '2-digit',
-    minute: '2-digit',
-  });
-  return t('Действует до {0}. Для одного аккаунта.', [end]);
+  return t('Действует до {0}. Для одного аккаунта.', [endText(expires)]);
 }
 
 function Card({ children }: { children?: ReactNode }) {

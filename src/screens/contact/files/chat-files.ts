@@ -1,6 +1,7 @@
 import { compareTexts } from '@/basics/text-order';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
-import { locale, t } from '@/core/i18n/language';
+import { dateWriter } from '@/core/i18n/date-writer';
+import { t } from '@/core/i18n/language';
 import type { AnyMessage, ChatMessage } from '@/model/messages/message-records';
 import { contactFileKey } from '@/screens/actions/files/file-actions';
 import { isChatFile } from '@/screens/actions/files/removed-media';
@@ -82,12 +83,10 @@ export function sizeOfFiles(files: readonly ChatFileEntry[]): number {
 }
 
 /** The full date and time of a file. */
-export function chatFileDate(time: number): string {
-  return new Date(time).toLocaleString(locale(), {
-    day: 'numeric',
-    month: 'short',
-    year: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-  });
-}
+export const chatFileDate = dateWriter({
+  day: 'numeric',
+  month: 'short',
+  year: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+});

@@ -2,7 +2,8 @@ import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { isMissedCall } from '@/calls/state/call-log-filter';
-import { locale, t } from '@/core/i18n/language';
+import { dateAndTime } from '@/core/i18n/date-writer';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { canCall } from '@/screens/calls/place-call';
@@ -83,7 +84,7 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
           <SectionText style={[looks.detail, isMissed && { color: colors.red }]}>
             {t(label) + (minutes ? ` · ${minutes}${t(' мин.')}` : '')}
           </SectionText>
-          <SectionText style={looks.detail}>{timeOf(call)}</SectionText>
+          <SectionText style={looks.detail}>{dateAndTime(call.time)}</SectionText>
         </Pressable>
         <IconButton
           icon={video ? 'video' : 'phone'}
@@ -99,16 +100,6 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
     </SwipeContactRow>
   );
 });
-
-function timeOf({ time }: CallLogEntry): string {
-  return new Date(time).toLocaleString(locale(), {
-    day: '2-digit',
-    month: '2-digit',
-    year: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-  });
-}
 
 const looks = themedStyles(() => ({
   row: {

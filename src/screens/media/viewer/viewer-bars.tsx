@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { locale, t } from '@/core/i18n/language';
+import { dateAndTime } from '@/core/i18n/date-writer';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -101,15 +102,6 @@ function ViewerButton({ label, disabled, isDim = false, onPress, children }: Vie
     </Pressable>
   );
 }
-
-const dateAndTime = (time: number) =>
-  new Date(time).toLocaleString(locale(), {
-    day: '2-digit',
-    month: '2-digit',
-    year: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-  });
 
 const styles = StyleSheet.create({
   bar: { flexDirection: 'row', alignItems: 'center', minHeight: BAR_HEIGHT, paddingHorizontal: uiSize(6) },

@@ -46,6 +46,8 @@ export function createChatDayLabels(
   yesterdayText: string,
 ): ChatDayLabels {
   const { today, yesterday, year } = chatCalendar(now, zone);
+  const ofThisYear = new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'long' });
+  const ofAnyYear = new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'long', year: 'numeric' });
   const written = new Map<string, string>();
   return {
     sameDay: (a, b) => chatCalendarDay(new Date(a)) === chatCalendarDay(new Date(b)),
@@ -54,13 +56,7 @@ export function createChatDayLabels(
       const day = chatCalendarDay(date);
       if (day === today) return todayText;
       if (day === yesterday) return yesterdayText;
-      const label =
-        written.get(day) ??
-        date.toLocaleDateString(locale, {
-          day: 'numeric',
-          month: 'long',
-          ...(date.getFullYear() !== year && { year: 'numeric' }),
-        });
+      const label = written.get(day) ?? (date.getFullYear() === year ? ofThisYear : ofAnyYear).format(date);
       // The newest use goes last, so that the first is the one to leave.
       written.delete(day);
       written.set(day, label);
