@@ -59,7 +59,7 @@ export function advanceExperiment(
   }
   const { action, index = null, text = '', item } = input;
   if (tool === 'surprise' && action === 'add') {
-    const known = steps.some(task => task.title.toLocaleLowerCase() === text.toLocaleLowerCase());
+    const known = steps.some(task => task.title.toLowerCase() === text.toLowerCase());
     if (resolved || known || steps.length >= EXPERIMENT_MAX_SURPRISE_ITEMS) throw new Error('Cannot add this task');
   }
 

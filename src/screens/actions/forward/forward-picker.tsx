@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
-import { locale, t } from '@/core/i18n/language';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { PersonList, PersonRow, personListStyles } from '@/screens/actions/shared/person-row';
 import { useChatPart } from '@/screens/shell/use-chat-part';
@@ -93,8 +93,8 @@ type RecipientsProps = {
 export function Recipients({ targets, chosen, isBusy, onChoose, label }: RecipientsProps) {
   useLanguage();
   const [query, setQuery] = useState('');
-  const lower = (text: string) => text.toLocaleLowerCase(locale());
-  const shown = targets.filter(({ name }) => lower(name).includes(lower(query.trim())));
+  const wanted = query.trim().toLowerCase();
+  const shown = targets.filter(({ name }) => name.toLowerCase().includes(wanted));
   return (
     <>
       <SectionTextInput

@@ -25,9 +25,10 @@ export function useForwardTargets(from?: Pick<ForwardTarget, 'kind' | 'id'>): Fo
   const rooms = groups
     .filter(group => !group.purpose && canWriteGroup(group) && conversations?.has(group.id))
     .map(({ id, title: name, photo }): ForwardTarget => ({ kind: 'group', id, name, photo }));
+  const names = new Intl.Collator(locale());
   return [...people, ...rooms]
     .filter(({ kind, id }) => kind !== from?.kind || id !== from.id)
-    .sort((one, other) => one.name.localeCompare(other.name, locale()));
+    .sort((one, other) => names.compare(one.name, other.name));
 }
 
 /** Undefined while the chat isn't ready. */

@@ -1,6 +1,6 @@
 import { memo, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { locale, t } from '@/core/i18n/language';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
@@ -33,11 +33,13 @@ export function GroupContactPicker(props: GroupContactPickerProps) {
   useThemePreference();
   const { value: contacts = [], isUnreadable } = useContacts();
   const [query, setQuery] = useState('');
-  const lower = (text: string) => text.toLocaleLowerCase(locale());
   const chosen = new Set(selected.map(({ publicKey }) => publicKey));
   const offered = contacts.filter(
     ({ publicKey, name, testSlot, service }) =>
-      testSlot === undefined && !service && !excluded.includes(publicKey) && lower(name).includes(lower(query)),
+      testSlot === undefined &&
+      !service &&
+      !excluded.includes(publicKey) &&
+      name.toLowerCase().includes(query.toLowerCase()),
   );
   const isFull = limit !== undefined && selected.length >= limit;
   const toggle = useSteadyHandler((contact: Contact) => {

@@ -1,4 +1,5 @@
 import { createContext } from 'react';
+import { compareTexts } from '@/basics/text-order';
 import type { AnyMessage } from '@/model/messages/message-records';
 
 /** Shows a photo or video of the chat full screen. Where no chat is around, nothing opens. */
@@ -18,5 +19,5 @@ export function galleryMessages(messages: readonly AnyMessage[]): AnyMessage[] {
         !deleted && !mediaDownload && !isUnfinished && (attachment?.kind === 'image' || attachment?.kind === 'video')
       );
     })
-    .sort((a, b) => a.time - b.time || galleryMessageKey(a).localeCompare(galleryMessageKey(b)));
+    .sort((a, b) => a.time - b.time || compareTexts(galleryMessageKey(a), galleryMessageKey(b)));
 }

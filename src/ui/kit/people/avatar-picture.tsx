@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
-import { locale, t } from '@/core/i18n/language';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
@@ -22,7 +22,7 @@ export function avatarInitials(name: string): string {
   return words
     .map(word => [...word][0] ?? '')
     .join('')
-    .toLocaleUpperCase(locale());
+    .toUpperCase();
 }
 
 export function photoLabel(name: string): string {

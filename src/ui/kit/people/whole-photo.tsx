@@ -1,5 +1,4 @@
 import { Image, StyleSheet } from 'react-native';
-import { locale } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
@@ -11,7 +10,7 @@ export function WholePhoto({ name, photo, color }: { name: string; photo: string
   if (!photo) {
     return (
       <SectionText style={[styles.initials, { color }]}>
-        {[...name.trim()].slice(0, 2).join('').toLocaleUpperCase(locale())}
+        {[...name.trim()].slice(0, 2).join('').toUpperCase()}
       </SectionText>
     );
   }
