@@ -1,5 +1,5 @@
 import { hsalsa } from '@noble/ciphers/salsa.js';
-import { x25519 } from '@noble/curves/ed25519.js';
+import { sharedSecret } from '@/platform/shared-secret';
 
 const SIGMA = words(new TextEncoder().encode('expand 32-byte k'));
 const NO_INPUT = new Uint32Array(4);
@@ -9,7 +9,7 @@ const NO_INPUT = new Uint32Array(4);
  * everybody the same secret, as nothing sealed with it would be private.
  */
 export function deriveBoxKey(secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array {
-  const secret = x25519.getSharedSecret(secretKey, publicKey);
+  const secret = sharedSecret(secretKey, publicKey);
   const key = new Uint32Array(8);
   hsalsa(SIGMA, words(secret), NO_INPUT, key);
   secret.fill(0);
