@@ -15,18 +15,12 @@ const BYTE_DIGITS = Uint16Array.from({ length: 256 }, (_, byte) => {
 const SHORT = 1024;
 const SHORT_DIGITS = new Uint16Array(SHORT);
 const SHORT_UTF8 = new Uint8Array(3 * SHORT);
-const HEX_VALUES = valuesByCode('0123456789abcdef');
-const BASE64_VALUES = valuesByCode('ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/');
+const HEX_VALUES = new Uint8Array(256).fill(INVALID);
+for (let value = 0; value < 16; value++) HEX_VALUES[value.toString(16).charCodeAt(0)] = value;
 
 const encoder = new TextEncoder();
 // Without `ignoreBOM` a text that begins with U+FEFF would come back shorter than it went in.
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
-
-function valuesByCode(alphabet: string): Uint8Array {
-  const values = new Uint8Array(256).fill(INVALID);
-  for (let value = 0; value < alphabet.length; value++) values[alphabet.charCodeAt(value)] = value;
-  return values;
-}
 
 /** Lower-case hex text. */
 export function hex(bytes: Uint8Array): string {
@@ -94,33 +88,17 @@ export { encodeBase64 as encodeMediaBase64 };
  * where it belongs, no white space, spare bits zero. Any other text fails.
  */
 export function decodeBase64(text: string): Uint8Array {
-  if (typeof text !== 'string' || text.length % 4 !== 0) throw new Error(MALFORMED);
-  const padding = paddingOf(text);
-  const characters = text.length - padding;
-  const bytes = new Uint8Array((text.length / 4) * 3 - padding);
-  let seen = 0;
-  let bits = 0;
-  let at = 0;
-  for (let index = 0; index < characters; index++) {
-    const code = text.charCodeAt(index);
-    const value = BASE64_VALUES[code & 255]!;
-    seen |= value | (code & 0xff00);
-    bits = (bits << 6) | value;
-    if (index % 4 !== 3) continue;
-    bytes[at++] = bits >> 16;
-    bytes[at++] = bits >> 8;
-    bytes[at++] = bits;
-    bits = 0;
+  let characters: string;
+  try {
+    characters = atob(text);
+  } catch {
+    throw new Error(MALFORMED);
   }
-  if (padding === 1) {
-    bytes[at++] = bits >> 10;
-    bytes[at++] = bits >> 2;
-    seen |= (bits & 3) << 6;
-  } else if (padding === 2) {
-    bytes[at++] = bits >> 4;
-    seen |= (bits & 15) << 6;
-  }
-  if (seen > 63) throw new Error(MALFORMED);
+  // The engine's own reader takes other forms too.
+  if (btoa(characters) !== text) throw new Error(MALFORMED);
+  const { length } = characters;
+  const bytes = new Uint8Array(length);
+  for (let index = 0; index < length; index++) bytes[index] = characters.charCodeAt(index);
   return bytes;
 }
 
