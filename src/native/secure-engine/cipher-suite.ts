@@ -1,17 +1,20 @@
 import { chacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { concatBytes, equalBytes, utf8ToBytes } from '@noble/ciphers/utils.js';
-import { ed25519, x25519 } from '@noble/curves/ed25519.js';
+import { ed25519 } from '@noble/curves/ed25519.js';
 import { expand, extract } from '@noble/hashes/hkdf.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import type { CiphersuiteImpl } from 'ts-mls/crypto/ciphersuite.js';
 import type { PrivateKey, PublicKey } from 'ts-mls/crypto/hpke.js';
 import { randomBytes } from '@/platform/random';
+import { sharedSecret } from '@/platform/shared-secret';
 
 const EMPTY = new Uint8Array();
 const HASH = 32;
 const KEY = 32;
 const NONCE = 12;
+/** The point that makes a public key of a secret one. */
+const BASE = new Uint8Array(KEY).fill(9, 0, 1);
 const KEM = concatBytes(utf8ToBytes('KEM'), Uint8Array.of(0, 0x20));
 const HPKE = concatBytes(utf8ToBytes('HPKE'), Uint8Array.of(0, 0x20, 0, 1, 0, 3));
 const VERSION = utf8ToBytes('HPKE-v1');
@@ -88,18 +91,18 @@ function bytesOf(key: PrivateKey | PublicKey): Uint8Array {
 }
 
 function keyPair(secretKey: Uint8Array): { privateKey: PrivateKey; publicKey: PublicKey } {
-  return { privateKey: asKey(secretKey), publicKey: asKey(x25519.getPublicKey(secretKey)) };
+  return { privateKey: asKey(secretKey), publicKey: asKey(sharedSecret(secretKey, BASE)) };
 }
 
 function sealingKeys(recipient: Uint8Array, info: Uint8Array) {
   const secretKey = randomBytes(KEY);
-  const enc = x25519.getPublicKey(secretKey);
-  return { enc, ...messageKeys(x25519.getSharedSecret(secretKey, recipient), concatBytes(enc, recipient), info) };
+  const enc = sharedSecret(secretKey, BASE);
+  return { enc, ...messageKeys(sharedSecret(secretKey, recipient), concatBytes(enc, recipient), info) };
 }
 
 function openingKeys(secretKey: Uint8Array, enc: Uint8Array, info: Uint8Array) {
-  const context = concatBytes(enc, x25519.getPublicKey(secretKey));
-  return messageKeys(x25519.getSharedSecret(secretKey, enc), context, info);
+  const context = concatBytes(enc, sharedSecret(secretKey, BASE));
+  return messageKeys(sharedSecret(secretKey, enc), context, info);
 }
 
 /** RFC 9180 in its base mode. */
