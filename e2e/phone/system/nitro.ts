@@ -1,7 +1,12 @@
 import { pbkdf2 } from 'node:crypto';
+import { x25519 } from '@noble/curves/ed25519.js';
 
 /** The native objects of `react-native-quick-crypto` that the app takes. */
 const objects: Record<string, object> = {
+  EdKeyPair: {
+    diffieHellman: (secret: ArrayBuffer, open: ArrayBuffer) =>
+      x25519.getSharedSecret(new Uint8Array(secret), new Uint8Array(open)).slice().buffer,
+  },
   Pbkdf2: {
     pbkdf2: (password: ArrayBuffer, salt: ArrayBuffer, rounds: number, length: number, digest: string) =>
       new Promise((resolve, reject) => {
