@@ -1,7 +1,8 @@
 import { memo, type ReactNode } from 'react';
 import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { AnyMessage } from '@/model/messages/message-records';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -18,7 +19,7 @@ import { ChatAuraSurface, type Corners, useChatAuraStyle } from './aura-surface'
 import { AuthorLine } from './author-line';
 import { type BubbleKind, bubbleKind } from './bubble-kind';
 import type { MessageBubbleProps } from './bubble-props';
-import { MessageState, MetaLine } from './meta-line';
+import { clockTime, MessageState, MetaLine } from './meta-line';
 import { GroupReactions, PersonalReactions } from './reactions';
 import { ReplyQuote, StoryReplyQuote } from './reply-quote';
 import { useToolMessage } from './tool-message';
@@ -167,7 +168,7 @@ function Body(props: BodyProps): ReactNode {
     <TextMessageContent
       text={message.text}
       meta={metaLine}
-      metaKey={`${hasStatus} ${message.status} ${message.readAt !== undefined} ${message.secureFailure}`}
+      metaKey={metaKey(message, hasStatus)}
       outset={chatUiSize(outset)}
       style={sharedStyle({
         color: colors.ink,
@@ -176,6 +177,13 @@ function Body(props: BodyProps): ReactNode {
       })}
     />
   );
+}
+
+/** All that changes how large the time is, and what stands beside it. */
+function metaKey({ time, status, readAt, secureFailure }: AnyMessage, hasStatus: boolean): string {
+  // In many fonts a 1 is narrower than the other digits.
+  const narrow = clockTime(time).replace(/[^1]/g, '');
+  return hasStatus ? [narrow, status, readAt !== undefined, secureFailure && language()].join() : narrow;
 }
 
 function SingleEmoji({ emoji, meta }: { emoji: string; meta: ReactNode }) {

@@ -21,7 +21,7 @@ export function MessageLinkPreview({ url }: { url: string }) {
     void previews
       .get(owner, url, () => hub.linkPreview(url))
       .then(preview => {
-        if (isCurrent) setFound({ owner, preview });
+        if (isCurrent && preview) setFound({ owner, preview });
       });
     return () => {
       isCurrent = false;

@@ -17,7 +17,7 @@ type TextMessageContentProps = {
   style: StyleProp<TextStyle>;
   /** Draws the time and what became of the message. */
   meta: (box: ViewProps) => ReactNode;
-  /** All that changes how wide `meta` is, but for the digits of the time. */
+  /** All that changes how large `meta` is. */
   metaKey: string;
   /** How far `meta` may reach into the margin of the bubble. */
   outset: number;
@@ -29,8 +29,8 @@ export function TextMessageContent({ text, style, meta, metaKey, outset }: TextM
   const isApart = useMemo(() => needsSeparateMessageTail(text), [text]);
   const url = useMemo(() => firstPreviewUrl(text), [text]);
   const { textProps, roomProps, metaProps, textScale, ...measured } = useTextLayout({
-    key: JSON.stringify([text, style, scale]),
-    metaKey,
+    key: `${scale} ${text}`,
+    metaKey: `${scale} ${metaKey}`,
     firstMeta: FIRST_META,
     gap: GAP,
   });
@@ -40,10 +40,10 @@ export function TextMessageContent({ text, style, meta, metaKey, outset }: TextM
   const shrunk = Math.min(1, Math.max(0.1, textScale));
   const room = { width: Math.max(1, width + chatUiSize(6) - outset) / shrunk, height: 1 / shrunk };
   const words = (
-    <View style={[styles.column, sharedStyle({ minWidth: Math.max(0, width - outset) })]}>
+    <View style={styles.column}>
       <SectionText {...textProps} style={[style, styles.text, trim > 0 && { marginBottom: -trim }]}>
         <MessageLinkText text={text} />
-        {!isApart && <View {...roomProps} aria-hidden style={sharedStyle(room)} />}
+        {!isApart && <View {...roomProps} aria-hidden style={[sharedStyle(room), roomProps.style]} />}
       </SectionText>
       {meta({ ...metaProps, style: [isApart ? styles.below : styles.corner, sharedStyle({ right: -outset })] })}
     </View>
