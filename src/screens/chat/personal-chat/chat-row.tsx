@@ -51,6 +51,7 @@ function Message({ row }: { row: MessageRow }) {
   return (
     <>
       <MessageInteraction
+        ref={own ? undefined : actions.measure(row.key)}
         onOpen={preview => actions.open(message, preview)}
         selecting={isSelecting}
         selected={isSelected}
@@ -59,13 +60,7 @@ function Message({ row }: { row: MessageRow }) {
         onExit={actions.exit}
         style={[own ? styles.ownMessage : styles.message, isWide && styles.wide]}
       >
-        {own ? (
-          bubble
-        ) : (
-          <View ref={actions.measure(row.key)} collapsable={false}>
-            {bubble}
-          </View>
-        )}
+        {bubble}
         {isFound && <FoundFrame />}
       </MessageInteraction>
       {contact.service === 'support' && !own && !deleted && !secureFailure && (

@@ -99,6 +99,7 @@ function Single({ row }: { row: GroupMessageRow }) {
   return (
     <>
       <MessageInteraction
+        ref={actions.measure(row.key)}
         onOpen={preview => actions.open(message, preview)}
         selecting={isSelecting}
         selected={isSelected}
@@ -106,17 +107,15 @@ function Single({ row }: { row: GroupMessageRow }) {
         onReply={canWrite && !message.secureFailure && !isSelecting ? () => actions.answer(message) : undefined}
         onExit={actions.exit}
       >
-        <View ref={actions.measure(row.key)} collapsable={false}>
-          <MessageBubble
-            {...author}
-            message={message}
-            selected={isSelected}
-            groupReactions={reactionCounts(message, own)}
-            onReactionPress={emoji => actions.showReactionPeople(message, emoji)}
-            onAuthorPress={isSelecting ? undefined : showAuthor}
-            onCleanCopy={canWrite && canMakeCleanCopies() ? () => actions.cleanCopy(message) : undefined}
-          />
-        </View>
+        <MessageBubble
+          {...author}
+          message={message}
+          selected={isSelected}
+          groupReactions={reactionCounts(message, own)}
+          onReactionPress={emoji => actions.showReactionPeople(message, emoji)}
+          onAuthorPress={isSelecting ? undefined : showAuthor}
+          onCleanCopy={canWrite && canMakeCleanCopies() ? () => actions.cleanCopy(message) : undefined}
+        />
       </MessageInteraction>
       {canWrite && from === 'me' && message.status === 'pending' && !message.secureFailure && (
         <MessageSendRetry retry={() => actions.retry(message)} error={error} sending={isSending} />

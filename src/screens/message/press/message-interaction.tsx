@@ -1,5 +1,5 @@
-import { type ReactNode, useMemo, useRef } from 'react';
-import { Pressable, type StyleProp, type ViewStyle } from 'react-native';
+import { type ReactNode, type Ref, useMemo, useRef } from 'react';
+import { Pressable, type StyleProp, type View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import {
@@ -13,6 +13,8 @@ import { rowButton } from './row-button';
 import { SwipeReply } from './swipe-reply';
 
 type MessageInteractionProps = {
+  /** Gets the view of the message alone. */
+  ref?: Ref<View> | undefined;
   children?: ReactNode;
   /** Opens the menu of the message, or selects it; gets what shows its medium full screen, if anything does. */
   onOpen: (preview?: () => void) => void;
@@ -26,6 +28,7 @@ type MessageInteractionProps = {
 
 /** The row of a message as something to press, hold and swipe. */
 export function MessageInteraction({
+  ref,
   children,
   onOpen,
   selecting,
@@ -59,6 +62,7 @@ export function MessageInteraction({
   // Also while messages are being selected: else the whole row would be made anew.
   return (
     <SwipeReply
+      ref={ref}
       style={style}
       onReply={selecting ? undefined : onReply}
       onExit={selecting ? undefined : onExit}

@@ -1,10 +1,11 @@
-import { type ReactNode, type RefObject, useContext, useLayoutEffect, useState } from 'react';
+import { type ReactNode, type Ref, type RefObject, useContext, useLayoutEffect, useState } from 'react';
 import {
   Animated,
   PanResponder,
   type PanResponderGestureState,
   type StyleProp,
   StyleSheet,
+  type View,
   type ViewStyle,
 } from 'react-native';
 import { ignoreClickOfDrag } from '@/ui/kit/windows/stray-clicks';
@@ -15,6 +16,7 @@ const FARTHEST = 72;
 const COMPLETE = 48;
 
 type SwipeReplyProps = {
+  ref?: Ref<View> | undefined;
   children?: ReactNode;
   /** Of a swipe to the left. */
   onReply?: (() => void) | undefined;
@@ -29,7 +31,7 @@ type SwipeReplyProps = {
 };
 
 /** A row that is pulled to the left to answer it, and to the right to leave the chat. */
-export function SwipeReply({ children, fill = false, style, ...actions }: SwipeReplyProps) {
+export function SwipeReply({ ref, children, fill = false, style, ...actions }: SwipeReplyProps) {
   const scene = useContext(ChatBackGesture);
   const [isMoving, setMoving] = useState(false);
   const [swipe] = useState(() => createSwipe(setMoving));
@@ -40,6 +42,8 @@ export function SwipeReply({ children, fill = false, style, ...actions }: SwipeR
   useLayoutEffect(() => swipe.leaveScene, [swipe, scene]);
   return (
     <Animated.View
+      ref={ref}
+      collapsable={false}
       {...swipe.handlers}
       // At rest it carries none: hundreds of shifted rows would be slow to scroll.
       style={[styles.row, fill && styles.fill, style, isMoving && { transform: [{ translateX: swipe.offset }] }]}
@@ -50,7 +54,7 @@ export function SwipeReply({ children, fill = false, style, ...actions }: SwipeR
 }
 
 type Direction = 'reply' | 'exit';
-type Latest = Omit<SwipeReplyProps, 'children' | 'style'> & { scene: { begin: () => BackGesture } | null };
+type Latest = Omit<SwipeReplyProps, 'ref' | 'children' | 'style'> & { scene: { begin: () => BackGesture } | null };
 
 /** The gesture of one row; it reads `latest` at every event. */
 function createSwipe(setMoving: (isMoving: boolean) => void) {
