@@ -7,9 +7,20 @@ const otherKind = (error: unknown) => error instanceof DOMException && error.nam
 
 export const isOwnAddress = (uri: string) => uri.startsWith('file:');
 
+let root: Promise<FileSystemDirectoryHandle> | undefined;
+
+/** Asked for once: it comes from another process, and each photo and voice message that is shown needs it. */
+function rootFolder(): Promise<FileSystemDirectoryHandle> {
+  root ??= navigator.storage.getDirectory().catch(error => {
+    root = undefined;
+    throw error;
+  });
+  return root;
+}
+
 /** The folder that stands for these names in the browser's own file system; null when it is missing. */
 export async function folderHandle(names: string[], create: boolean): Promise<FileSystemDirectoryHandle | null> {
-  let folder = await navigator.storage.getDirectory();
+  let folder = await rootFolder();
   for (const name of names) {
     try {
       folder = await folder.getDirectoryHandle(name, { create });
