@@ -106,7 +106,8 @@ async function timeLost(page: Page): Promise<number> {
 const bare = await openPhone(browser, server.url);
 await bare.goto('/?gallery=timeline-list&plain');
 await bare.getByText('No. 2000', { exact: true }).waitFor();
-await page.getByRole('button', { name: 'Открыть диалог: Dora' }).last().click();
+// A mouse would stay over the rows, which follow it while they pass.
+await page.getByRole('button', { name: 'Открыть диалог: Dora' }).last().tap();
 await page.getByText('The end with Dora').waitFor();
 for (const each of [bare, page]) await watchPictures(each);
 const losses: [bare: number, chat: number][] = [];
