@@ -16,7 +16,7 @@ import type { Conversation } from '../../personal/conversation/conversation';
 import { finishSecureAttachment } from '../../personal/reception/secure-files';
 import { guardTransfer } from '../transfer/transfer-guard';
 import { withMediaTransfer } from '../transfer/transfer-slots';
-import { type FileStatus, isStalled, parseFileStatus, withProgressiveFileRead } from './progressive-read';
+import { isStalled, parseFileStatus, withProgressiveFileRead } from './progressive-read';
 
 type MessageId = Pick<ChatMessage, 'id'>;
 
@@ -188,27 +188,17 @@ async function fetchFile(
   }
   if (!hooks.canReceiveMessage()) return false;
   await markDownload(chat, id, 'pending');
-  await withMediaTransfer('receive', signal, async () => {
+  await withMediaTransfer('receive', signal, async stepAside => {
     check();
     if (!hooks.canReceiveMessage()) throw new Error('Откройте чат для сохранения сообщения.');
-    await download(chat, id, attachment, status, ask);
+    const { ready = false, takesBatches = false } = status ?? {};
+    if (!status || ready) return chat.receiveFile({ id }, attachment, { ready, takesBatches });
+    await withProgressiveFileRead(signal, status, ask, stepAside, progressive =>
+      chat.receiveFile({ id }, attachment, { progressive, takesBatches }),
+    );
   });
   check();
   return true;
-}
-
-function download(
-  chat: Conversation,
-  id: string,
-  attachment: Attachment,
-  status: FileStatus | undefined,
-  ask: (signal: AbortSignal) => Promise<FileStatus>,
-): Promise<void> {
-  const { ready = false, takesBatches = false } = status ?? {};
-  if (!status || ready) return chat.receiveFile({ id }, attachment, { ready, takesBatches });
-  return withProgressiveFileRead(chat.historySignal(), status, ask, progressive =>
-    chat.receiveFile({ id }, attachment, { progressive, takesBatches }),
-  );
 }
 
 /** An older server knows nothing of the state of an upload. */

@@ -3,6 +3,7 @@ import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { supportsFilePartBinary } from '@/core/formats/file-part-batch';
 import type { AssertCurrent } from '@/core/storage/media/attachment-receive';
 import { retryPause } from '@/net/api/client/media-slots';
+import type { StepAside } from '../transfer/transfer-slots';
 
 /** What the server has of a file. */
 export type FileStatus = {
@@ -28,8 +29,9 @@ export type ProgressiveRead = {
 
 const FIRST_POLL_MS = 500;
 const LONGEST_POLL_MS = 2000;
-/** A sender who has gone must not keep the place of others. */
+/** A sender who has gone, or sends as slowly as that, lets their other files have a turn. */
 const LONGEST_WAIT_MS = 30_000;
+const LONGEST_READ_MS = 300_000;
 
 export function parseFileStatus(reply: unknown, parts: number): FileStatus {
   if (!isRecord(reply) || typeof reply.ready !== 'boolean') throw wrongReply();
@@ -47,11 +49,12 @@ export function isStalled(error: unknown): boolean {
   return error instanceof Error && error.name === 'TimeoutError';
 }
 
-/** Hands `reader` the file whose upload stood at `initial`. `ask` gets the status anew. */
+/** Hands `reader` the file whose upload stood at `initial`. `ask` gets the status anew, without a place among the transfers. */
 export async function withProgressiveFileRead<Result>(
   signal: AbortSignal,
   initial: FileStatus,
   ask: (signal: AbortSignal) => Promise<FileStatus>,
+  stepAside: StepAside,
   reader: (read: ProgressiveRead) => Promise<Result>,
 ): Promise<Result> {
   const { controller, close } = followSignals(signal);
@@ -59,9 +62,10 @@ export async function withProgressiveFileRead<Result>(
   let pause = FIRST_POLL_MS;
   let waited = 0;
   let polling: Promise<void> | undefined;
+  const begun = performance.now();
 
   const poll = async () => {
-    if (waited >= LONGEST_WAIT_MS) throw stalled();
+    if (waited >= LONGEST_WAIT_MS || performance.now() - begun >= LONGEST_READ_MS) throw stalled();
     await retryPause(pause, controller.signal);
     const next = await ask(controller.signal);
     const hasNews = next.ready || next.uploaded.size > status.uploaded.size;
@@ -71,7 +75,7 @@ export async function withProgressiveFileRead<Result>(
   };
   /** One for all parts that wait. */
   const refresh = () => {
-    polling ??= poll().finally(() => {
+    polling ??= stepAside(poll).finally(() => {
       polling = undefined;
     });
     return polling;

@@ -88,6 +88,23 @@ test('a file is shown at once, and comes while its sender still uploads it', asy
   await expect(chat.receive({ ...packet, time: packet.time + 1 })).rejects.toThrow('Описание файла не совпадает.');
 });
 
+test('files of others need not wait for those that somebody uploads slowly', async () => {
+  const [slow, quick] = [newFileServer(), newFileServer()];
+  const slowChat = await startChat(slow);
+  const quickChat = await startChat(quick);
+  const me = slowChat.identity.publicKey;
+  const file = await newFile('a.jpg', 2 * FILE_PART_BYTES);
+  for (const id of [idOf(1), idOf(2)]) await slowChat.chat.receive(slow.upload(me, id, file, [0]));
+  const reads = () => slow.calls.filter(call => call.startsWith('read'));
+  await eventually(() => expect(reads()).toEqual(['read 0', 'read 0']));
+  await quickChat.chat.receive(quick.upload(me, idOf(3), file));
+  await eventually(() => expectWhole(quickChat, idOf(3), file));
+  expect(slowChat.shown.messages).toMatchObject([{ mediaDownload: 'pending' }, { mediaDownload: 'pending' }]);
+  for (const id of [idOf(1), idOf(2)]) slow.upload(me, id, file);
+  for (const id of [idOf(1), idOf(2)]) await eventually(() => expectWhole(slowChat, id, file));
+  expect(reads()).toEqual(['read 0', 'read 0', 'read 1', 'read 1']);
+});
+
 test('a sender who stops uploading does not keep the place of others', async () => {
   const server = newFileServer();
   const started = await startChat(server);

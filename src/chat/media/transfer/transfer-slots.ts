@@ -6,6 +6,9 @@ const lanes = { send: createPlaces(1), receive: createPlaces(2) };
 
 const CANCELLED = 'Загрузка отменена.';
 
+/** Gives the place to others while `wait` runs, and takes one again afterwards. */
+export type StepAside = (wait: () => Promise<void>) => Promise<void>;
+
 /**
  * Runs `task` when its lane has a place, in the order of the calls. An abort takes a waiting one out of the line; a running
  * one has to watch `signal` by itself.
@@ -13,13 +16,21 @@ const CANCELLED = 'Загрузка отменена.';
 export async function withMediaTransfer<Result>(
   lane: keyof typeof lanes,
   signal: AbortSignal | undefined,
-  task: () => Promise<Result>,
+  task: (stepAside: StepAside) => Promise<Result>,
 ): Promise<Result> {
-  const leave = await lanes[lane](signal ?? new AbortController().signal, CANCELLED);
+  const enter = () => lanes[lane](signal ?? new AbortController().signal, CANCELLED);
+  let leave = await enter();
+  let isOver = false;
   try {
     throwIfAborted(signal, CANCELLED);
-    return await task();
+    return await task(async wait => {
+      leave();
+      await wait();
+      leave = await enter();
+      if (isOver) leave();
+    });
   } finally {
+    isOver = true;
     leave();
   }
 }
