@@ -2,7 +2,7 @@ import { isIntegerWithin, isRecord, isTextWithin } from '@/basics/record-checks'
 import { type Attachment, attachmentLabel, parseAttachment } from '@/core/formats/attachment';
 import { partCount } from '@/core/formats/attachment-limits';
 import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
-import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { findGroupMessage, isSentAgain } from '@/model/messages/groups/group-merge';
 import { deleteGroupMessage, groupMessageOptions, parseGroupMessages } from '@/model/messages/groups/group-messages';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { decodeGroupArchive } from '@/model/messages/groups/group-wire';
@@ -45,6 +45,7 @@ export async function openArchiveRow(
   const known = findGroupMessage(chat.messages, { author: row.sender, id: packet.data.messageId as string });
   // What came through the secure protocol wins over any other copy.
   if (known?.secure || known?.secureCheckpoint) return undefined;
+  if (known && isSentAgain(known, { remote })) return undefined;
   if (known?.deleted) return { message: deleteGroupMessage({ ...known, remote }), known };
   if (known?.from === 'me' && known.status === 'pending' && remote.file?.pending) return undefined;
   return protocol(() => openContent(chat, row, packet, remote, known, live));

@@ -79,6 +79,17 @@ test('a message alerts the user once, also when the history was faster than the 
   expect([received.mock.calls.length, promoted.mock.calls.length]).toEqual([1, 1]);
 });
 
+test.each(['first', 'last'])(
+  'what others have read stays, though its author sends other words (it comes %s)',
+  async place => {
+    const { write, deliver, texts } = await start();
+    const rows = [await write(boris, 'text', 1, { text: 'I owe you 1000' })];
+    rows.push(await write(boris, 'text', 1, { text: 'I owe you 10' }));
+    for (const row of place === 'first' ? rows : rows.reverse()) await deliver(row);
+    expect(texts()).toEqual(['I owe you 1000']);
+  },
+);
+
 test('a row that makes no sense is refused for good, and stops no other', async () => {
   const { chat, server, hub, write, deliver, acks, show, texts } = await start();
   const bad = [

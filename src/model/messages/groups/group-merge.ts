@@ -60,10 +60,22 @@ function isFileHere({ attachment, mediaDownload }: GroupMessage): boolean {
   return attachment?.delivery !== undefined && !mediaDownload;
 }
 
-/** Nothing of an unprotected copy may pass for a part of the secure message. */
+/**
+ * Nothing of an unprotected copy may pass for a part of the secure message. And of what an author sends a second time under
+ * the same id nothing counts: others have read the first.
+ */
 function mergeContents(kept: GroupMessage, later: GroupMessage): GroupMessage {
-  if (isSecure(kept) === isSecure(later)) return { ...kept, ...later };
-  return { ...(isSecure(kept) ? kept : later) };
+  if (isSecure(kept) !== isSecure(later)) return { ...(isSecure(kept) ? kept : later) };
+  if (isSentAgain(kept, later)) return { ...kept };
+  return isSentAgain(later, kept) ? { ...later } : { ...kept, ...later };
+}
+
+/** Whether the server has got `second` as another message than `first`, and after it. */
+export function isSentAgain(
+  { remote: first }: Pick<GroupMessage, 'remote'>,
+  { remote: second }: Pick<GroupMessage, 'remote'>,
+): boolean {
+  return first !== undefined && second !== undefined && first.wireId !== second.wireId && first.seq < second.seq;
 }
 
 function isSecure(message: GroupMessage): boolean {
