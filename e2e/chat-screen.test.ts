@@ -24,7 +24,8 @@ browserTest('what was typed and quoted for one person never lands with another',
     histories: { Boris: [said('Where is the cake?')], Clara: [said('Hello')] },
     width: 1000,
   });
-  const boris = await open('Boris', { account: true });
+  const own: ChatMessage = { ...said('Where is the key?'), from: 'me' };
+  const boris = await open('Boris', { account: true, contacts: ['Anna'], histories: { Anna: [own] } });
   const clara = await open('Clara', { account: true });
   await openChat(boris, 'Anna');
   await openChat(clara, 'Anna');
@@ -52,7 +53,8 @@ browserTest('what was typed and quoted for one person never lands with another',
   await anna.keyboard.type('How are you?');
   await anna.getByRole('button', { name: 'Отправить' }).click();
 
-  await message(boris, 'tell nobody').getByText('Where is the cake?').waitFor();
+  // A quote puts no other words into his mouth than those he has written.
+  await message(boris, 'tell nobody').getByText('Where is the key?').waitFor();
   await message(clara, 'Hello Clara').waitFor();
   await message(clara, 'How are you?').waitFor();
   expect(await message(clara, 'cake').count()).toBe(0);

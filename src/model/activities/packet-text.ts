@@ -54,6 +54,13 @@ export function createPacketText<Packet>(kind: PacketKind<Packet>): {
   };
 }
 
+const PACKET = /\n\n\[RIVU:[A-Z0-9:_-]+\]/;
+
+/** What people read of a text: a packet behind it is written for the app. */
+export function readableText(text: string): string {
+  return text.split(PACKET, 1)[0]!;
+}
+
 /** Whether the text of this message may hold a packet at all. Only a challenge rides on attachments. */
 export function carriesPacket(message: AnyMessage, withAttachment = false): boolean {
   return !(

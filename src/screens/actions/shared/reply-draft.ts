@@ -1,31 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import { followWithin, raceAbort } from '@/basics/abort';
 import { createPosterThumbnail } from '@/chat/media/prepare/posters';
-import { attachmentLabel } from '@/core/formats/attachment';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
-import { type AnyMessage, REPLY_TEXT_LIMIT, type ReplyReference } from '@/model/messages/message-records';
+import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
+import { pictured, replyReference } from '@/screens/message/bubble/quoted-message';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
 /** Nobody waits longer for the little picture of what is answered. */
 const LONGEST_MS = 8000;
-
-/** How a reply names what it answers. */
-export function replyReference(message: AnyMessage, author: string): ReplyReference {
-  const { id, text, attachment } = message;
-  const quoted = text.trim() || (attachment ? attachmentLabel(attachment) : '…');
-  return {
-    id,
-    author,
-    text: quoted.slice(0, REPLY_TEXT_LIMIT),
-    ...pictured(message, attachment?.delivery?.preview),
-  };
-}
-
-function pictured({ attachment }: AnyMessage, thumbnail: string | undefined): Partial<ReplyReference> {
-  const mediaKind = attachment?.kind;
-  return thumbnail && (mediaKind === 'image' || mediaKind === 'video') ? { thumbnail, mediaKind } : {};
-}
 
 /** A message that is being answered: as it was chosen, and with the picture that was made for it since. */
 type Choice = { plain: ReplyReference; full?: ReplyReference };

@@ -5,6 +5,7 @@ import type { AnyMessage } from '@/model/messages/message-records';
 import { useInsets } from '@/platform/window-frame';
 import { MessageSelectionToolbar } from '@/screens/actions/shared/selection-toolbar';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
+import { QuotedMessageContext } from '@/screens/message/bubble/quoted-message';
 import { CanOpenTools, ToolMessageContext } from '@/screens/message/bubble/tool-message';
 import { ScrollDay } from '@/screens/message/days/scroll-day';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
@@ -141,6 +142,9 @@ export function ChatFrame<Message extends AnyMessage>({
   const bottomOpacity = useGlassOpacity(isBottomHidden);
   const insets = useInsets();
   const viewport = useComposerViewport();
+  const withQuotes = (part: ReactNode) => (
+    <QuotedMessageContext.Provider value={view.quotedMessage}>{part}</QuotedMessageContext.Provider>
+  );
   return (
     <ToolMessageContext.Provider value={tools.messageOf}>
       <CanOpenTools.Provider value={tools.canOpen}>
@@ -155,7 +159,7 @@ export function ChatFrame<Message extends AnyMessage>({
             shared={wallpaper}
             canEdit={wallpaper === undefined || onWallpaper !== undefined}
             onChanged={onWallpaper}
-            backdrop={timeline}
+            backdrop={withQuotes(timeline)}
             topCoverHeight={frame.top}
             topCoverOpacity={headerOpacity}
             blocked={view.isCovered}
@@ -226,7 +230,7 @@ export function ChatFrame<Message extends AnyMessage>({
               </Animated.View>
             </View>
           </ChatWallpaperArea>
-          {children}
+          {withQuotes(children)}
           {tools.window}
           {composer.attaching && chat && (
             <ChatAttachmentSheet

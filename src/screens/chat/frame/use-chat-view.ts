@@ -1,4 +1,4 @@
-import { type RefObject, useMemo } from 'react';
+import { type RefObject, useCallback, useMemo } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/message-records';
@@ -113,9 +113,14 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     input.current?.blur();
     options.onBack();
   });
+  const quotedMessage = useCallback(
+    ({ id, author }: MessageRef) =>
+      messages.findLast(message => message.id === id && chat?.authorOf(message) === author),
+    [messages, chat],
+  );
   const openQuote = useSteadyHandler((quoted: MessageRef) => {
     options.onLeavePlace?.();
-    const found = messages.find(message => message.id === quoted.id && chat?.authorOf(message) === quoted.author);
+    const found = quotedMessage(quoted);
     if (!found || !tools.showHidden(found)) options.showQuoted(quoted);
   });
   const { open, answer, retry } = useRowHandlers<Message>(chat, actions);
@@ -123,6 +128,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
   return {
     chat,
     messages,
+    quotedMessage,
     actions,
     canWrite,
     nameOf,

@@ -1,9 +1,7 @@
+import { readableText } from '@/model/activities/packet-text';
 import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 
 export const CHAT_SEARCH_LIMIT = 160;
-
-/** What follows is written for the app: a packet of something that people do together. */
-const PACKET = /\n\n\[RIVU:[A-Z0-9:_-]+\]/;
 
 /** Few people type the dots of the letter yo. */
 export function normalizeChatSearch(text: string): string {
@@ -17,8 +15,7 @@ function searchedText(message: AnyMessage): string {
   let text = normalized.get(message);
   if (text === undefined) {
     const { attachment, sharedContact } = message;
-    const readable = message.text.split(PACKET, 1)[0];
-    const parts = [readable, attachment?.caption, attachment?.name, sharedContact?.name];
+    const parts = [readableText(message.text), attachment?.caption, attachment?.name, sharedContact?.name];
     text = normalizeChatSearch(parts.filter(Boolean).join(' '));
     normalized.set(message, text);
   }

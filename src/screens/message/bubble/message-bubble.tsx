@@ -2,7 +2,7 @@ import { memo, type ReactNode } from 'react';
 import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
 import { language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { AnyMessage } from '@/model/messages/message-records';
+import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -20,6 +20,7 @@ import { AuthorLine } from './author-line';
 import { type BubbleKind, bubbleKind } from './bubble-kind';
 import type { MessageBubbleProps } from './bubble-props';
 import { clockTime, MessageState, MetaLine } from './meta-line';
+import { useTrueQuote } from './quoted-message';
 import { GroupReactions, PersonalReactions } from './reactions';
 import { ReplyQuote, StoryReplyQuote } from './reply-quote';
 import { useToolMessage } from './tool-message';
@@ -70,7 +71,7 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
         />
       )}
       {message.forwarded && <ForwardedMark isOnPicture={kind.singleVisualMedia} />}
-      <Quote {...props} isOnPicture={kind.singleVisualMedia} />
+      {message.replyTo && <Quote {...props} reply={message.replyTo} isOnPicture={kind.singleVisualMedia} />}
       {message.attachment ? (
         <AttachmentFrame
           {...props}
@@ -115,29 +116,20 @@ function ForwardedMark({ isOnPicture }: { isOnPicture: boolean }) {
 }
 
 function Quote({
-  message: { replyTo },
+  reply,
   peerKey,
   peerName,
   resolveAuthorName,
   authorColor,
   onQuotePress,
   isOnPicture,
-}: MessageBubbleProps & { isOnPicture: boolean }) {
+}: MessageBubbleProps & { reply: ReplyReference; isOnPicture: boolean }) {
   useLanguage();
-  if (!replyTo) return null;
-  const { author, story, text } = replyTo;
+  const quote = useTrueQuote(reply);
+  const { author, story } = reply;
   const name = resolveAuthorName?.(author) ?? (author === peerKey ? peerName || t('Контакт') : t('Вы'));
-  if (story) return <StoryReplyQuote reply={replyTo} name={name} />;
-  return (
-    <ReplyQuote
-      reply={replyTo}
-      name={name}
-      text={text}
-      color={authorColor}
-      isOnPicture={isOnPicture}
-      onPress={onQuotePress}
-    />
-  );
+  if (story) return <StoryReplyQuote reply={reply} name={name} />;
+  return <ReplyQuote reply={quote} name={name} color={authorColor} isOnPicture={isOnPicture} onPress={onQuotePress} />;
 }
 
 type BodyProps = MessageBubbleProps & {

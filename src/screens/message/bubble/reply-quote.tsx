@@ -28,7 +28,6 @@ export function ReplyThumbnail({ reply: { thumbnail, mediaKind } }: { reply: Rep
 type ReplyQuoteProps = {
   reply: ReplyReference;
   name: string;
-  text: string;
   /** Of the bar; that of the author in a group. */
   color: string | undefined;
   isOnPicture: boolean;
@@ -36,7 +35,7 @@ type ReplyQuoteProps = {
 };
 
 /** What a message answers; a press leads there. */
-export function ReplyQuote({ reply, name, text, color = colors.blue, isOnPicture, onPress }: ReplyQuoteProps) {
+export function ReplyQuote({ reply, name, color = colors.blue, isOnPicture, onPress }: ReplyQuoteProps) {
   useLanguage();
   const message = useContext(MessageMediaActionContext);
   return (
@@ -61,7 +60,7 @@ export function ReplyQuote({ reply, name, text, color = colors.blue, isOnPicture
           {name}
         </SectionText>
         <SectionText numberOfLines={3} style={[styles.text, { color: isOnPicture ? '#ffffff' : colors.text }]}>
-          {text}
+          {reply.text}
         </SectionText>
       </View>
     </Pressable>
