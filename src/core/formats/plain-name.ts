@@ -11,6 +11,11 @@ export function plainName(name: string): string {
   return VISIBLE.test(plain) ? plain : '';
 }
 
+/** A name or title that others have chosen: in one line, and without hidden marks. The empty text when nobody could see it. */
+export function shownName(name: string): string {
+  return plainName(name.replace(/[\0-\x1f\x7f]+/g, ' '));
+}
+
 /** Whether the name under which somebody is invited, or joins, is one that can be shown. */
 export function isPersonName(value: unknown): value is string {
   return isTextWithin(value, 1, 40) && plainName(value) !== '' && !/[\0-\x1f\x7f]/.test(value);

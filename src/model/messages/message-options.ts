@@ -8,6 +8,7 @@ import {
   type UnknownRecord,
 } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
+import { shownName } from '@/core/formats/plain-name';
 import { parseProgressiveAttachment } from '@/core/formats/progressive-preview';
 import { parseProfileCover, parseStatusStory } from '@/core/formats/special-content';
 import { parseSharedLocation } from './live-location';
@@ -124,7 +125,7 @@ function parseSharedContact(value: unknown): { name: string; publicKey: string }
   ) {
     throw new Error('Неверная карточка контакта.');
   }
-  return { name: value.name, publicKey: value.publicKey };
+  return { name: shownName(value.name) || value.publicKey.slice(0, 12), publicKey: value.publicKey };
 }
 
 function parseReply(value: unknown, members: readonly string[] | undefined): ReplyReference {

@@ -1,6 +1,7 @@
 import { isIntegerWithin, isRecord, isTextWithin } from '@/basics/record-checks';
 import { type Attachment, attachmentLabel, parseAttachment } from '@/core/formats/attachment';
 import { partCount } from '@/core/formats/attachment-limits';
+import { shownName } from '@/core/formats/plain-name';
 import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { findGroupMessage, isSentAgain } from '@/model/messages/groups/group-merge';
 import { deleteGroupMessage, groupMessageOptions, parseGroupMessages } from '@/model/messages/groups/group-messages';
@@ -81,7 +82,7 @@ function openContent(
     text: '',
     remote,
   };
-  if (isTextWithin(senderName, 1, 80)) message.authorName = senderName;
+  if (isTextWithin(senderName, 1, 80)) message.authorName = shownName(senderName);
   if (isIntegerWithin(senderColorIndex, 0)) message.authorColorIndex = senderColorIndex;
   if (Array.isArray(data.recipients) && data.recipients.every(groupKey)) message.recipients = data.recipients;
 

@@ -1,6 +1,7 @@
 import { isIntegerWithin, isTextWithin } from '@/basics/record-checks';
 import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
 import { attachmentLabel, parseAttachment, parseFilePart } from '@/core/formats/attachment';
+import { shownName } from '@/core/formats/plain-name';
 import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupMessageOptions, parseGroupMessages } from '@/model/messages/groups/group-messages';
@@ -122,7 +123,7 @@ function readContent(
   { from: author, time, type, data }: PeerPacket,
 ): { message: GroupMessage; recording?: VoiceMessage } {
   const member = summary.members.find(({ publicKey }) => publicKey === author);
-  const name = isTextWithin(senderName, 1, 80) ? senderName : author.slice(0, 12);
+  const name = (isTextWithin(senderName, 1, 80) && shownName(senderName)) || author.slice(0, 12);
   const colour = isIntegerWithin(senderColorIndex, 0) ? senderColorIndex : 0;
   const message: GroupMessage = {
     ...groupMessageOptions(data),

@@ -1,6 +1,7 @@
 import { isHex, isIdentifier, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { attachmentLabel, parseAttachment } from '@/core/formats/attachment';
+import { shownName } from '@/core/formats/plain-name';
 import { parseSecureMedia } from '@/core/formats/secure-media';
 import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
@@ -144,7 +145,7 @@ function recipientsOf({ sender, payload }: SecureReceivedMessage): string[] {
 
 function authorOf({ sender, payload }: SecureReceivedMessage): Pick<GroupMessage, 'authorName' | 'authorColorIndex'> {
   const { authorName = sender.slice(0, 12), authorColorIndex = 0 } = payload.data;
-  return { authorName: authorName as string, authorColorIndex: authorColorIndex as number };
+  return { authorName: shownName(authorName as string), authorColorIndex: authorColorIndex as number };
 }
 
 async function store(

@@ -28,6 +28,11 @@ test.each([
   expect(() => parseInvitations({ items: Array(101).fill(invitation(1)) })).toThrow('Неверное приглашение.');
 });
 
+test('an invitation reads as it is written', () => {
+  const [item] = parseInvitations({ items: [invitation(1, { title: '\u202eylimaF', peerName: '\u202eareV' })] });
+  expect(item).toMatchObject({ title: 'ylimaF', peerName: 'areV' });
+});
+
 const LIST = '/api/groups/invitations';
 const DECISION = `${LIST}/decision`;
 const talk = groupOf([newPerson('Anna')], {

@@ -1,5 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import { isHex, isIntegerWithin, isOneOf, isRecord, isTextWithin } from '@/basics/record-checks';
+import { shownName } from '@/core/formats/plain-name';
 import type { GroupHub } from '../hub/group-hub';
 
 /** Somebody is asked into a group. Who has asked gets to know the answer. */
@@ -35,7 +36,7 @@ export function parseInvitations(reply: unknown): readonly GroupInvitation[] {
   if (!Array.isArray(items) || items.length > MOST_ITEMS || !items.every(isInvitation)) {
     throw new Error('Неверное приглашение.');
   }
-  return items;
+  return items.map(item => ({ ...item, title: shownName(item.title) || '…', peerName: shownName(item.peerName) }));
 }
 
 function isInvitation(value: unknown): value is GroupInvitation {

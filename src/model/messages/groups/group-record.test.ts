@@ -36,6 +36,19 @@ test('a group comes back as it was, with what this device adds', () => {
   expect(parseGroup(structuredClone(huge), huge as Group).members).toEqual(huge.members);
 });
 
+test('the names that others choose stand in one line, and read as they are written', () => {
+  const name = '\u202eareV\n';
+  const pendingMembers = [{ publicKey: key(2), name, invitedAt: 1 }];
+  const membershipNotices = [{ ...notice, name }];
+  const named = { ...group, title: name, members: [{ ...member, name }], pendingMembers, membershipNotices };
+  const shown = [{ name: 'areV' }];
+  expect(parseGroup(named)).toMatchObject({
+    ...{ title: 'areV', members: shown, pendingMembers: shown, membershipNotices: shown },
+  });
+  // Without a title no later start could read it.
+  expect(parseGroup(parseGroup({ ...group, title: '\u202e' })).title).toBe('…');
+});
+
 test.each<[string, object]>([
   ['Неверные данные общего чата.', { title: ' ' }],
   ['Неверные данные общего чата.', { description: undefined }],

@@ -10,6 +10,7 @@ import {
   LATEST_TIME,
   type UnknownRecord,
 } from '@/basics/record-checks';
+import { shownName } from '@/core/formats/plain-name';
 import { isModestPicture } from '@/core/formats/profile-fields';
 import { type ProfileCover, parseProfileCover } from '@/core/formats/special-content';
 
@@ -108,7 +109,11 @@ export function parseGroup(value: unknown, known?: Group): Group {
   const keys = new Set<unknown>();
   const colors = new Set<unknown>();
   const knownPhotos = new Map(known?.members.map(member => [member.publicKey, member.photo]));
-  const group = { ...value, members: members.map(one => parseMember(one, keys, colors, knownPhotos)) } as Group;
+  const group = {
+    ...value,
+    title: shownName(value.title) || '…',
+    members: members.map(one => parseMember(one, keys, colors, knownPhotos)),
+  } as Group;
   if (groupPhoto !== undefined) group.photo = groupPhoto;
   const isActive = value.state === 'active';
   if (pendingMembers !== undefined) {
@@ -131,6 +136,7 @@ export function parseGroup(value: unknown, known?: Group): Group {
     ) {
       throw damaged();
     }
+    group.membershipNotices = membershipNotices.map(notice => ({ ...notice, name: shownName(notice.name) }));
   }
   if (value.secureLifecycle) group.secureLifecycle = parseGroupSecureLifecycle(value.secureLifecycle);
   return group;
@@ -151,7 +157,7 @@ export function parseGroupSecureLifecycle(value: unknown): GroupSecureLifecycle 
 
 const WRONG_MEMBERS = 'Неверные участники общего чата.';
 
-function isSummary(value: UnknownRecord): value is UnknownRecord & { members: unknown[] } {
+function isSummary(value: UnknownRecord): value is UnknownRecord & { title: string; members: unknown[] } {
   return (
     groupId(value.id) &&
     isTextWithin(value.title, 1, NAME_LIMIT) &&
@@ -218,7 +224,7 @@ function parseMember(
   const photo = parsePhoto(value.photo, known, /^data:image\/(jpeg|png|webp);base64,/, 'Неверное фото участника.');
   keys.add(value.publicKey);
   colors.add(value.colorIndex);
-  const member = { ...value } as GroupMember;
+  const member = { ...value, name: shownName(value.name) } as GroupMember;
   if (photo !== undefined) member.photo = photo;
   // The clock of one member must not make the whole list unreadable: covers may lie in the future here.
   if (value.cover !== undefined) member.cover = parseProfileCover(value.cover, Number.POSITIVE_INFINITY);
@@ -236,7 +242,7 @@ function parsePendingMember(value: unknown, keys: Set<unknown>): PendingGroupMem
     throw new Error(WRONG_MEMBERS);
   }
   keys.add(value.publicKey);
-  return { publicKey: value.publicKey, name: value.name, invitedAt: value.invitedAt };
+  return { publicKey: value.publicKey, name: shownName(value.name), invitedAt: value.invitedAt };
 }
 
 function isNotice(value: unknown): value is MembershipNotice {
