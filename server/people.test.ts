@@ -10,10 +10,10 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-function signInFrom(localAddress: string, body: object): Promise<number | undefined> {
+function postFrom(localAddress: string, path: string, body: object): Promise<number | undefined> {
   const headers = { 'Content-Type': 'application/json' };
   return new Promise((resolve, reject) => {
-    request(`${server.url}/api/accounts/sign-in`, { method: 'POST', localAddress, headers }, response => {
+    request(`${server.url}/api/accounts/${path}`, { method: 'POST', localAddress, headers }, response => {
       response.resume();
       resolve(response.statusCode);
     })
@@ -124,7 +124,22 @@ describe('an account', () => {
     }
     expect((await device.post('/api/accounts/sign-in', right)).status).toBe(429);
     // The owner is somewhere else.
-    expect(await signInFrom('127.0.0.2', right)).toBe(200);
+    expect(await postFrom('127.0.0.2', 'sign-in', right)).toBe(200);
+  });
+
+  it('is recovered by its owner, however many letters others ask for', async () => {
+    const [nina, stranger] = [await registeredPerson('nina', server), new TestPerson('stranger', server)];
+    const ask = async () => (await stranger.post('/api/accounts/recovery-request', { email: nina.email })).status;
+    const answers = [];
+    while (answers.at(-1) !== 429) answers.push(await ask());
+    expect(await postFrom('127.0.0.2', 'recovery-request', { email: nina.email })).toBe(200);
+  });
+
+  it('is not found by somebody who asks for one name after another', async () => {
+    const stranger = new TestPerson('stranger', server);
+    const ask = (login: string) => postFrom('127.0.0.3', 'availability', { login });
+    for (let asked = 0; asked < 1000; asked++) expect(await ask(`nobody${asked}`)).toBe(200);
+    expect(await ask(stranger.login)).toBe(429);
   });
 
   it('keeps the newest copy, and takes a repeated upload for done', async () => {

@@ -9,6 +9,13 @@ const CODE_MS = 10 * MINUTE_MS;
 /** A confirmed address lasts while the rest of the form is filled in. */
 const TOKEN_MS = 60 * MINUTE_MS;
 const MOST_WRONG_CODES = 5;
+const HOUR_MS = 60 * MINUTE_MS;
+/** Within an hour, all from one network: nobody uses up from elsewhere what the owner of an address needs. */
+const MOST_TO_ONE = 10;
+const MOST_LETTERS = 300;
+const MOST_QUESTIONS = 1000;
+/** From everywhere: each letter brings another code that can be guessed. */
+const MOST_TO_ONE_IN_ALL = 40;
 const RESEND_SECONDS = 60;
 const POLL_SECONDS = 3;
 /** A number that no operator gives to anybody. */
@@ -53,20 +60,24 @@ export const confirmations: Area = {
         callVerification: { enabled: server.confirmation.isAvailable, countries: ['RU', 'KZ'] },
       })),
 
-      'POST /api/accounts/availability': forAnyone(({ body }) => ({
-        ...(body.login !== undefined && { loginAvailable: isFree(server, 'login', readLogin(body.login)) }),
-        ...(body.email !== undefined && { emailAvailable: isFree(server, 'email', readEmail(body.email)) }),
-      })),
+      'POST /api/accounts/availability': forAnyone(({ body, network }) => {
+        countQuestion(server, network);
+        return {
+          ...(body.login !== undefined && { loginAvailable: isFree(server, 'login', readLogin(body.login)) }),
+          ...(body.email !== undefined && { emailAvailable: isFree(server, 'email', readEmail(body.email)) }),
+        };
+      }),
 
-      'POST /api/accounts/phone-request': forAnyone(({ body }) => {
+      'POST /api/accounts/phone-request': forAnyone(({ body, network }) => {
         const login = readLogin(body.login);
         const email = readOptionalEmail(body.email);
         const phone = readPhone(body.phone);
         const key = readKey(body.publicKey);
+        countQuestion(server, network);
         requireFree(server, login, email);
         requireConfirmation(server);
         if (!phone.startsWith('+7')) throw new Refusal(400, 'Проверка звонком для этого номера пока недоступна.');
-        server.tries.spend(`call ${phone}`, 10, 60 * MINUTE_MS);
+        server.tries.spend(`call ${phone} from ${network}`, MOST_TO_ONE, HOUR_MS);
         const id = addConfirmation(server, { kind: 'phone', login, key, email, phone });
         return { id, expiresIn: CODE_MS / 1000, numbers: [CHECK_NUMBER] };
       }),
@@ -88,12 +99,13 @@ export const confirmations: Area = {
         };
       }),
 
-      'POST /api/accounts/email-request': forAnyone(({ body }) => {
+      'POST /api/accounts/email-request': forAnyone(({ body, network }) => {
         const login = readLogin(body.login);
         const email = readEmail(body.email);
         const key = readKey(body.publicKey);
+        countQuestion(server, network);
         requireFree(server, login, email);
-        requireLetter(server, email);
+        requireLetter(server, email, network);
         const id = addConfirmation(server, { kind: 'email', login, key, email, phone: null });
         sendCode(server, email, id);
         return { id, retryAfter: RESEND_SECONDS };
@@ -119,6 +131,11 @@ export function requireFree(server: Server, login: string, email: string | null)
   }
 }
 
+/** Nobody finds out in bulk who has an account. */
+function countQuestion({ tries }: Server, network: string): void {
+  tries.spend(`questions from ${network}`, MOST_QUESTIONS, HOUR_MS);
+}
+
 function requireConfirmation(server: Server): void {
   if (!server.confirmation.isAvailable) throw new Refusal(503, 'Сервер пока не отправляет коды подтверждения.');
 }
@@ -135,9 +152,11 @@ export function addConfirmation(
 }
 
 /** Refuses a letter that can't be sent, or one too many. */
-export function requireLetter(server: Server, email: string): void {
+export function requireLetter(server: Server, email: string, network: string): void {
   requireConfirmation(server);
-  server.tries.spend(`letter ${email}`, 10, 60 * MINUTE_MS);
+  server.tries.spend(`letter to ${email} from ${network}`, MOST_TO_ONE, HOUR_MS);
+  server.tries.spend(`letters from ${network}`, MOST_LETTERS, HOUR_MS);
+  server.tries.spend(`letter to ${email}`, MOST_TO_ONE_IN_ALL, HOUR_MS);
 }
 
 export function sendCode(server: Server, email: string, id: string): void {

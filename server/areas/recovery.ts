@@ -39,10 +39,10 @@ export const recovery: Area = {
           return OK;
         }),
 
-        'POST /api/accounts/recovery-request': forAnyone(({ body }) => {
+        'POST /api/accounts/recovery-request': forAnyone(({ body, network }) => {
           const email = readEmail(body.email);
           // Refused alike for an address that nobody has registered.
-          requireLetter(server, email);
+          requireLetter(server, email, network);
           const held = sql<{ key: string; login: string }>('SELECT key, login FROM logins WHERE email = ?').get(email);
           const id = held ? addConfirmation(server, { kind: 'recovery', ...held, email, phone: null }) : randomHex(32);
           if (held) sendCode(server, email, id);

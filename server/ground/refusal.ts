@@ -15,3 +15,4 @@ export class Refusal extends Error {
 }
 
 export const INVALID_REQUEST = 'Неверный запрос.';
+export const TOO_MANY = 'Слишком много попыток. Попробуйте позже.';

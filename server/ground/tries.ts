@@ -1,9 +1,9 @@
-import { Refusal } from './refusal';
+import { Refusal, TOO_MANY } from './refusal';
 
 /** Counts what may be guessed or flooded, in memory: a few tries for each thing within a time. */
 export interface Tries {
   /** Counts one try, and refuses it when too many came before. */
-  spend(what: string, most: number, withinMs: number): void;
+  spend(what: string, most: number, withinMs: number, refusal?: string): void;
   forget(what: string): void;
   sweep(): void;
 }
@@ -11,10 +11,10 @@ export interface Tries {
 export function createTries(now: () => number): Tries {
   const counted = new Map<string, { count: number; until: number }>();
   return {
-    spend(what, most, withinMs) {
+    spend(what, most, withinMs, refusal = TOO_MANY) {
       const held = counted.get(what);
       const entry = held && held.until > now() ? held : { count: 0, until: now() + withinMs };
-      if (entry.count >= most) throw new Refusal(429, 'Слишком много попыток. Попробуйте позже.');
+      if (entry.count >= most) throw new Refusal(429, refusal);
       entry.count++;
       counted.set(what, entry);
     },
