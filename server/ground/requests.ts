@@ -12,6 +12,8 @@ import { LongReply, Reply, type Request, type Route, requireCaller } from './ser
 const LONGEST_JSON = 8 * 2 ** 20;
 /** Who is still at the door sends a sealed profile at most. */
 const LONGEST_JSON_OF_STRANGERS = 2 ** 18;
+/** An answer of which nothing is read for so long is given up. */
+const LONGEST_UNREAD_MS = 60_000;
 /** How much more of a refused body is awaited. */
 const LONGEST_REST = 2 * LONGEST_JSON;
 
@@ -40,7 +42,7 @@ export async function answerApi(api: ApiContext, request: IncomingMessage, respo
     if (!isAllowedOrigin(origin, host)) throw new Refusal(403, 'Доступ с этой страницы запрещён.');
     if (origin !== undefined) response.setHeader('Access-Control-Allow-Origin', origin);
     if (request.method === 'OPTIONS') return void response.writeHead(204, PREFLIGHT).end();
-    send(response, await carryOut(api, request, url));
+    send(response, await carryOut(api, request, response, url));
   } catch (error) {
     if (!request.complete) await passRest(request);
     if (request.destroyed && !request.complete) return;
@@ -52,7 +54,12 @@ export async function answerApi(api: ApiContext, request: IncomingMessage, respo
   }
 }
 
-async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): Promise<Reply | LongReply> {
+async function carryOut(
+  api: ApiContext,
+  incoming: IncomingMessage,
+  response: ServerResponse,
+  url: URL,
+): Promise<Reply | LongReply> {
   const { headers } = incoming;
   const namedServer = headers['x-rivu-server-id'];
   if (namedServer !== undefined && namedServer !== api.serverId) throw new Refusal(409, 'SERVER_ID_MISMATCH');
@@ -63,6 +70,7 @@ async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): P
   const findCaller = () => (bearer === undefined ? undefined : api.personByToken(bearer));
   const network = networkOf(incoming.socket.remoteAddress);
   const holder = route.needsToken ? requireCaller(findCaller()).key : network;
+  api.bodies.take(holder, 0);
   const content = incoming.method === 'POST' ? await readContent(incoming, route, api.bodies, holder) : { body: {} };
   const request: Request = {
     query: url.searchParams,
@@ -81,7 +89,10 @@ async function carryOut(api: ApiContext, incoming: IncomingMessage, url: URL): P
       throw error;
     }
   })();
-  return answer instanceof Reply || answer instanceof LongReply ? answer : new Reply(200, answer as object);
+  if (answer instanceof LongReply) return answer;
+  const reply = answer instanceof Reply ? answer : new Reply(200, answer as object);
+  if (!response.destroyed) response.once('close', api.bodies.keep(holder, reply.body.length));
+  return reply;
 }
 
 async function readContent(
@@ -158,6 +169,7 @@ function refusalReply(error: unknown): Reply {
 function send(response: ServerResponse, reply: Reply | LongReply): void {
   const { status, type } = reply;
   const length = reply instanceof Reply ? reply.body.length : reply.length;
+  response.setTimeout(LONGEST_UNREAD_MS);
   response.writeHead(status, { 'Content-Type': type, 'Content-Length': length, 'Cache-Control': 'no-store' });
   if (reply instanceof Reply) return void response.end(reply.body);
   pipeline(Readable.from(reply.chunks), response, () => {});
