@@ -12,7 +12,7 @@ import {
   sendToGroup,
   textsIn,
 } from './testing/test-group';
-import { connect, randomHex, registeredPerson, type TestPerson } from './testing/test-person';
+import { type Answer, connect, randomHex, registeredPerson, type TestPerson } from './testing/test-person';
 
 let server: RunningServer;
 let anna: TestPerson;
@@ -296,6 +296,31 @@ it('a group about one card has exactly the people who were chosen for it', async
   expect(group).toMatchObject({ purpose: { tool: 'point', creator: anna.key }, pendingMembers: [], state: 'active' });
   expect(keysIn(await groupOf(vera, groupId))).toEqual([anna.key, boris.key, vera.key]);
   expect((await vera.get('/api/groups?directory=')).body.groups).toEqual([]);
+});
+
+it('what one person makes fills neither the screen nor the lists of others', async () => {
+  const newGroup = (title = 'More') => ({ ...newRequest(), groupId: randomHex(32), title, description: '' });
+  const takenOf = async (post: () => Promise<Answer>) => {
+    let taken = 0;
+    while (taken < 100 && (await post()).status === 200) taken++;
+    return taken;
+  };
+  const card = () => ({ tool: 'point', cardId: randomHex(32), members: [boris.key] });
+  let revision = 0;
+  for (const taken of [
+    await takenOf(() => anna.post('/api/groups/create', { ...newGroup(), members: [boris.key] })),
+    await takenOf(() => anna.post('/api/groups/together/create', { ...newGroup(), ...card() })),
+    await takenOf(() => anna.post('/api/groups/profile', { name: 'Anna', revision: ++revision })),
+  ]) {
+    expect(taken).toBeGreaterThanOrEqual(10);
+    expect(taken).toBeLessThan(100);
+  }
+
+  await connect(vera, boris);
+  await vera.post('/api/groups/profile', { name: '\u202eareV', revision: 1 });
+  await vera.post('/api/groups/create', { ...newGroup('\u202eylimaF\nyours'), members: [boris.key] });
+  const { items } = (await boris.get('/api/groups/invitations')).body;
+  expect(items.at(-1)).toMatchObject({ title: 'ylimaF yours', peerName: 'areV' });
 });
 
 it('members see each other and the pictures of the group, and nobody else does', async () => {

@@ -1,5 +1,5 @@
 import { areDistinct, isOneOf } from '@/basics/record-checks';
-import { invalid, readId, readJpeg, readKey, readList, readQueryInteger, readText } from '../ground/fields';
+import { invalid, readId, readJpeg, readKey, readList, readName, readQueryInteger, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, type Request, type Server } from '../ground/server';
 import { answeredRequestTables, carryOutOnce } from '../records/answered-requests';
@@ -27,6 +27,11 @@ import { hasBlocked, isPaired, isReachable } from '../records/pairs';
 import { connectDirectly } from './contact-codes';
 
 const MOST_MEMBERS = 1000;
+/** Of one person on a day: in the lists of others they stand whether those want them or not. */
+const MOST_NEW_GROUPS = 50;
+/** Of one person within an hour: with each of them all members read their lists again. */
+const MOST_CHANGES = 200;
+const LONGEST_TITLE = 80;
 const LONGEST_PHOTO = 89_999;
 const LONGEST_PICTURE = 400_000;
 
@@ -45,6 +50,7 @@ export const groups: Area = {
           const admin = requireMember(server, groupId, key);
           if (!admin.isAdmin) throw new Refusal(403, 'Менять общий чат могут только его администраторы.');
           requireSeen(server, groupId, body.revision, 'settled');
+          server.tries.spend(`changes of groups by ${key}`, MOST_CHANGES, 60 * 60_000);
           change(admin, body);
         });
         return { group: groupFor(server, key, groupId) };
@@ -108,7 +114,7 @@ export const groups: Area = {
         'POST /api/groups/update': byAdmin(({ groupId }, body) => {
           const { title, description, photo, wallpaper, cover } = body;
           if (title !== undefined) {
-            sql('UPDATE group_chats SET title = ? WHERE id = ?').run(readTitle(title), groupId);
+            sql('UPDATE group_chats SET title = ? WHERE id = ?').run(readName(title, LONGEST_TITLE), groupId);
           }
           if (description !== undefined) {
             sql('UPDATE group_chats SET description = ? WHERE id = ?').run(readText(description, 0, 500), groupId);
@@ -207,10 +213,16 @@ export const groups: Area = {
 
 function createGroup(server: Server, creator: string, id: string, body: Request['body'], purpose?: string): void {
   if (findGroup(server, id)) throw changedGroup();
+  server.tries.spend(
+    `groups of ${creator}`,
+    MOST_NEW_GROUPS,
+    86_400_000,
+    'Сегодня вы создали много общих чатов. Новый можно будет создать завтра.',
+  );
   const now = server.now();
   server
     .sql('INSERT INTO group_chats VALUES (?, ?, ?, ?, NULL, ?, ?, 1, 1, 1)')
-    .run(id, readTitle(body.title), readText(body.description, 0, 500), purpose ?? null, now, now);
+    .run(id, readName(body.title, LONGEST_TITLE), readText(body.description, 0, 500), purpose ?? null, now, now);
   addMember(server, id, creator, true);
   server.events.changed([creator], 'groups');
 }
@@ -227,10 +239,4 @@ function requireOther(server: Server, groupId: string, key: unknown): Member {
   const member = findMember(server, groupId, readKey(key));
   if (!member) throw changedGroup();
   return member;
-}
-
-function readTitle(value: unknown): string {
-  const title = readText(value, 1, 80);
-  if (title.trim() === '') throw invalid();
-  return title;
 }

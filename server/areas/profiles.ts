@@ -1,12 +1,14 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { MOST_PREVIOUS_NAMES } from '@/core/formats/account-settings';
 import { isProfileName, isPublishedPhoto } from '@/core/formats/profile-fields';
-import { invalid, readId, readInteger, readJpeg, readKey, readList, readRecord, readText } from '../ground/fields';
+import { invalid, readId, readInteger, readJpeg, readKey, readList, readName, readRecord } from '../ground/fields';
 import { type Area, forPeople, OK, type Server } from '../ground/server';
 import { refreshMember } from '../records/groups';
 import { findPair, isReachable } from '../records/pairs';
 
 const LONGEST_COVER = 400_000;
+/** Of one person within an hour: all who are in a group with them read their lists of groups again. */
+const MOST_CHANGES = 20;
 
 interface ProfileRow {
   readonly name: string;
@@ -39,26 +41,27 @@ export const profiles: Area = {
     return {
       routes: {
         'POST /api/groups/profile': forPeople(({ body }, caller) => {
-          const name = readText(body.name, 1, 80).trim();
+          const name = readName(body.name, 80);
           // Devices refuse a time ahead of their own, so a clock that runs fast must not set the revision.
           const revision = Math.min(readInteger(body.revision, 0), server.now());
           const photo = body.photo === undefined ? undefined : readPhoto(body.photo);
           const hasCover = isRecord(body.cover) && keepCover(server, caller.key, body.cover);
           const held = find(caller.key);
-          if (held && held.revision >= revision) {
-            if (hasCover) refreshMember(server, caller.key);
-            return OK;
+          const isNewer = !held || held.revision < revision;
+          if (!isNewer && !hasCover) return OK;
+          server.tries.spend(`profiles of ${caller.key}`, MOST_CHANGES, 60 * 60_000);
+          if (isNewer) {
+            const previous = held ? [held.name, ...(JSON.parse(held.previous_names) as string[])] : [];
+            const names = [...new Set(previous)].filter(known => known !== name).slice(0, MOST_PREVIOUS_NAMES);
+            // A device that holds no photo says nothing about it.
+            sql('INSERT OR REPLACE INTO profiles VALUES (?, ?, ?, ?, ?)').run(
+              caller.key,
+              name,
+              revision,
+              JSON.stringify(names),
+              photo ?? held?.photo ?? null,
+            );
           }
-          const previous = held ? [held.name, ...(JSON.parse(held.previous_names) as string[])] : [];
-          const names = [...new Set(previous)].filter(known => known !== name).slice(0, MOST_PREVIOUS_NAMES);
-          // A device that holds no photo says nothing about it.
-          sql('INSERT OR REPLACE INTO profiles VALUES (?, ?, ?, ?, ?)').run(
-            caller.key,
-            name,
-            revision,
-            JSON.stringify(names),
-            photo ?? held?.photo ?? null,
-          );
           refreshMember(server, caller.key);
           return OK;
         }),

@@ -7,7 +7,7 @@ import {
   isTextWithin,
   type UnknownRecord,
 } from '@/basics/record-checks';
-import { plainName } from '@/core/formats/plain-name';
+import { plainName, shownName } from '@/core/formats/plain-name';
 import { INVALID_REQUEST, Refusal } from './refusal';
 
 /* Each reader gives the checked value of one member of a request, or refuses the request. */
@@ -49,6 +49,12 @@ export function readList<Item>(
 
 export function readRecord(value: unknown): UnknownRecord {
   return checked(isRecord(value), value);
+}
+
+/** A name or title, as others get to see it. */
+export function readName(value: unknown, longest: number): string {
+  const name = shownName(readText(value, 1, longest));
+  return checked(name !== '', name);
 }
 
 /** The data URL of a JPEG. One that a device refuses would cost it the whole record around it. */

@@ -1,3 +1,4 @@
+import { Refusal } from '../ground/refusal';
 import { randomHex } from '../ground/secret';
 import type { Server } from '../ground/server';
 import { countChange } from './groups';
@@ -10,8 +11,21 @@ export interface Invitation {
   readonly state: 'pending' | 'accepted' | 'declined' | 'canceled';
 }
 
+/** From one person to another: each of them is a window that only an answer closes. */
+const MOST_PENDING = 20;
+const MOST_ON_A_DAY = 50;
+
 /** Asks a person into a group. Whom somebody has asked already isn't asked again. */
 export function invite(server: Server, groupId: string, inviter: string, invitee: string): void {
+  const { pending } = server
+    .sql<{ pending: number }>(
+      `SELECT count(*) AS pending FROM group_invitations WHERE inviter = ? AND invitee = ? AND state = 'pending'`,
+    )
+    .get(inviter, invitee)!;
+  if (pending >= MOST_PENDING) {
+    throw new Refusal(409, 'Кто-то из приглашённых ещё не ответил на ваши прежние приглашения. Дождитесь ответа.');
+  }
+  server.tries.spend(`groups for ${invitee} by ${inviter}`, MOST_ON_A_DAY, 86_400_000);
   server
     .sql('INSERT OR IGNORE INTO group_invitations (id, group_id, inviter, invitee, created_at) VALUES (?, ?, ?, ?, ?)')
     .run(randomHex(32), groupId, inviter, invitee, server.now());
