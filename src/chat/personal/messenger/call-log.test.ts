@@ -35,6 +35,14 @@ test('a call has one entry, a declined one stays declined, and the oldest of man
   expect(hub.logs.at(-1)).toMatchObject({ id: '1' });
 });
 
+test('the calls of one stay in the list, however often another one calls', async () => {
+  const hub = await startedHub();
+  hub.recordCallLog(call(0, { peer: 'b'.repeat(64) }));
+  for (let id = 1; id <= 120; id++) hub.recordCallLog(call(id));
+  expect(hub.logs).toHaveLength(100);
+  expect(idsOf(hub)).toMatch(/^120 119 .* 23 22 0$/);
+});
+
 test('deleted calls are gone for good, and come back in their place when that fails', async () => {
   const hub = await startedHub();
   for (const id of [1, 2, 3, 4]) hub.recordCallLog(call(id));

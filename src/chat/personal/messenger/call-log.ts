@@ -12,7 +12,7 @@ export const callLogOperations = {
   recordCallLog(this: Messenger, entry: CallLogEntry): void {
     const others = this.logs.filter(known => !isSameCall(known, entry));
     const known = this.logs.find(other => isSameCall(other, entry));
-    this.logs = [known ? merge(known, entry) : entry, ...others].slice(0, MOST_CALLS);
+    this.logs = withinRoom([known ? merge(known, entry) : entry, ...others]);
   },
 
   deleteCallLog(this: Messenger, entry: CallLogEntry): Promise<void> {
@@ -34,13 +34,23 @@ export const callLogOperations = {
     } catch (failure) {
       if (!this.closed && this.identity === identity) {
         const lost = deleted.filter(call => !this.logs.some(known => isSameCall(known, call)));
-        this.logs = [...this.logs, ...lost].sort((one, other) => other.time - one.time).slice(0, MOST_CALLS);
+        this.logs = withinRoom([...this.logs, ...lost].sort((one, other) => other.time - one.time));
         this.emit();
       }
       throw failure;
     }
   },
 };
+
+/** A full list lets go of the last line of whoever has the most: nobody calls so often that others are gone from it. */
+function withinRoom(logs: readonly CallLogEntry[]): readonly CallLogEntry[] {
+  if (logs.length <= MOST_CALLS) return logs;
+  const counts = new Map<string, number>();
+  for (const { peer } of logs) counts.set(peer, (counts.get(peer) ?? 0) + 1);
+  const most = Math.max(...counts.values());
+  const last = logs.findLastIndex(({ peer }) => counts.get(peer) === most);
+  return withinRoom(logs.filter((_, at) => at !== last));
+}
 
 /** What the list says of a call that ends now. */
 export function callLine({ contact }: Dialog, call: CallState): CallLogEntry {
