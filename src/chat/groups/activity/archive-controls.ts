@@ -4,6 +4,9 @@ import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/mes
 import { isReaction, newerReaction, type StoredReaction } from '@/model/messages/reactions';
 import type { GroupArchiveControl } from '../conversation/history-record';
 
+/** Of one member: all that wait are looked at with each change, and may be about messages that never were. */
+const MOST_WAITING = 100;
+
 /** What somebody says of a message that they have got. */
 export type Receipt = { from: string; time: number; isRead: boolean; previewIds?: unknown };
 
@@ -30,7 +33,8 @@ export function applyArchiveControls(
 }
 
 /**
- * The controls that may still have something to do: some of their messages aren't here yet. Who has read an own secure
+ * The controls that may still have something to do: some of their messages aren't here yet. With older pages of the history
+ * those come first whose controls are the oldest. Who has read an own secure
  * message, and when, stays known: no server could tell.
  */
 export function unfinishedControls(
@@ -38,10 +42,14 @@ export function unfinishedControls(
   messages: readonly GroupMessage[],
   ownKey: string,
 ): readonly GroupArchiveControl[] {
+  const waiting = new Map<string, number>();
   const left = controls.filter(control => {
-    const { secure, type, data } = control;
+    const { secure, type, from, data } = control;
     if (secure && type === 'receipt' && data.stage === 'read' && data.targetAuthor === ownKey) return true;
-    return targetsOf(control).some(target => !findGroupMessage(messages, target));
+    if (targetsOf(control).every(target => findGroupMessage(messages, target))) return false;
+    const place = waiting.get(from) ?? 0;
+    waiting.set(from, place + 1);
+    return place < MOST_WAITING;
   });
   return left.length === controls.length ? controls : left;
 }

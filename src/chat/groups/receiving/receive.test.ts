@@ -163,6 +163,21 @@ test('receipts and reactions wait for their messages', async () => {
   expect(chat.archiveControls).toEqual([]);
 });
 
+test('receipts for messages that never were are not kept without end', async () => {
+  const { chat, write, show } = await start();
+  const to = { targetAuthor: anna.publicKey, stage: 'read' };
+  const own = await write(anna, 'text', 1, { text: 'Who comes?' });
+  const items = [];
+  for (let id = 2; id < 200; id++) items.push(await write(boris, 'receipt', id, { ...to, ids: [idOf(id)] }));
+  items.push(await write(clara, 'receipt', 1, { ...to, ids: [idOf(1)] }));
+  for (const rows of [items.slice(0, 99), items.slice(99), [own]]) {
+    show({ items: rows });
+    await chat.syncHistory(true);
+  }
+  expect(chat.messages).toMatchObject([{ readBy: [clara.publicKey] }]);
+  expect(chat.archiveControls.length).toBeLessThan(items.length);
+});
+
 test('the history is read page by page, and not more often than it changes', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => {
