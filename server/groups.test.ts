@@ -183,6 +183,21 @@ it('a message arrives once at everybody, whatever is repeated', async () => {
   expect((await boris.post('/api/groups/history/send', await receipt())).body.delivered).toBe(true);
 });
 
+it('a group goes on when the server was set back to an older copy', async () => {
+  const groupId = await newGroup(anna, [boris]);
+  const known = await groupOf(anna, groupId);
+  const later = { ...known, revision: known.revision + 3 };
+  const send = async (group: typeof known) =>
+    (await anna.post('/api/groups/history/send', await sealForGroup(anna, groupId, 'hello', { group }))).status;
+  expect(await send(later)).toBe(409);
+  const now = await groupOf(anna, groupId);
+  // Only then does a device take it for news.
+  expect(now.revision).toBeGreaterThan(later.revision);
+  expect(await send(now)).toBe(200);
+  expect(await send({ ...now, revision: 2 ** 50 })).toBe(409);
+  expect(await groupOf(anna, groupId)).toEqual(now);
+});
+
 it('a group whose messages are not taken holds up no other', async () => {
   const damaged = await newGroup(anna, [boris]);
   const sound = await newGroup(anna, [boris]);

@@ -91,6 +91,10 @@ export const groupTables = `
   CREATE INDEX IF NOT EXISTS invitations_by_inviter ON group_invitations (inviter);
   CREATE INDEX IF NOT EXISTS invitations_by_invitee ON group_invitations (invitee);`;
 
+/** Revisions that a server may lose with its newest data, and how often within an hour devices may tell it of some. */
+const MOST_FORGOTTEN = 10_000;
+const MOST_REMINDERS = 20;
+
 const GROUP = `SELECT id, title, description, purpose, photo, created_at AS createdAt, updated_at AS updatedAt, revision, settled,
   audience FROM group_chats WHERE id = ?`;
 const MEMBER = `SELECT membership, group_id AS groupId, person, epoch, name, color, is_admin AS isAdmin, joined_at AS joinedAt
@@ -122,13 +126,21 @@ export function requireMember(server: Server, groupId: string, person: string, e
   return member;
 }
 
-export const changedGroup = () => new Refusal(409, 'Состав или настройки чата изменились. Обновите чат.');
+export const changedGroup = (options = {}) =>
+  new Refusal(409, 'Состав или настройки чата изменились. Обновите чат.', options);
 
 /** Refuses what was made for an earlier state of a group, by its members (`audience`) or all that was decided (`settled`). */
 export function requireSeen(server: Server, groupId: string, revision: unknown, since: 'audience' | 'settled'): void {
   const group = findGroup(server, groupId)!;
   const seen = readInteger(revision, 1);
-  if (seen < group[since] || seen > group.revision) throw changedGroup();
+  if (seen < group[since]) throw changedGroup();
+  if (seen <= group.revision) return;
+  // The server was set back to an older copy. Devices take what it knows once that counts as newer than what they have.
+  if (seen > group.revision + MOST_FORGOTTEN) throw changedGroup();
+  server.tries.spend(`forgotten changes of ${groupId}`, MOST_REMINDERS, 60 * 60_000);
+  server.sql('UPDATE group_chats SET revision = ? WHERE id = ?').run(seen, groupId);
+  countChange(server, groupId, 'members');
+  throw changedGroup({ keepsChanges: true });
 }
 
 /** Raises the revision of a group after a change, and tells everybody in it. */
