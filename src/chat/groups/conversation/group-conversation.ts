@@ -143,6 +143,8 @@ export class GroupConversation implements OpenChat {
   archiveControls: readonly GroupArchiveControl[] = [];
   deletions: readonly GroupDeletionMarker[] = [];
   deletionCursor = 0;
+  /** Digests of rows in the inbox that made no sense, and are looked at once more. */
+  readonly doubtfulRows = new Set<string>();
   /** By author and id. */
   localMediaRemoved: ReadonlySet<string> = new Set();
   history?: GroupHistoryCursor | undefined;

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { deletionSnapshots } from './deletion-snapshots';
@@ -58,7 +59,8 @@ async function receiveAll(hub: GroupHub): Promise<GroupInboxPass> {
   const rows = new Map<GroupConversation, GroupInboxRow[]>();
   let needsDirectory = false;
   for (const item of items) {
-    if (acknowledging.has(hub.inboxAckKey(item))) continue;
+    // What is over leaves the inbox by itself.
+    if (acknowledging.has(hub.inboxAckKey(item)) || (item.expiresAt as number) <= sharedTime()) continue;
     const chat = hub.conversations.get(item.groupId);
     if (!chat || item.recipientEpoch !== chat.epoch || (item.revision as number) > chat.summary.revision) {
       needsDirectory = true;

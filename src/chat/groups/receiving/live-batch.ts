@@ -1,4 +1,5 @@
 import { sharedTime } from '@/basics/shared-time';
+import { encodeUtf8 } from '@/core/crypto/codecs';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { changedMessages } from '@/model/messages/local/chat-history';
@@ -42,7 +43,10 @@ export const liveBatchOperations = {
       const { groupId: group, sender, id } = item;
       try {
         if (rejections.has(item)) {
-          await rejectArchive(this, item, acks);
+          // The reply may have been spoilt on its way: what was sent like that comes again just the same.
+          const digest = await hub.storage.digest(encodeUtf8(JSON.stringify(item)));
+          if (this.doubtfulRows.delete(digest)) await rejectArchive(this, item, acks);
+          else this.doubtfulRows.add(digest);
           continue;
         }
         await hub.storage.processed(hub.identity, groupNotificationId(group, { author: sender, id }));

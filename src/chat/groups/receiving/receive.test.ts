@@ -90,6 +90,17 @@ test.each(['first', 'last'])(
   },
 );
 
+test('a message is not lost by replies that were spoilt on their way', async () => {
+  const { write, deliver, texts, acks } = await start();
+  const row = await write(boris, 'text', 1, { text: 'Hi' });
+  for (const spoilt of [{ sender: clara.publicKey }, { payload: null }, { capsule: {} }, { expiresAt: 0 }]) {
+    await deliver({ ...row, ...spoilt }).catch(() => {});
+    expect([texts(), acks()]).toEqual([[], []]);
+  }
+  await deliver(row);
+  expect(texts()).toEqual(['Hi']);
+});
+
 test('a row that makes no sense is refused for good, and stops no other', async () => {
   const { chat, server, hub, write, deliver, acks, show, texts } = await start();
   const bad = [
@@ -102,8 +113,10 @@ test('a row that makes no sense is refused for good, and stops no other', async 
   ];
   const good = await write(clara, 'text', 7, { text: 'Hi' });
   await expect(deliver(...bad, good)).rejects.toThrow('Неверное текстовое сообщение.');
+  expect(acks()).toMatchObject([{ id: good.id }]);
+  await expect(deliver(...bad)).rejects.toThrow('Неверное текстовое сообщение.');
   expect(texts()).toEqual(['Hi']);
-  expect(acks().map(({ rejected }) => rejected)).toEqual([...bad.map(() => true), undefined]);
+  expect(acks().map(({ rejected }) => rejected)).toEqual([undefined, ...bad.map(() => true)]);
   expect((await chat.storedRecord()).rejected).toMatchObject(bad.map(({ sender, id }) => ({ sender, id })));
 
   server.answers[SNAPSHOT] = () => ({ items: [], deletions: [] });
@@ -175,7 +188,7 @@ test('receipts for messages that never were are not kept without end', async () 
     await chat.syncHistory(true);
   }
   expect(chat.messages).toMatchObject([{ readBy: [clara.publicKey] }]);
-  expect(chat.archiveControls.length).toBeLessThan(items.length);
+  expect(chat.archiveControls.length).toBeLessThan(150);
 });
 
 test('the history is read page by page, and not more often than it changes', async () => {
