@@ -195,10 +195,10 @@ test('a chat’s write that was under way does not bring its history back', asyn
   expect(await keyValueStore.getItem(key)).toBeNull();
 });
 
-test('a bad item of the server’s list stops there', async () => {
+test.each(['E', '0'])('a bad item of the server’s list stops there (%s)', async letter => {
   const [first, last] = [nextPeer(), nextPeer()];
   await meet(first, last);
-  const items = [ended(first), { ...ended(last), epoch: 'E'.repeat(32) }, ended(last)];
+  const items = [ended(first), { ...ended(last), epoch: letter.repeat(32) }, ended(last)];
   await expect(reconcileContactRemovals(items)).rejects.toThrow('Неверный ответ сервера.');
   await expect(reconcileContactRemovals(undefined)).rejects.toThrow('Неверный ответ сервера.');
   expect((await listContacts()).map(contact => contact.publicKey)).toEqual([last]);

@@ -1,4 +1,4 @@
-import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
@@ -120,7 +120,7 @@ function parsePairing(item: unknown): Pairing {
   if (!isRecord(item)) throw invalidReply();
   const peer = validatePublicKey(item.peer as string);
   const { epoch, active, revision = 0 } = item;
-  if (!isHex(epoch, 32) || typeof active !== 'boolean' || !isIntegerWithin(revision, 0)) throw invalidReply();
+  if (!isIdentifier(epoch, 32) || typeof active !== 'boolean' || !isIntegerWithin(revision, 0)) throw invalidReply();
   return { peer, epoch, active, revision };
 }
 
