@@ -51,17 +51,23 @@ test('a text of the composer shows before anything is written, and goes when the
   expect(received()).toHaveLength(2);
 });
 
-test('a text that can not be stored says why, lets later ones pass, and leaves when it is sent again', async () => {
-  const { chat, shown, received } = await startChat(newServer());
-  await withFailingWrite(1, 'one failure', () => chat.sendText('Hello', undefined, {}, submission()));
-  const { id } = shown.messages[0]!;
-  expect(chat.outgoingError(id)).toBe('The write failed');
-  await chat.sendText('Next');
-  await chat.retry(id);
-  expect(shown.messages.map(message => message.text)).toEqual(['Hello', 'Next']);
-  expect(received().map(({ data }) => data.text)).toEqual(['Next', 'Hello']);
-  expect(device.disk.has(chat.composerRecoveryKey)).toBe(false);
-});
+test.each([
+  [0, /^Не удалось сохранить сообщение\. .* не закрывая приложение\.$/],
+  [1, 'The write failed'],
+])(
+  'a text that can not be stored says why, lets later ones pass, and leaves when it is sent again (%i)',
+  async (write, why) => {
+    const { chat, shown, received } = await startChat(newServer());
+    await withFailingWrite(write, 'one failure', () => chat.sendText('Hello', undefined, {}, submission()));
+    const { id } = shown.messages[0]!;
+    expect(chat.outgoingError(id)).toMatch(why);
+    await chat.sendText('Next');
+    await chat.retry(id);
+    expect(shown.messages.map(message => message.text)).toEqual(['Hello', 'Next']);
+    expect(received().map(({ data }) => data.text)).toEqual(['Next', 'Hello']);
+    expect(device.disk.has(chat.composerRecoveryKey)).toBe(false);
+  },
+);
 
 test('a text whose app was killed before it was stored comes back for the user to send', async () => {
   const server = newServer();

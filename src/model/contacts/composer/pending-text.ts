@@ -11,6 +11,8 @@ export type ChangePendingTexts = (update: (stored: string | null) => string | nu
 
 const MOST_STORED = 512_000;
 const SUFFIX = ':pending';
+const UNSAVED =
+  'Не удалось сохранить сообщение. Освободите место на устройстве и отправьте ещё раз, не закрывая приложение.';
 
 /** The pending texts of a chat lie beside its draft. */
 export function pendingTextKey(draftKey: string): string {
@@ -40,19 +42,26 @@ function isPendingText(value: unknown): value is PendingText {
 }
 
 /** Keeps a message safe until the history has it. The same message is kept once. */
-export function preserveComposerText(
+export async function preserveComposerText(
   change: ChangePendingTexts,
   binding: string,
   row: { id: string },
   stamp?: string,
 ): Promise<void> {
-  return change(stored => {
-    const entries = readComposerTextRecovery(stored);
-    if (entries.some(entry => entry.binding === binding && entry.row.id === row.id)) return stored;
-    const text = JSON.stringify([...entries, { binding, stamp, row }]);
-    if (text.length > MOST_STORED) throw new Error('Не удалось сохранить сообщение.');
-    return text;
-  });
+  let isWriting = false;
+  try {
+    await change(stored => {
+      const entries = readComposerTextRecovery(stored);
+      if (entries.some(entry => entry.binding === binding && entry.row.id === row.id)) return stored;
+      const text = JSON.stringify([...entries, { binding, stamp, row }]);
+      if (text.length > MOST_STORED) throw new Error('Не удалось сохранить сообщение.');
+      isWriting = true;
+      return text;
+    });
+  } catch (failure) {
+    // No later start would find it: the user has to know.
+    throw isWriting ? new Error(UNSAVED) : failure;
+  }
 }
 
 /** Forgets one message of a binding, or all of them. */

@@ -69,7 +69,9 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
         if (isCurrent() && value === saved && shown.error) show('');
       },
       () => {
-        if (value === saved) isDirty = true;
+        // What is in the field by now is stored by itself, and a text that was sent is told of where it stands.
+        if (value !== saved) return;
+        isDirty = true;
         fail(UNSAVED);
       },
     );
@@ -142,7 +144,7 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
     ): Promise<void> => (checkpoint ? composerDrafts.preserve(checkpoint, preserve, discard) : preserve()),
     /** The message is in the history. */
     async sent(checkpoint: DraftCheckpoint | undefined): Promise<void> {
-      if (checkpoint && !isRevoked) await composerDrafts.sent(checkpoint).catch(() => fail(UNSAVED));
+      if (checkpoint && !isRevoked) await composerDrafts.sent(checkpoint).catch(() => {});
     },
   };
 }

@@ -58,12 +58,14 @@ export function useComposer(options: ComposerOptions) {
     const checkpoint = draft.checkpoint();
     const replyTo = await replies.replyForSend();
     onFailure('');
-    await awaitLocalMessageSave(saved => {
+    let isAccepted = false;
+    const sending = awaitLocalMessageSave(saved => {
       const onSaved = () => {
         void draft.sent(checkpoint);
         saved();
       };
       const accepted = (id: string) => {
+        isAccepted = true;
         draft.clearAccepted(checkpoint, () => chat.stagedText(id));
         release();
         typing.stop();
@@ -81,6 +83,10 @@ export function useComposer(options: ComposerOptions) {
           accepted,
         },
       );
+    });
+    await sending.catch(failure => {
+      // From then on the message says by itself what went wrong.
+      if (!isAccepted) throw failure;
     });
   };
 
