@@ -74,6 +74,10 @@ export function createMemoryFiles(): Files & {
     },
     copy: async (from, to) => put(to, needed(from).content),
     borrow: (from, to) => files.copy(from, to),
+    async keep(from, to) {
+      await files.copy(from, to);
+      return to;
+    },
     async move(from, to) {
       if (canonicalAddress(from) === canonicalAddress(to)) return;
       const file = needed(from);

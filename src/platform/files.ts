@@ -33,6 +33,11 @@ export type Files = {
    * address holds only as long as the page, and no listing names it.
    */
   borrow(from: string, to: string): Promise<void>;
+  /**
+   * Gives the address at which a later run finds what the user picked. A browser has to copy it for that, to `to`; nothing for
+   * more than `most` bytes.
+   */
+  keep(from: string, to: string, most: number): Promise<string | undefined>;
   /** Moves a file over what stands at `to`, making the folders above it. */
   move(from: string, to: string): Promise<void>;
   makeFolder(uri: string): Promise<void>;
@@ -120,6 +125,7 @@ export const files: Files = {
     if (from.startsWith('content:') && !copy.size) await copyStreamed({ from, to: copy.uri });
   },
   borrow: (from, to) => files.copy(from, to),
+  keep: async from => from,
   async move(from, to) {
     if (canonicalAddress(from) !== canonicalAddress(to)) await fileAt(from).move(target(to), { overwrite: true });
   },

@@ -124,6 +124,12 @@ export const files: Files = {
   async borrow(from, to) {
     borrowed.set(canonicalAddress(to), await needed(from));
   },
+  async keep(from, to, most) {
+    if (isOwn(from) && !borrowed.has(canonicalAddress(from))) return from;
+    if ((await needed(from)).size > most) return undefined;
+    await files.copy(from, to);
+    return to;
+  },
   move: (from, to) =>
     change(async () => {
       if (canonicalAddress(from) === canonicalAddress(to)) return;

@@ -1,10 +1,12 @@
-import { beforeEach, expect, test } from 'vitest';
-import { eventually, newFileServer, startChat } from '@/chat/media/file.fixture';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { eventually, type FileServer, newFileServer, startChat } from '@/chat/media/file.fixture';
+import { pickedMediaSender, providePickedNotes, sendPicked } from '@/chat/media/outgoing/send-picked';
 import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import { idOf } from '@/chat/personal/conversation/conversation.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { enqueueAttachmentJob, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { files } from '@/platform/files';
 import { incomingShares } from '@/platform/shared-content.memory';
 import { createShareDesk } from './share-desk';
@@ -24,28 +26,53 @@ test('a file whose copy is gone is not asked about', async () => {
   expect(await collectShares(identity)).toMatchObject([{ items: [{ text: 'From a friend' }] }]);
 });
 
+async function startDesk(server: FileServer) {
+  const { chat, identity } = await startChat(server);
+  const dialogs = new Map([[chat.peer, { initialized: true, conversation: chat }]]);
+  const hub = { identity, dialogs, blocked: new Set() } as unknown as Messenger;
+  const started = { chat, asked: undefined as Share | undefined };
+  const desk = createShareDesk(hub, share => {
+    started.asked = share;
+  });
+  await desk.look();
+  return Object.assign(started, { desk });
+}
+
 test('a shared file that was on its way when the profile was closed goes on with the next run', async () => {
   const server = newFileServer();
-  let asked: Share | undefined;
-  const start = async () => {
-    const { chat, identity } = await startChat(server);
-    const dialogs = new Map([[chat.peer, { initialized: true, conversation: chat }]]);
-    const hub = { identity, dialogs, blocked: new Set() } as unknown as Messenger;
-    const desk = createShareDesk(hub, share => {
-      asked = share;
-    });
-    await desk.look();
-    return { chat, desk };
-  };
   incomingShares.share({ id: idOf(1), texts: [], files: [await pickedFile('notes.pdf', new Uint8Array(100))] });
-  const { chat, desk } = await start();
+  const { chat, desk, asked } = await startDesk(server);
   await desk.send(asked!, chat.peer);
   chat.close();
   desk.close();
 
-  const next = await start();
+  const next = await startDesk(server);
   const sent = [{ from: 'me', status: 'queued', attachment: { name: 'notes.pdf' } }];
   await eventually(() => expect([next.chat.messages, cached()]).toMatchObject([sent, []]));
-  expect(asked).toBeUndefined();
+  expect(next.asked).toBeUndefined();
   next.desk.close();
+});
+
+test('what was picked in a chat is sent once, also when the app ends before its turn has come', async () => {
+  const server = newFileServer();
+  const { chat, desk } = await startDesk(server);
+  providePickedNotes(desk.note);
+  onTestFinished(() => providePickedNotes(undefined));
+  const work = (signal: AbortSignal) => new Promise<void>(resolve => signal.addEventListener('abort', () => resolve()));
+  const before = enqueueAttachmentJob({ scope: {}, name: '', url: '', kind: 'file', dispose() {}, work });
+  const notes = { ...(await pickedFile('notes.pdf', new Uint8Array(100))), caption: 'Read this' };
+  sendPicked([notes], pickedMediaSender(chat));
+  await eventually(() => expect([...device.disk.keys()].join()).toContain('shared-in'));
+  chat.close();
+  desk.close();
+  removeAttachmentJob(before);
+
+  const next = await startDesk(server);
+  const sent = [{ from: 'me', status: 'queued', attachment: { name: 'notes.pdf', caption: 'Read this' } }];
+  await eventually(() => expect([next.chat.messages, cached()]).toMatchObject([sent, []]));
+  next.chat.close();
+  next.desk.close();
+  const last = await startDesk(server);
+  expect([last.chat.messages.length, last.asked]).toEqual([1, undefined]);
+  last.desk.close();
 });

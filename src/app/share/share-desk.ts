@@ -1,7 +1,8 @@
+import { sharedTime } from '@/basics/shared-time';
 import { canWriteGroup } from '@/chat/groups/members/access';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { awaitLocalMessageSave } from '@/chat/local-save';
-import { pickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
+import { type NotePicked, pickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
@@ -9,8 +10,18 @@ import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media
 import { contactBook } from '@/model/contacts/contact-book';
 import { groupId } from '@/model/messages/groups/group-record';
 import type { AnyMessage } from '@/model/messages/message-records';
+import { files } from '@/platform/files';
+import { newCacheFile } from '@/platform/new-cache-file';
 import { chatOfTarget } from '@/screens/actions/forward/forward-targets';
-import { changeShares, collectShares, type Share, type SharedFile, type SharedItem, without } from './share-inbox';
+import {
+  changeShares,
+  collectShares,
+  newId,
+  type Share,
+  type SharedFile,
+  type SharedItem,
+  without,
+} from './share-inbox';
 
 export type ShareDesk = {
   /** Looks for what other apps have shared, and goes on with what is on its way. */
@@ -18,11 +29,15 @@ export type ShareDesk = {
   /** Goes on where a chat has become ready. */
   deliver(): void;
   send(share: Share, to: string): Promise<void>;
+  /** For what is picked in a chat, which sends it by itself: only a later run has something to do for it. */
+  note: NotePicked;
   discard(share: Share): Promise<void>;
   close(): void;
 };
 
 const RETRY_MS = 60_000;
+/** More would take a browser too long, and too much room. */
+const LARGEST_COPY = 100 * 2 ** 20;
 
 /**
  * Brings what other apps share into the chats that the user chooses. Everything is noted before it is done, and each message
@@ -53,32 +68,37 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
       await sendText(chat, item.id, item.text);
       await forget([item]);
     }
-    const files = left.flatMap(item => (item.file ? [{ ...item, picked: pickedOf(item.file) }] : []));
-    if (!files.length || chat.closed) return;
-    const idOf = ({ uri }: PickedFile) => files.find(({ file }) => file.uri === uri)!.id;
+    const waiting = left.flatMap(item => (item.file ? [{ item, picked: pickedOf(item.file) }] : []));
+    if (!waiting.length || chat.closed) return;
+    const idOf = ({ uri }: PickedFile) => waiting.find(({ picked }) => picked.uri === uri)!.item.id;
     sendPicked(
-      files.map(({ picked }) => picked),
+      waiting.map(({ picked }) => picked),
       {
-        ...pickedMediaSender(chat),
+        ...pickedMediaSender(chat, share.options),
+        note: undefined,
         // It may begin anew, with another id.
         onGroupVideo: undefined,
         reserve: file => chat.reserveOutgoing('media', idOf(file)),
         keepsFiles: true,
       },
     );
-    // A job leaves the queue when its message is stored, or when the user gives it up.
-    const waiting = new Set(files);
+    follow(share.id, chat, waiting);
+  }
+
+  /** Forgets what has left the queue: its message is stored, or the user has given it up. */
+  function follow(id: string, chat: OpenChat, sent: readonly { item: SharedItem; picked: PickedFile }[]): void {
+    const waiting = new Set(sent);
     const check = () => {
       if (isClosed) return stop();
       if (chat.closed || chat.readOnly) {
         // The profile was closed, or the group left: what is left may go elsewhere.
-        begun.delete(share.id);
+        begun.delete(id);
         return stop();
       }
       const jobs = new Set(pendingAttachmentJobs(chat).map(({ url }) => url));
-      const done = [...waiting].filter(({ file }) => !jobs.has(file.uri));
+      const done = [...waiting].filter(({ picked }) => !jobs.has(picked.uri));
       for (const each of done) waiting.delete(each);
-      if (done.length) void forget(done);
+      if (done.length) void forget(done.map(({ item }) => item));
       if (!waiting.size) stop();
     };
     const unwatch = watchAttachmentJobs(check);
@@ -88,6 +108,24 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     };
     stops.add(stop);
     check();
+  }
+
+  async function noteSent(...[chat, picked, options]: Parameters<NotePicked>): Promise<void> {
+    const share = newId();
+    const since = sharedTime();
+    const sent: { item: SharedItem; picked: PickedFile }[] = [];
+    for (const { file, id = newId() } of picked) {
+      const { cleanCopy, ...rest } = file;
+      // Whoever covers something wants nothing of it to lie about.
+      const uri = cleanCopy ? undefined : await files.keep(file.uri, newCacheFile(file.name, 'share'), LARGEST_COPY);
+      if (uri) sent.push({ item: { id, file: { ...rest, uri } }, picked: file });
+    }
+    if (!sent.length || isClosed) return;
+    begun.add(share);
+    const to = chat.peer ?? chat.summary!.id;
+    const items = sent.map(({ item }) => item);
+    await change(known => [...known, { id: share, to, since, isPicked: true, options, items }]);
+    follow(share, chat, sent);
   }
 
   const desk: ShareDesk = {
@@ -101,8 +139,9 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
       if (isClosed || hub.closed) return;
       ask(shares.find(needsChoice));
       for (const share of shares) {
+        if (share.isPicked && isGone(share.to)) void forget(share.items).catch(() => {});
         const chat = share.to && chatOfTarget(targetOf(share.to), hub);
-        if (!chat || begun.has(share.id)) continue;
+        if (!chat || begun.has(share.id) || !isReady(chat)) continue;
         begun.add(share.id);
         begin(share, chat).catch(() => {
           const timer = setTimeout(() => {
@@ -117,9 +156,10 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     },
     async send({ id }, to) {
       begun.delete(id);
-      await change(known => known.map(share => (share.id === id ? { ...share, to, since: Date.now() } : share)));
+      await change(known => known.map(share => (share.id === id ? { ...share, to, since: sharedTime() } : share)));
       desk.deliver();
     },
+    note: (chat, picked, options) => void noteSent(chat, picked, options).catch(() => {}),
     async discard({ items }) {
       await forget(items);
     },
@@ -129,6 +169,11 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     },
   };
   return desk;
+}
+
+/** A group clears away first what an earlier run has left of its videos. */
+function isReady(chat: OpenChat & { readonly videoStagesChecked?: boolean }): boolean {
+  return chat.videoStagesChecked !== false;
 }
 
 const targetOf = (to: string) => ({ kind: groupId(to) ? 'group' : 'peer', id: to }) as const;
@@ -152,13 +197,15 @@ function isThere(chat: OpenChat, { id, file }: SharedItem, since: number): boole
 }
 
 /** Also when the contact was removed, or the group left, before everything had gone. */
-function needsChoice({ to }: Share): boolean {
+const needsChoice = ({ to, isPicked }: Share) => !isPicked && isGone(to);
+
+function isGone(to: string | undefined): boolean {
   if (!to) return true;
   if (!groupId(to)) return !!contactBook.snapshot().value?.every(({ publicKey }) => publicKey !== to);
   const { groups, historyBootstrapped } = retainedGroupRuntime() ?? {};
   return !!historyBootstrapped && !canWriteGroup(groups?.find(({ id }) => id === to));
 }
 
-function pickedOf({ uri, name, mime, size }: SharedFile): PickedFile {
-  return { id: uri, uri, name, size, ...classifyPicked(name, mime) };
+function pickedOf(file: SharedFile): PickedFile {
+  return { ...file, id: file.uri, ...classifyPicked(file.name, file.mime) };
 }

@@ -1,16 +1,18 @@
 import { isIdentifier, isIntegerWithin, isRecord, isTime } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
+import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { groupId } from '@/model/messages/groups/group-record';
-import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import { MESSAGE_TEXT_LIMIT, type MessageOptions } from '@/model/messages/message-records';
 import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { incomingShares, type SharedContent } from '@/platform/shared-content';
 
-export type SharedFile = SharedContent['files'][number];
+/** What was picked in a chat also says how it is to be sent. */
+export type SharedFile = SharedContent['files'][number] & Partial<Omit<PickedFile, 'cleanCopy'>>;
 /** What becomes one message. The message gets this id: so it can't come twice. */
 export type SharedItem = { readonly id: string } & (
   | { readonly text: string; readonly file?: undefined }
@@ -23,13 +25,16 @@ export type Share = {
   /** The key of the contact or the id of the group that it goes to, and when they were chosen. */
   readonly to?: string;
   readonly since?: number;
+  /** It was picked in the chat itself: it goes there, or nowhere. */
+  readonly isPicked?: true;
+  readonly options?: MessageOptions | undefined;
   /** What their chat doesn't have yet. */
   readonly items: readonly SharedItem[];
 };
 
 const keyOf = ({ publicKey }: Identity) => `roda.shared-in.v1:${publicKey}`;
 const writes = createSerialQueue();
-const newId = () => hex(randomBytes(16));
+export const newId = () => hex(randomBytes(16));
 
 /** Takes over what other apps have shared meanwhile, and gives back all that still waits, the oldest first. */
 export async function collectShares(identity: Identity): Promise<readonly Share[]> {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { requestTogetherChat } from '@/chat/chat-requests';
 import { watchGroups } from '@/chat/groups/runtime/use-groups';
+import { providePickedNotes } from '@/chat/media/outgoing/send-picked';
 import { incomingShares } from '@/platform/shared-content';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
@@ -19,10 +20,12 @@ export function SharedIn() {
     if (!hub) return;
     const own = createShareDesk(hub, setShare);
     desk.current = own;
+    providePickedNotes(own.note);
     const stops = [messenger.watch(own.deliver), watchGroups(own.deliver)];
     return () => {
       for (const stop of stops) stop();
       own.close();
+      providePickedNotes(undefined);
       setShare(undefined);
     };
   }, [hub, messenger]);

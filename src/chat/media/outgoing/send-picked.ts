@@ -16,6 +16,17 @@ import { fetchMediaQualitySettings } from '../quality/quality-settings';
 import { mediaV2Runtime } from '../runtime/native-runtime';
 import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
 
+/** A file on its way into a chat, with the id of its message as far as that has one already. */
+export type PickedForChat = { readonly file: PickedFile; readonly id: string | undefined };
+
+/** Notes what is to be sent, so that the next run of the app goes on with it if this one is killed before it is stored. */
+export type NotePicked = (chat: OpenChat, picked: readonly PickedForChat[], options?: MessageOptions) => void;
+
+let notePicked: NotePicked | undefined;
+export function providePickedNotes(note: NotePicked | undefined): void {
+  notePicked = note;
+}
+
 /** How a chat sends what was picked for it. Each calls `saved` when the message is stored. */
 export type PickedMediaSender = {
   /** The conversation. */
@@ -35,6 +46,7 @@ export type PickedMediaSender = {
         signal: AbortSignal,
       ) => Promise<void>)
     | undefined;
+  note?: ((picked: readonly PickedForChat[]) => void) | undefined;
   /** The files stay the caller's. */
   keepsFiles?: boolean;
 };
@@ -43,6 +55,7 @@ export type PickedMediaSender = {
 export function pickedMediaSender(chat: OpenChat, options?: MessageOptions): PickedMediaSender {
   return {
     scope: chat,
+    note: picked => notePicked?.(chat, picked, options),
     onSend: (meta, bytes, saved, place) => chat.sendAttachment(meta, bytes, options, saved, place),
     ...(chat.sendStreamingVideo &&
       mediaV2Runtime() && {
@@ -80,6 +93,7 @@ export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSen
     const album = isAlbum ? { id: places[0]!.id, index, count: picked.length } : undefined;
     enqueue(file, places[index], album, sender);
   });
+  sender.note?.(picked.map((file, index) => ({ file, id: places[index]?.id })));
 }
 
 function enqueue(
