@@ -1,5 +1,5 @@
 import { FILE_PART_BYTES, ORDINARY_FILE_MAX_BYTES, partCount } from '@/core/formats/attachment-limits';
-import { MAX_STORIES, STATUS_STORY_DURATION_MS } from '@/core/formats/special-content';
+import { MAX_STORIES, STATUS_STORY_DURATION_MS } from '@/core/formats/status-limits';
 import { isReaction } from '@/model/messages/reactions';
 import {
   invalid,

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { x25519 } from '@noble/curves/ed25519.js';
-import { deriveBoxKey } from '@/basics/box-key';
+import { boxKeyOf } from '@/basics/box-hash';
 import type { UnknownRecord } from '@/basics/record-checks';
 import { invalid, readHex, readId } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
@@ -46,7 +46,7 @@ export function requireClaim({ secret, now }: Server, key: string, claim: Unknow
 
 function boxKey(secretKey: Uint8Array, publicKey: string): Uint8Array {
   try {
-    return deriveBoxKey(secretKey, Buffer.from(publicKey, 'hex'));
+    return boxKeyOf(x25519.getSharedSecret(secretKey, Buffer.from(publicKey, 'hex')));
   } catch {
     // One of the few keys that give everybody the same secret.
     throw invalid();

@@ -2,11 +2,10 @@ import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { compareTexts } from '@/basics/text-order';
 import { isPreviewText } from './progressive-preview';
+import { STATUS_STORY_DURATION_MS } from './status-limits';
 
-/** Every status lives exactly this long. */
-export const STATUS_STORY_DURATION_MS = 86_400_000;
-/** Live ones of one author at a time. */
-export const MAX_STORIES = 15;
+export { MAX_STORIES, STATUS_STORY_DURATION_MS } from './status-limits';
+
 /** How far the clock of a sender may run ahead of the own one. */
 const CLOCK_TOLERANCE_MS = 300_000;
 
