@@ -1,6 +1,7 @@
 import { provideNativeModule } from '@/native/find-module.memory';
 import { createBlobStore } from '@/native/stand-ins/blob-store';
 import { createMemoryBlobTable } from '@/native/stand-ins/blob-table.memory';
+import { files } from '@/platform/files.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { randomBytes } from '@/platform/random';
 import { secrets } from '@/platform/secrets.memory';
@@ -15,6 +16,7 @@ const blobs = createMemoryBlobTable();
 let beforeWrite = () => {};
 const changed = () => beforeWrite();
 keyValueStore.beforeWrite = changed;
+files.beforeWrite = changed;
 secrets.beforeWrite = changed;
 provideNativeModule(
   'ZidaZiver',
@@ -38,17 +40,24 @@ export type DeviceContent = {
   secrets: Map<string, { value: string; access: 'after-first-unlock' | 'when-unlocked' }>;
   disk: Map<string, string>;
   blobs: Map<string, string | null>;
+  files: typeof files.held;
 };
 
-export const device: DeviceContent = { secrets: secrets.entries, disk: keyValueStore.entries, blobs: blobs.held };
+export const device: DeviceContent = {
+  secrets: secrets.entries,
+  disk: keyValueStore.entries,
+  blobs: blobs.held,
+  files: files.held,
+};
 
 export function copyOfDevice(): DeviceContent {
-  return { secrets: new Map(device.secrets), disk: new Map(device.disk), blobs: new Map(device.blobs) };
+  const { secrets, disk, blobs, files } = device;
+  return { secrets: new Map(secrets), disk: new Map(disk), blobs: new Map(blobs), files: new Map(files) };
 }
 
 export function resetDevice(content?: DeviceContent): void {
   beforeWrite = () => {};
-  for (const part of ['secrets', 'disk', 'blobs'] as const) {
+  for (const part of ['secrets', 'disk', 'blobs', 'files'] as const) {
     device[part].clear();
     for (const [key, value] of content?.[part] ?? []) (device[part] as Map<string, unknown>).set(key, value);
   }
