@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { WebSocket } from 'ws';
 import { type RunningServer, startServer } from './start';
 import { connect, randomHex, registeredPerson, sendMessage, type TestPerson } from './testing/test-person';
 
@@ -81,6 +82,20 @@ it('a letter for two opens at one moment, when both have waited for it', async (
   time += 60_000;
   expect(await ready(anna, false)).toMatchObject({ openAt });
   expect((await anna.post('/api/social/session/recall', letter)).status).toBe(409);
+});
+
+it('both sides hear of the moment itself, when nothing else happens any more', async () => {
+  const { id } = await write('session');
+  await take(id);
+  const { ticket } = (await boris.post('/api/events/ticket', {})).body;
+  const address = `${server.url.replace('http', 'ws')}/api/events`;
+  const socket = new WebSocket(address, ['rivu.events.v1', `rivu-ticket.${ticket}`]);
+  const heard: number[] = [];
+  socket.on('message', data => data.toString().includes('social') && heard.push(performance.now()));
+  for (const person of [anna, boris]) await ask(person, 'session/ready', { owner: anna.key, id, ready: true });
+  const fixed = performance.now();
+  await expect.poll(() => heard.at(-1)! - fixed, { timeout: 6000 }).toBeGreaterThan(2900);
+  socket.close();
 });
 
 it('a letter for two that nobody has opened is declined, taken back, or off when somebody leaves', async () => {

@@ -85,7 +85,9 @@ export const jointLetters: Area = {
       const next = { ...letter, ...(caller === letter.owner ? { ownerReady: until } : { recipientReady: until }) };
       const areBoth = next.ownerReady > now() && next.recipientReady > now();
       const openAt = areBoth ? (openingOf(server, letter) ?? now() + COUNTDOWN_MS) : null;
-      changeLetter(server, next, { openAt });
+      const { owner, recipient } = changeLetter(server, next, { openAt });
+      // Nothing is stored when it opens, so nothing else would tell of it.
+      if (openAt) setTimeout(() => server.events.changed([owner, recipient], 'social'), openAt - now()).unref();
     }
 
     function whereIs(person: string, room: string): 'here' | 'inApp' | 'away' {
