@@ -1,7 +1,11 @@
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { emailOf, fillForm, type Newcomer, onPage, register, seesAccount } from './entry-steps';
+import { loadModules } from './page-modules';
 import { PASSWORD } from './people';
+
+declare const device: Pick<typeof import('@/platform/files'), 'files'> &
+  Pick<typeof import('@/platform/key-value-store'), 'keyValueStore'>;
 
 const NO_ANSWER = 'Нет ответа сервера. Проверьте интернет и повторите.';
 
@@ -55,6 +59,18 @@ browserTest(
     await twice(person, () => press('Войти'));
     await seesAccount(person);
     await page.getByText('VERA', { exact: true }).waitFor();
+    await loadModules(
+      page,
+      'device',
+      "export * from '@/platform/files'; export { keyValueStore } from '@/platform/key-value-store';",
+    );
+    const drafts = await page.evaluate(async () => {
+      const { keyValueStore, files } = device;
+      const [account] = await keyValueStore.getKeys('roda.account.v1:');
+      const folder = `${files.documents}rivu-support-drafts/${account!.split(':')[1]}/`;
+      await files.write(`${folder}photo`, 'It was never sent.');
+      return folder;
+    });
 
     await press('Удалить аккаунт');
     await press('Продолжить удаление');
@@ -64,6 +80,7 @@ browserTest(
     await field('Пароль для удаления').fill(PASSWORD);
     await twice(person, () => press('Удалить безвозвратно'));
     await press('На страницу входа');
+    expect(await page.evaluate(drafts => device.files.list(drafts), drafts)).toEqual([]);
     await press('Создать аккаунт');
     await field('Логин').fill('vera');
     await field('Логин').blur();

@@ -10,6 +10,7 @@ import { provideLocalChatMedia } from '@/core/storage/cache/media-resources';
 import { clearTemporaryCache } from '@/core/storage/cache/temporary-cache';
 import { clearPreparedMediaOwner } from '@/core/storage/media/prepared-media';
 import { clearStreamedVideoOwner } from '@/core/storage/media/streamed-video-marks';
+import { clearDraftsOwner } from '@/model/envelopes/drafts/draft-stores';
 import { localChatMedia, provideStreamingVideos } from '@/model/messages/local/chat-loaders';
 import { provideChatRecovery } from '@/net/api/fence/unused-recovery';
 
@@ -47,6 +48,7 @@ export function provideServices(): void {
     async clearPreparedMediaOwner(publicKey) {
       await clearStreamedVideoOwner(publicKey);
       await clearPreparedMediaOwner(publicKey);
+      await clearDraftsOwner(publicKey);
       // It has pictures of every chat that was looked at today. What can't be deleted now goes tomorrow.
       await clearTemporaryCache().catch(() => {});
     },

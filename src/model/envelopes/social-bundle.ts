@@ -12,16 +12,17 @@ import { type VoiceWaveform, validVoiceWaveform } from './voice-waveform';
 
 export const SOCIAL_MEDIA_LIMIT = 10;
 
-const KINDS = ['image', 'video', 'audio', 'file'] as const;
-const VIDEO_SHAPES = ['round', 'original'] as const;
+export const MEDIUM_KINDS = ['image', 'video', 'audio', 'file'] as const;
+export const VIDEO_SHAPES = ['round', 'original'] as const;
 const AUDIO_TYPES = ['mp4', 'mpeg', 'wav', 'x-wav', 'aac', 'webm', 'ogg', 'flac', 'x-m4a'].map(type => `audio/${type}`);
 // untranslated: every version of the app sends this name
 const FILE_NAME = 'Вложения конверта.roda';
 
-type DescribedMedium = {
+/** What a medium of a letter is, wherever its bytes lie. */
+export type DescribedMedium = {
   name: string;
   mime: string;
-  kind: (typeof KINDS)[number];
+  kind: (typeof MEDIUM_KINDS)[number];
   videoShape?: (typeof VIDEO_SHAPES)[number];
   /** Milliseconds, of a video or a sound. */
   duration?: number;
@@ -100,10 +101,15 @@ export function isEnvelopeReel({
   return typeof name === 'string' && /^video-message-\d{13}\.(?:mp4|webm)$/.test(name);
 }
 
+/** As what a medium counts where sounds are files like any other. */
+export function sentKind(kind: DescribedMedium['kind']): AttachmentKind {
+  return kind === 'audio' ? 'file' : kind;
+}
+
 function parseItem(value: unknown, offset: number, digest: string): SocialBundleItem {
-  if (!isRecord(value) || !isOneOf(value.kind, KINDS) || value.offset !== offset) throw damagedItem();
+  if (!isRecord(value) || !isOneOf(value.kind, MEDIUM_KINDS) || value.offset !== offset) throw damagedItem();
   const { kind, bytes, duration, videoShape, waveform } = value;
-  const sentAs: AttachmentKind = kind === 'audio' ? 'file' : kind;
+  const sentAs = sentKind(kind);
   if (
     !isIntegerWithin(bytes, 0, attachmentMaxBytes(sentAs, isEnvelopeReel(value))) ||
     !(duration === undefined || isDuration(duration, kind))

@@ -11,8 +11,8 @@ import { parseSocialBundle, type SocialBundleItem } from './social-bundle';
 /** Letters of one profile, sent and received together. */
 export const SOCIAL_LETTER_LIMIT = 500;
 
-const TITLE_LIMIT = 80;
-const TEXT_LIMIT = 4000;
+export const TITLE_LIMIT = 80;
+export const TEXT_LIMIT = 4000;
 const MODES = ['support', 'together'] as const;
 /** By how far a letter has come. */
 const STATUSES = ['pending', 'queued', 'delivered'] as const;
