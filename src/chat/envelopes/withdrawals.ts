@@ -2,7 +2,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { changeSocialLetter, listSocialLettersFor, removeSocialLetter } from '@/model/envelopes/letter-store';
 import { type LetterRef, mailboxOpened, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { markPendingPersonalWithdrawal } from '@/model/messages/withdrawal-markers';
-import { ServerRequestError } from '@/net/api/client/request-errors';
+import { isRefusal, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { byLetter } from './letter-refs';
 import { reconcileSupport, reconcileTogether } from './reconcile';
@@ -122,7 +122,7 @@ async function recallTogether(work: Work, withdrawal: EnvelopeWithdrawal): Promi
 async function acceptRefusal(work: Work, withdrawal: EnvelopeWithdrawal, failure: unknown): Promise<undefined> {
   const { identity, client, guard } = work;
   if (!isRefusal(failure) || !guard()) return;
-  if (failure.status === 409 && withdrawal.mode === 'support') {
+  if (statusOf(failure) === 409 && withdrawal.mode === 'support') {
     const { peer, id } = withdrawal;
     const [control] = await client!.supportSync([{ owner: identity.publicKey, peer, id }]);
     if (!guard()) return;
@@ -154,10 +154,4 @@ async function markSecureCopy(identity: Identity, { room, peer, id }: EnvelopeWi
 
 function ownLetter({ peer, id }: EnvelopeWithdrawal): LetterRef {
   return { peer, from: 'me', id };
-}
-
-function isRefusal(failure: unknown): failure is ServerRequestError {
-  if (!(failure instanceof ServerRequestError)) return false;
-  const { status } = failure;
-  return status >= 400 && status < 500 && status !== 408 && status !== 429;
 }

@@ -15,6 +15,12 @@ export function statusOf(failure: unknown): number | undefined {
   return isRecord(failure) && typeof failure.status === 'number' ? failure.status : undefined;
 }
 
+/** Whether the server will never take this request, however often it comes. */
+export function isRefusal(failure: unknown): boolean {
+  const status = statusOf(failure);
+  return status !== undefined && status >= 400 && status < 500 && ![401, 408, 429].includes(status);
+}
+
 /** The recipient's app is too old for streamed video. */
 export class MediaV2UpdateRequiredError extends Error {
   readonly status = 426;

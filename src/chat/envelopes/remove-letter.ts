@@ -1,0 +1,79 @@
+import { digestFile, encodeUtf8 } from '@/core/crypto/codecs';
+import { supportDraftRepository } from '@/model/envelopes/drafts/draft-repository';
+import { supportDraftStore, togetherDraftStore } from '@/model/envelopes/drafts/draft-stores';
+import { mailboxOpened, type SocialLetter } from '@/model/envelopes/social-letter';
+import type { Messenger } from '../personal/messenger/messenger';
+import { prepareMailboxDraftCopy } from './copy-letter';
+import { supportRef } from './letter-refs';
+import { reconcileSupport } from './reconcile';
+import { applySocialState, socialRuntime } from './social-runtime';
+import { withdrawOutgoingEnvelope } from './withdrawals';
+
+/**
+ * How a letter goes: here alone ("hide"), for both with a copy among the drafts ("recall") or without one
+ * ("recall-delete"). "legacy" is for a letter to open together that lies in a chat: an own one goes for both until it is
+ * opened, a received one is declined.
+ */
+export type RemovalMode = 'legacy' | 'recall' | 'recall-delete' | 'hide';
+
+type Options = {
+  /** The user was warned that there may be something valuable in it. */
+  isConfirmedTwice?: boolean;
+  /** Called when a recalled letter lies among the drafts. */
+  onDraftSaved?: (() => void) | undefined;
+};
+
+export const VALUABLE = 'В конверте могут быть ценные подарки. Подтвердите удаление ещё раз.';
+
+/** Whether an own letter can be taken back before its recipient knows of it, and so without the server's consent. */
+export function canWithdrawPendingEnvelope(letter: SocialLetter): boolean {
+  const { from, status, recipientSeenAt, declinedAt } = letter;
+  const isKnown = status === 'delivered' || mailboxOpened(letter) || recipientSeenAt !== undefined;
+  return from === 'me' && !isKnown && declinedAt === undefined;
+}
+
+export async function removeMailboxEnvelope(
+  hub: Messenger,
+  letter: SocialLetter,
+  mode: RemovalMode,
+  { isConfirmedTwice = false, onDraftSaved }: Options = {},
+): Promise<void> {
+  const identity = hub.identity!;
+  const isCurrent = () => !hub.closed;
+  assertOpen(hub);
+  const api = socialRuntime.current().online ? hub.api : undefined;
+  const isPending = canWithdrawPendingEnvelope(letter);
+  if (mode === 'legacy' && isPending) {
+    if (letter.mode === 'together' && !isConfirmedTwice) throw new Error(VALUABLE);
+    return withdrawOutgoingEnvelope(identity, letter, api, isCurrent);
+  }
+  const isRecall = mode === 'recall' || mode === 'recall-delete';
+  if (isRecall && (letter.from !== 'me' || mailboxOpened(letter))) {
+    throw new Error('Отозвать невозможно, конверт просмотрен');
+  }
+  if (!api && !(isRecall && isPending)) throw new Error('Для удаления подключитесь к серверу.');
+  if (mode === 'recall') {
+    await keepAsDraft(hub, letter);
+    onDraftSaved?.();
+  }
+  if (isRecall) return withdrawOutgoingEnvelope(identity, letter, api, isCurrent, true);
+
+  const ref = supportRef(letter, identity.publicKey);
+  if (letter.mode === 'support') return reconcileSupport(identity, [await api!.supportHide(ref)]);
+  const { owner, id } = ref;
+  const state = mode === 'hide' ? api!.socialHide(owner, id) : api!.socialDelete(owner, id, isConfirmedTwice);
+  await applySocialState(hub, await state);
+}
+
+/** All of a letter lies among the drafts before it is recalled, once, however often that is tried. */
+async function keepAsDraft(hub: Messenger, letter: SocialLetter): Promise<void> {
+  const { peer, id, mode } = letter;
+  const drafts = supportDraftRepository(mode === 'together' ? togetherDraftStore : supportDraftStore, hub.publicKey!);
+  const draftId = (await digestFile(encodeUtf8(`rivu-recalled-draft:${peer}:${id}`))).slice(0, 32);
+  if ((await drafts.list()).some(draft => draft.id === draftId)) return;
+  await drafts.saveCopy(draftId, await prepareMailboxDraftCopy(hub, letter, peer), () => assertOpen(hub));
+}
+
+function assertOpen({ closed }: Messenger): void {
+  if (closed) throw new Error('Профиль изменился.');
+}
