@@ -1,4 +1,5 @@
 import { AccountBackup } from '@/account/vault/account-backup';
+import { SocialRuntime } from '@/features/envelopes/runtime/social-runtime';
 import { TogetherSharedDelivery } from '@/features/together/shared/delivery';
 import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
 import { ProfileCoverRuntime } from '@/screens/people/covers/cover-runtime';
@@ -25,6 +26,7 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
       <MessageToastTimer />
       <MutedSounds />
       <ProfileCoverRuntime />
+      <SocialRuntime enabled={enabled} />
       <SystemShareRuntime enabled={enabled} />
       <TogetherSharedDelivery />
     </>
