@@ -19,7 +19,7 @@ export async function startLetterPhone(
   const phone = await startPhone(name, server, content);
   const { attachMessengerRuntime } = await import('../personal/messenger/messenger-runtime');
   const { keepLetters } = await import('./keep-letters');
-  const { socialRuntime } = await import('./social-runtime');
+  const { openSocial, socialRuntime } = await import('./social-runtime');
   const { waitAtLetter } = await import('./joint-opening');
   const { removeMailboxEnvelope } = await import('./remove-letter');
   const { supportDraftRepository } = await import('@/model/envelopes/drafts/draft-repository');
@@ -40,6 +40,8 @@ export async function startLetterPhone(
     state: () => socialRuntime.current(),
     drafts: (mode: SocialLetter['mode']) =>
       supportDraftRepository(mode === 'support' ? stores.supportDraftStore : stores.togetherDraftStore, phone.key),
+    /** Opens the window of the letters. */
+    look: () => openSocial(),
     /** Sends a letter with photos. It is stored at once; whether it leaves is another matter. */
     async write(other: { key: string }, title: string, mode: SocialLetter['mode']): Promise<void> {
       const { conversation } = await phone.dialog(other);
