@@ -18,7 +18,7 @@ export async function newStory(
       id: hex(randomBytes(16)),
       createdAt,
       expiresAt: createdAt + STATUS_STORY_DURATION_MS,
-      preview: 'data:image/jpeg;base64,AAAA',
+      preview: 'data:image/jpeg;base64,/9j/wAAICAAQABAA',
       ...changes,
     },
     meta: {

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { connectPhones, newPhone, type Phone, restartableServer, startPhone } from '../personal/phones.fixture';
 import { newStory } from './stories.fixture';
 
@@ -41,7 +41,9 @@ async function withStories(phone: Phone) {
     ServerClient.prototype.storyRequest = storyRequest;
   };
   const { migrateLegacyServerStories } = await import('./old-copies');
+  const { sendStoryComment } = await import('./comment');
   const api = {
+    sendStoryComment,
     migrateLegacyServerStories,
     publishServerStory,
     discardServerStoryUpload,
@@ -87,6 +89,29 @@ test('a status reaches a contact whole, and its author learns who has looked', a
   expect(await anna.storyEngagement(anna.hub, own!)).toMatchObject({
     viewers: [{ publicKey: boris.key, reaction: '👍' }],
   });
+  boris.kill();
+  anna.kill();
+});
+
+test('a comment goes into the chat with the author and quotes the status, as long as that can be seen', async () => {
+  const { anna, boris } = await twoPhones();
+  const data = await newStory();
+  const { story } = data;
+  await anna.publishServerStory(anna.hub, data);
+  await boris.ids(anna.key);
+  const [entry] = boris.serverStoryEntries(boris.hub, anna.key);
+  const noPreview = vi.fn();
+  await boris.sendStoryComment(boris.hub, entry!, ' How lovely ', noPreview);
+  expect(noPreview).not.toHaveBeenCalled();
+  const { conversation } = await anna.dialog(boris);
+  await vi.waitFor(() => expect(conversation.messages.at(-1)?.text).toBe('How lovely'), 10_000);
+  const quote = { id: story.id, author: anna.key, story: true, thumbnail: story.preview, mediaKind: 'image' };
+  expect(conversation.messages.at(-1)).toMatchObject({ replyTo: quote });
+
+  const over = { ...entry!, story: { ...story, expiresAt: 1 } };
+  const [own] = anna.serverStoryEntries(anna.hub);
+  await expect(boris.sendStoryComment(boris.hub, over, 'Late', noPreview)).rejects.toThrow('больше недоступна');
+  await expect(anna.sendStoryComment(anna.hub, own!, 'To myself', noPreview)).rejects.toThrow('больше недоступна');
   boris.kill();
   anna.kill();
 });
