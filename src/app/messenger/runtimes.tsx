@@ -1,5 +1,6 @@
 import { AccountBackup } from '@/account/vault/account-backup';
 import { SocialRuntime } from '@/features/envelopes/runtime/social-runtime';
+import { StatusRuntime } from '@/features/stories/status-runtime';
 import { TogetherSharedDelivery } from '@/features/together/shared/delivery';
 import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
 import { ProfileCoverRuntime } from '@/screens/people/covers/cover-runtime';
@@ -27,6 +28,7 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
       <MutedSounds />
       <ProfileCoverRuntime />
       <SocialRuntime enabled={enabled} />
+      <StatusRuntime />
       <SystemShareRuntime enabled={enabled} />
       <TogetherSharedDelivery />
     </>

@@ -1,11 +1,18 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { Text } from 'react-native';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { useStatuses } from '@/chat/stories/use-statuses';
 import { signedInDevice } from '@/core/crypto/profile/device.fixture';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
-import { type StatusComposerProps, StatusRuntime, type StoryViewerProps } from './status-runtime';
+import { StatusRuntime } from './status-runtime';
+
+vi.mock(import('./viewer/story-viewer'), () => ({
+  StoryViewer: ({ author, error, onClose }) => <Text onPress={onClose}>{`${author} ${error}`}</Text>,
+}));
+vi.mock(import('./composer/status-composer'), () => ({
+  StatusComposer: ({ count, onClose }) => <Text onPress={onClose}>{`composer ${count}`}</Text>,
+}));
 
 afterEach(cleanup);
 
@@ -13,10 +20,6 @@ function Home() {
   const { ready, openOwn } = useStatuses();
   return ready ? <Text onPress={openOwn}>Мой статус</Text> : <Text>Нет статусов</Text>;
 }
-const Viewer = ({ isOwn, error, onClose }: StoryViewerProps) => (
-  <Text onPress={onClose}>{`${isOwn ? 'own' : 'other'} ${error}`}</Text>
-);
-const Composer = ({ count, onClose }: StatusComposerProps) => <Text onPress={onClose}>{`composer ${count}`}</Text>;
 
 test('screens open the statuses of the profile that is signed in, until it is gone', async () => {
   const identity = await signedInDevice();
@@ -26,15 +29,15 @@ test('screens open the statuses of the profile that is signed in, until it is go
   render(
     <MessengerProvider value={source}>
       <Home />
-      <StatusRuntime Viewer={Viewer} Composer={Composer} />
+      <StatusRuntime />
     </MessengerProvider>,
   );
   const press = async (text: string) => act(async () => void fireEvent.click(await screen.findByText(text)));
   await press('Мой статус');
-  await press('own Войдите в аккаунт на этом сервере.');
+  await press('me Войдите в аккаунт на этом сервере.');
   await press('composer 0');
   expect(screen.queryByText('composer 0')).toBeNull();
   await press('Мой статус');
   await act(async () => source.change({ hub: undefined }));
-  expect([screen.queryByText(/^own/), !!screen.queryByText('Нет статусов')]).toEqual([null, true]);
+  expect([screen.queryByText(/^me/), !!screen.queryByText('Нет статусов')]).toEqual([null, true]);
 });

@@ -1,35 +1,12 @@
-import { type ComponentType, useEffect, useReducer, useState } from 'react';
-import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { type ServerStoryEntry, serverStoryEntries } from '@/chat/stories/feed';
+import { useEffect, useReducer, useState } from 'react';
+import { serverStoryEntries } from '@/chat/stories/feed';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { StatusComposer } from './composer/status-composer';
 import { StatusStage } from './stage';
-
-export type StoryViewerProps = {
-  hub: Messenger;
-  /** Of one author, the oldest first. */
-  entries: readonly ServerStoryEntry[];
-  isOwn: boolean;
-  isLoading: boolean;
-  error: string;
-  onRetry(): void;
-  /** Leaves for the composer. */
-  onAdd(): void;
-  onClose(): void;
-};
-
-export type StatusComposerProps = {
-  hub: Messenger;
-  /** The own statuses that count towards the limit. */
-  count: number;
-  onClose(): void;
-  /** Leaves for the own statuses. */
-  onView(): void;
-};
-
-type Screens = { Viewer: ComponentType<StoryViewerProps>; Composer: ComponentType<StatusComposerProps> };
+import { StoryViewer } from './viewer/story-viewer';
 
 /** Keeps the statuses of the open profile, and shows them above everything else when a screen asks for it. */
-export function StatusRuntime({ Viewer, Composer }: Screens) {
+export function StatusRuntime() {
   const { watch } = useMessengerSource();
   const hub = useHub(hub => hub);
   const [stage, setStage] = useState<StatusStage>();
@@ -51,7 +28,7 @@ export function StatusRuntime({ Viewer, Composer }: Screens) {
   const { target, visit, isLoading, error } = shown;
   if (target === 'create') {
     return (
-      <Composer
+      <StatusComposer
         hub={stage.hub}
         count={stage.ownCount}
         onClose={() => stage.leave(visit)}
@@ -59,18 +36,17 @@ export function StatusRuntime({ Viewer, Composer }: Screens) {
       />
     );
   }
-  const isOwn = target === 'me';
   return (
-    <Viewer
+    <StoryViewer
       key={target}
       hub={stage.hub}
+      author={target}
       entries={serverStoryEntries(stage.hub, target)}
-      isOwn={isOwn}
       isLoading={isLoading}
       error={error}
       onRetry={() => stage.open(target)}
       onAdd={() => stage.leave(visit, 'create')}
-      onClose={() => stage.leave(visit, isOwn ? 'create' : undefined)}
+      onClose={() => stage.leave(visit, target === 'me' ? 'create' : undefined)}
     />
   );
 }

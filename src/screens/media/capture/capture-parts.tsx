@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Animated, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -34,7 +34,7 @@ export function CapturePicture({ capture, story }: { capture: Capture; story: bo
       </NativeMediaZoom>
     );
   }
-  if (file) return <NativeVideo uri={file.uri} round={!story} contentFit="cover" />;
+  if (file) return story ? <TakenVideo uri={file.uri} /> : <NativeVideo uri={file.uri} round contentFit="cover" />;
   if (!active) {
     return (
       <View style={styles.middle}>
@@ -55,6 +55,28 @@ export function CapturePicture({ capture, story }: { capture: Capture; story: bo
       onFailure={text => markMountError(session, text)}
       style={StyleSheet.absoluteFill}
     />
+  );
+}
+
+/** Plays at once, and again at a tap: the screen has no room for a player's own controls. */
+function TakenVideo({ uri }: { uri: string }) {
+  useLanguage();
+  const toggle = useRef<() => void>(null);
+  const [isPlaying, setPlaying] = useState(false);
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={t(isPlaying ? 'Пауза' : 'Воспроизвести видео')}
+      onPress={() => toggle.current?.()}
+      style={whole}
+    >
+      <NativeVideo uri={uri} inline autoPlay contentFit="cover" toggleRef={toggle} onPlayingChange={setPlaying} />
+      {!isPlaying && (
+        <View style={styles.still}>
+          <Icon name="play" size={52} color="#ffffff" />
+        </View>
+      )}
+    </Pressable>
   );
 }
 
@@ -188,6 +210,7 @@ const whole = { position: 'absolute', inset: 0 } as const;
 
 const styles = StyleSheet.create({
   middle: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', backgroundColor: '#10243a' },
+  still: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', pointerEvents: 'none' },
   shutter: {
     width: uiSize(72),
     height: uiSize(72),

@@ -14,6 +14,8 @@ type LocalPictureProps = {
   resizeMode?: 'cover' | 'contain';
   /** Width by height, known before the picture is drawn. */
   onRatio?: (ratio: number) => void;
+  /** It is drawn. */
+  onShown?: () => void;
   /** It is no picture, or one too large to be shown. */
   onFailure?: () => void;
 };
@@ -24,6 +26,7 @@ export const LocalPicture = memo(function LocalPicture({
   label,
   resizeMode = 'cover',
   onRatio,
+  onShown,
   onFailure,
 }: LocalPictureProps) {
   const [url, setUrl] = useState<string>();
@@ -58,6 +61,7 @@ export const LocalPicture = memo(function LocalPicture({
       accessibilityLabel={label}
       resizeMode={resizeMode}
       fadeDuration={0}
+      onLoad={onShown}
       onError={fail}
       style={StyleSheet.absoluteFill}
     />

@@ -165,7 +165,7 @@ function useViewerPlayback(
 }
 
 /** What the player can't tell of a video is read from its file. */
-function useMissingFacts(uri: string, { isReady, duration, ratio }: VideoStatus, isWanted: boolean) {
+export function useMissingFacts(uri: string, { isReady, duration, ratio }: VideoStatus, isWanted: boolean) {
   const [facts, setFacts] = useState<{ duration: number; width: number; height: number }>();
   const isMissing = isWanted && isReady && !(duration && ratio);
   useEffect(() => {

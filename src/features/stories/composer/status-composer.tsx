@@ -1,0 +1,87 @@
+import { useEffect, useState } from 'react';
+import type { PickedFile } from '@/chat/media/prepare/picked-file';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { StoryDraftPreparation } from '@/chat/stories/story-draft';
+import { fetchStoryQuality, storyJob, warmStory } from '@/chat/stories/story-job';
+import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import { listContacts } from '@/model/contacts/contact-list';
+import { useContacts } from '@/model/contacts/use-account';
+import type { StoryQuality } from '@/net/api/records/story-quality';
+import { NativeCapture } from '@/screens/media/capture/native-capture';
+import { useHub } from '@/screens/shell/messenger-context';
+import { useShown } from '@/ui/kit/pages/use-shown';
+import { failureText } from '@/ui/kit/pages/use-task';
+import { PendingStories } from '../pending-stories';
+
+type StatusComposerProps = {
+  hub: Messenger;
+  /** The own statuses that count towards the limit. */
+  count: number;
+  onClose: () => void;
+  /** Leaves for the own statuses. */
+  onView: () => void;
+};
+
+/** The camera for statuses. What it takes is made ready while the user still writes a caption. */
+export function StatusComposer({ hub, count, onClose, onView }: StatusComposerProps) {
+  const { quality, error, retry } = useStoryQuality(hub);
+  const recipients = useRecipients();
+  const isShown = useShown();
+  const [draft] = useState(() => new StoryDraftPreparation());
+  useEffect(() => () => draft.clear(), [draft]);
+
+  const publish = async (file: PickedFile, onPublished: () => void, onQueued: () => void) => {
+    const contacts = await listContacts();
+    if (!quality || !isShown.current || hub.closed || hub.isCalling) {
+      throw new Error('Подготовка файла отменена. Файл не отправлен.');
+    }
+    if (!contacts.some(({ service, publicKey }) => !service && !hub.blocked.has(publicKey))) {
+      throw new Error('Добавьте контакт, чтобы поделиться историей.');
+    }
+    enqueueAttachmentJob(storyJob(hub, file, quality, draft, onPublished));
+    onQueued();
+  };
+  return (
+    <NativeCapture
+      count={count}
+      recipients={recipients}
+      quality={quality}
+      qualityError={error}
+      onRetryQuality={retry}
+      pending={<PendingStories hub={hub} />}
+      onDraft={file => (file && quality ? warmStory(draft, file, quality) : draft.clear())}
+      onReady={publish}
+      onClose={onClose}
+      onView={onView}
+    />
+  );
+}
+
+/** How many contacts will see it; nothing until they are known. */
+function useRecipients(): number | undefined {
+  const contacts = useContacts().value;
+  const blocked = useHub(hub => hub?.blocked);
+  return contacts?.filter(
+    ({ service, testSlot, mode, publicKey }) =>
+      !service && testSlot === undefined && mode !== 'p2p-offline' && !blocked?.has(publicKey),
+  ).length;
+}
+
+/** What the server wants of photos and videos. The last answer holds until there is another. */
+function useStoryQuality(hub: Messenger) {
+  const [quality, setQuality] = useState<StoryQuality>();
+  const [error, setError] = useState('');
+  const [attempt, setAttempt] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks anew
+  useEffect(() => {
+    const control = new AbortController();
+    const { signal } = control;
+    setError('');
+    fetchStoryQuality(hub, signal).then(
+      found => signal.aborted || setQuality(found),
+      failure => signal.aborted || setError(failureText(failure)),
+    );
+    return () => control.abort();
+  }, [hub, attempt]);
+  return { quality, error, retry: () => setAttempt(attempt + 1) };
+}
