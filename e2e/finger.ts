@@ -8,8 +8,11 @@ export type Finger = {
   move(to: Point): Promise<void>;
   lift(): Promise<void>;
   swipe(from: Point, to: Point): Promise<void>;
+  tap(at: Point): Promise<void>;
   /** As quickly as people do, however slow the machine is. */
   tapTwice(at: Point): Promise<void>;
+  /** Together with a second one: they begin side by side, and go apart. */
+  spread(at: Point): Promise<void>;
 };
 
 export async function middleOf(place: Locator): Promise<Point> {
@@ -43,6 +46,19 @@ export async function fingerOf(page: Page): Promise<Finger> {
       // Sent together: a finger that rests while the page is busy would count as a hold.
       await Promise.all([finger.press(from), finger.move(to)]);
       await finger.lift();
+    },
+    async tap(at) {
+      await Promise.all([touch('touchStart', [at]), touch('touchEnd', [])]);
+    },
+    async spread({ x, y }) {
+      const apart = (way: number) => [
+        { x: x - way, y },
+        { x: x + way, y },
+      ];
+      await touch('touchStart', apart(10).slice(0, 1));
+      await touch('touchStart', apart(10));
+      for (let way = 20; way <= 60; way += 10) await touch('touchMove', apart(way));
+      await touch('touchEnd', []);
     },
     async tapTwice(at) {
       const start = Date.now() / 1000;

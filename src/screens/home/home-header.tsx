@@ -12,6 +12,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { MyStatusButton } from './my-status-button';
 
 /** Never less than a finger hits well. */
 const ADD_SIZE = Math.max(44, uiSize(48));
@@ -39,6 +40,7 @@ export function HomeHeader({ settings, isBoard, onHome, addLabel, addHint, onAdd
     <View style={looks.header}>
       <View style={styles.row}>
         <HomeLogo home={isBoard} {...(isBoard && { size: 40 })} onPress={onHome} style={styles.logo} />
+        {isBoard && onAdd && <MyStatusButton />}
         {onAdd ? (
           <IconButton
             ref={addTarget}

@@ -1,7 +1,9 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { useStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { ContactRing } from '@/screens/people/pictures/contact-ring';
 import { ServerStatus } from '@/screens/shell/server-status';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
@@ -9,6 +11,8 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
+
+const PICTURE = chatUiSize(44);
 
 export type HeaderWays = {
   isSearchOpen: boolean;
@@ -24,34 +28,61 @@ type HeaderBarProps = HeaderWays & {
   profileLabel: string;
   name: string;
   photo: string | undefined;
+  /** The contact whose statuses the picture leads to, while there are any. */
+  author?: string | undefined;
   below: ReactNode;
   buttons?: ReactNode;
 };
 
 /** With whom one talks, at the top of an open chat. */
 export function HeaderBar(props: HeaderBarProps) {
-  const { name, photo, profileLabel, below, buttons, isSearchOpen, canSearch, onBack, onProfile, onSearch } = props;
+  const { name, photo, author, profileLabel, below, buttons, isSearchOpen, canSearch, onBack, onProfile, onSearch } =
+    props;
   useLanguage();
+  const { hasStatus, openPeer } = useStatuses();
+  const hasStories = author !== undefined && hasStatus(author);
+  const profile = {
+    accessibilityRole: onProfile && 'button',
+    accessibilityLabel: onProfile && profileLabel,
+    disabled: !onProfile,
+    onPress: onProfile,
+  } as const;
+  const words = (
+    <>
+      <SectionText accessibilityRole="header" numberOfLines={1} style={[styles.name, { color: colors.ink }]}>
+        {name}
+      </SectionText>
+      {below}
+    </>
+  );
   return (
     <View style={styles.header}>
       <View style={styles.line}>
         <HeaderButton label={props.backLabel} icon="back" onPress={onBack} />
         {/* A finger finds the whole line, everybody else the picture: the name stays a heading. */}
         <Pressable accessible={false} tabIndex={-1} disabled={!onProfile} onPress={onProfile} style={styles.person}>
-          <Pressable
-            accessibilityRole={onProfile && 'button'}
-            accessibilityLabel={onProfile && profileLabel}
-            disabled={!onProfile}
-            onPress={onProfile}
-          >
-            <Avatar name={name} photo={photo} size={chatUiSize(44)} />
-          </Pressable>
-          <View style={styles.words}>
-            <SectionText accessibilityRole="header" numberOfLines={1} style={[styles.name, { color: colors.ink }]}>
-              {name}
-            </SectionText>
-            {below}
-          </View>
+          {hasStories ? (
+            <>
+              <Pressable
+                accessibilityRole="button"
+                accessibilityLabel={t('Истории контакта: ') + name}
+                onPress={() => openPeer(author)}
+              >
+                <Avatar name={name} photo={photo} size={PICTURE} />
+                <ContactRing peer={author} size={PICTURE} />
+              </Pressable>
+              <Pressable {...profile} style={styles.words}>
+                {words}
+              </Pressable>
+            </>
+          ) : (
+            <>
+              <Pressable {...profile}>
+                <Avatar name={name} photo={photo} size={PICTURE} />
+              </Pressable>
+              <View style={styles.words}>{words}</View>
+            </>
+          )}
         </Pressable>
         {buttons}
       </View>

@@ -22,6 +22,7 @@ export function ChatHeader({ contact, isTyping, onCall, ...ways }: ChatHeaderPro
       profileLabel={t('Профиль контакта')}
       name={contact.name}
       photo={contact.photo || contact.profilePhoto}
+      author={contact.service ? undefined : contact.publicKey}
       below={<Presence contact={contact} isTyping={isTyping} />}
       buttons={!contact.service && <CallButtons peer={contact.publicKey} onCall={onCall} />}
     />

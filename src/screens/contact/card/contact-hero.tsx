@@ -7,14 +7,12 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { ContactProfileCover } from '@/screens/people/covers/contact-cover';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { photoLabel } from '@/ui/kit/people/avatar-picture';
+import { STORY_GREEN } from '@/ui/kit/people/ring-look';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-
-/** Around the picture of whoever has stories that weren't seen. */
-const UNSEEN = '#21aa88';
 
 type ContactHeroProps = {
   contact: Contact;
@@ -82,7 +80,7 @@ function ContactAvatar({ contact, hasMenu, isBlocked, onStories }: ContactAvatar
       photo={photo}
       profilePhoto={profilePhoto}
       size={uiSize(116)}
-      outlineColor={hasStories && hasUnseenStatus(publicKey) ? UNSEEN : colors.surface}
+      outlineColor={hasStories && hasUnseenStatus(publicKey) ? STORY_GREEN : colors.surface}
       peer={hasMenu ? publicKey : undefined}
       onPress={hasStories ? onStories : undefined}
     />

@@ -2,6 +2,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
+import { ContactRing } from '@/screens/people/pictures/contact-ring';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Avatar } from '@/ui/kit/people/avatar';
@@ -147,6 +148,7 @@ function Picture({ contact, size, isPlain, onPress }: PictureProps) {
         onPress={onPress}
         doubleTapPreview
       />
+      {isTouchable && <ContactRing peer={publicKey} size={size} />}
       <PresenceDot contact={contact} size={size} />
     </View>
   );

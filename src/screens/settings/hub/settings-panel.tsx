@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { DefaultChatWallpaper } from '@/screens/chat/wallpaper/wallpaper-editor';
 import { ProfileCoverEditor } from '@/screens/people/covers/cover-editor';
+import { MyStatusEntry } from '@/screens/settings/own-card/my-status';
 import { OwnProfileEntry } from '@/screens/settings/own-card/own-profile';
 import { AndroidSigningUpdatePanel } from '@/screens/settings/update/update-panel';
 import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
@@ -40,6 +41,7 @@ export function SettingsPanel({ mode, visit, notices }: SettingsPanelProps) {
         <OwnProfileEntry />
       </TutorialTarget>
       <ProfileCoverEditor />
+      <MyStatusEntry />
       <AccountPanel mode={mode} />
       <Choices
         title={t('Язык приложения')}

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { useStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { saveOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
@@ -34,6 +35,7 @@ function OwnEntry({ owner }: { owner: string | undefined }) {
   const [isPicking, setPicking] = useState(false);
   const [error, setError] = useState('');
   const { isBusy, run } = useTask();
+  const { openOwn } = useStatuses();
   const isHeld = isBusy || isPicking;
   const title = t('Как меня видят пользователи');
 
@@ -49,21 +51,31 @@ function OwnEntry({ owner }: { owner: string | undefined }) {
     }, setError);
   return (
     <>
-      <Pressable
-        accessibilityRole="button"
-        accessibilityLabel={title}
-        accessibilityState={{ disabled: !owner }}
-        disabled={!owner}
-        onPress={() => setShown('card')}
-        style={({ pressed }) => [g.card, g.row, (pressed || !owner) && styles.faded]}
-      >
-        <Avatar name={name} photo={photo} size={uiSize(44)} outlineColor={colors.blue} />
-        <View style={g.flex}>
-          <SectionText style={g.label}>{title}</SectionText>
-          <SectionText style={g.small}>{t('Моя карточка контакта')}</SectionText>
-        </View>
-        <Icon name="chevron" size={20} color={colors.muted} />
-      </Pressable>
+      <View style={[g.card, g.row, !owner && styles.faded]}>
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={t('Мои истории')}
+          accessibilityState={{ disabled: !owner }}
+          disabled={!owner}
+          onPress={openOwn}
+        >
+          <Avatar name={name} photo={photo} size={uiSize(44)} outlineColor={colors.blue} />
+        </Pressable>
+        <Pressable
+          accessibilityRole="button"
+          accessibilityLabel={title}
+          accessibilityState={{ disabled: !owner }}
+          disabled={!owner}
+          onPress={() => setShown('card')}
+          style={({ pressed }) => [g.flex, g.row, pressed && styles.faded]}
+        >
+          <View style={g.flex}>
+            <SectionText style={g.label}>{title}</SectionText>
+            <SectionText style={g.small}>{t('Моя карточка контакта и истории')}</SectionText>
+          </View>
+          <Icon name="chevron" size={20} color={colors.muted} />
+        </Pressable>
+      </View>
       {shown && owner && (
         <ContactDetails
           contact={{ publicKey: owner, name, photo, mode: 'vps-relay' }}

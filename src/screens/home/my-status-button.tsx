@@ -1,0 +1,35 @@
+import { StyleSheet } from 'react-native';
+import { useStatuses } from '@/chat/stories/use-statuses';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
+import { IconButton } from '@/ui/kit/icons/icon-button';
+import { STORY_GREEN } from '@/ui/kit/people/ring-look';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+
+const SIZE = Math.max(44, uiSize(46));
+
+/** From the contacts to the camera: whatever it takes, they all can see for a day. */
+export function MyStatusButton() {
+  useLanguage();
+  useThemePreference();
+  const { ready, createStory } = useStatuses();
+  return (
+    <IconButton
+      ref={useTutorialTarget('story', ready)}
+      icon="photo"
+      color={colors.headerText}
+      label={t('Мой статус')}
+      disabled={!ready}
+      onPress={createStory}
+      style={({ pressed }) => [styles.button, (pressed || !ready) && styles.faded]}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  button: { width: SIZE, height: SIZE, borderRadius: SIZE / 2, borderWidth: uiSize(2), borderColor: STORY_GREEN },
+  faded: { opacity: 0.6 },
+});
