@@ -105,6 +105,8 @@ browserTest('a finger or a mouse holds a status, asks for another, and enlarges 
     [() => finger.swipe(right, left), 1],
     [() => boris.mouse.click(right.x, right.y), 2],
     [drag, 3],
+    [() => boris.getByRole('slider').press('ArrowLeft'), 2],
+    [() => boris.getByRole('slider').press('ArrowRight'), 3],
   ];
   await caption(boris, 'Photo 1').waitFor();
   for (const [act, expected] of steps) {

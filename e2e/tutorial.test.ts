@@ -22,6 +22,8 @@ browserTest(
     };
     await sees('Пригласи близкого', button('Добавить собеседника'));
     await button('Дальше').click();
+    await sees('Поделись моментом', button('Мой статус'));
+    await button('Дальше').click();
     await sees('Начни разговор', button('Открыть диалог: Boris').last());
     await page.getByRole('tab', { name: 'Общие чаты' }).click();
     await sees('Собери своих', button('Создать общий чат'));

@@ -8,10 +8,10 @@ import { createMessengerSource, MessengerProvider } from '@/screens/shell/messen
 import { StatusRuntime } from './status-runtime';
 
 vi.mock(import('./viewer/story-viewer'), () => ({
-  StoryViewer: ({ author, error, onClose }) => <Text onPress={onClose}>{`${author} ${error}`}</Text>,
+  NativeStoryViewer: ({ author, error, onClose }) => <Text onPress={onClose}>{`${author} ${error}`}</Text>,
 }));
 vi.mock(import('./composer/status-composer'), () => ({
-  StatusComposer: ({ count, onClose }) => <Text onPress={onClose}>{`composer ${count}`}</Text>,
+  NativeStatusComposer: ({ count, onClose }) => <Text onPress={onClose}>{`composer ${count}`}</Text>,
 }));
 
 afterEach(cleanup);

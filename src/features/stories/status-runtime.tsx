@@ -1,9 +1,9 @@
 import { useEffect, useReducer, useState } from 'react';
 import { serverStoryEntries } from '@/chat/stories/feed';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
-import { StatusComposer } from './composer/status-composer';
+import { NativeStatusComposer } from './composer/status-composer';
 import { StatusStage } from './stage';
-import { StoryViewer } from './viewer/story-viewer';
+import { NativeStoryViewer } from './viewer/story-viewer';
 
 /** Keeps the statuses of the open profile, and shows them above everything else when a screen asks for it. */
 export function StatusRuntime() {
@@ -28,7 +28,7 @@ export function StatusRuntime() {
   const { target, visit, isLoading, error } = shown;
   if (target === 'create') {
     return (
-      <StatusComposer
+      <NativeStatusComposer
         hub={stage.hub}
         count={stage.ownCount}
         onClose={() => stage.leave(visit)}
@@ -37,7 +37,7 @@ export function StatusRuntime() {
     );
   }
   return (
-    <StoryViewer
+    <NativeStoryViewer
       key={target}
       hub={stage.hub}
       author={target}

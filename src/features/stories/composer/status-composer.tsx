@@ -23,7 +23,7 @@ type StatusComposerProps = {
 };
 
 /** The camera for statuses. What it takes is made ready while the user still writes a caption. */
-export function StatusComposer({ hub, count, onClose, onView }: StatusComposerProps) {
+export function NativeStatusComposer({ hub, count, onClose, onView }: StatusComposerProps) {
   const { quality, error, retry } = useStoryQuality(hub);
   const recipients = useRecipients();
   const isShown = useShown();

@@ -47,6 +47,8 @@ type StoryPageProps = {
   inset: number;
   onWish: (wish: Wish) => void;
   onHold: () => void;
+  /** While it must stay on screen. */
+  onKeep: (isKept: boolean) => void;
   onFailure: () => void;
   onRetry: () => void;
   onDelete: () => void;
@@ -77,7 +79,6 @@ export function StoryPage({ hub, entries, index, isOwn, isHeld, isMuted, progres
   const error = props.error || failure;
 
   const wish = useSteadyHandler((wish: Wish) => {
-    if (isWriting || isAsking) return;
     if (wish === 'advance' && isZoomed && !failure) props.onHold();
     else props.onWish(wish);
   });
@@ -93,6 +94,9 @@ export function StoryPage({ hub, entries, index, isOwn, isHeld, isMuted, progres
   useDisplayTime(!isVideo && isShown && !isPaused && !isZoomed, glide, advance);
   useCalm(isTouched || isZoomed, words);
 
+  const keep = useSteadyHandler(props.onKeep);
+  const isKept = isWriting || isAsking;
+  useEffect(() => keep(isKept), [keep, isKept]);
   const tellFailure = useSteadyHandler(props.onFailure);
   useEffect(() => {
     if (!failure) return;

@@ -34,7 +34,16 @@ export type StoryViewerProps = {
 };
 
 /** Fills the screen with the statuses of one person, one after the other. */
-export function StoryViewer({ hub, author, entries, isLoading, error, onRetry, onAdd, onClose }: StoryViewerProps) {
+export function NativeStoryViewer({
+  hub,
+  author,
+  entries,
+  isLoading,
+  onRetry,
+  onAdd,
+  onClose,
+  ...props
+}: StoryViewerProps) {
   useLanguage();
   const insets = useInsets();
   const page = useStoryKeyboard(true);
@@ -45,7 +54,10 @@ export function StoryViewer({ hub, author, entries, isLoading, error, onRetry, o
   const [isHeld, setHeld] = useState(false);
   const [isMuted, setMuted] = useState(true);
   const [deletionError, setDeletionError] = useState('');
+  const error = deletionError || props.error;
   const failed = useRef(new Set<string>());
+  /** The user writes about the one on screen, or is asked whether to delete it. */
+  const isKept = useRef(false);
   const [{ progress, words }] = useState(() => ({ progress: new Animated.Value(0), words: new Animated.Value(1) }));
   useEffect(() => () => releaseStorySessionBuffer(storySessionBuffer(hub)), [hub]);
 
@@ -63,6 +75,7 @@ export function StoryViewer({ hub, author, entries, isLoading, error, onRetry, o
   /** The others in the order in which they follow, and this one last. */
   const following = [...entries.slice(index + 1), ...entries.slice(0, index + 1)];
   const turn = (wish: Wish) => {
+    if (isKept.current) return;
     const chosen =
       wish === 'previous'
         ? entries.at(index - 1)
@@ -106,7 +119,7 @@ export function StoryViewer({ hub, author, entries, isLoading, error, onRetry, o
             entries={entries}
             index={index}
             isOwn={isOwn}
-            error={deletionError || error}
+            error={error}
             isHeld={isHeld}
             isMuted={isMuted}
             progress={progress}
@@ -114,6 +127,9 @@ export function StoryViewer({ hub, author, entries, isLoading, error, onRetry, o
             inset={(page.inset || insets.bottom) + uiSize(8)}
             onWish={turn}
             onHold={() => setHeld(true)}
+            onKeep={isWanted => {
+              isKept.current = isWanted;
+            }}
             onFailure={() => failed.current.add(entry.id)}
             onRetry={retry}
             onDelete={() => void remove(entry)}
@@ -137,6 +153,7 @@ export function StoryViewer({ hub, author, entries, isLoading, error, onRetry, o
               index={index}
               entry={entry}
               progress={progress}
+              onStep={direction => turn(direction > 0 ? 'next' : 'previous')}
               isHeld={isHeld}
               onHold={() => setHeld(!isHeld)}
               isMuted={isMuted}

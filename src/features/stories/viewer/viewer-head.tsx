@@ -4,6 +4,7 @@ import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContact, useOwnPhoto, useOwnSettings } from '@/model/contacts/use-account';
+import { stepKeys } from '@/screens/media/playback/step-keys';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { Avatar } from '@/ui/kit/people/avatar';
@@ -19,6 +20,8 @@ type ViewerHeadProps = {
   entry: ServerStoryEntry | undefined;
   /** From 0 to 1, of the one on screen. */
   progress: Animated.Value;
+  /** To the one after it, or before it, without a finger. */
+  onStep: (direction: 1 | -1) => void;
   isHeld: boolean;
   onHold: () => void;
   isMuted: boolean;
@@ -35,9 +38,19 @@ export function ViewerHead({ author, count, index, entry, progress, ...props }: 
   const ownName = useOwnSettings().value?.displayName;
   const isOwn = author === 'me';
   const name = (isOwn ? ownName : contact?.name) ?? t('Контакт');
+  const title = isOwn ? t('Мои истории') : name;
   return (
     <>
-      <View aria-hidden style={styles.track}>
+      <View
+        role="slider"
+        aria-label={title}
+        aria-valuemin={1}
+        aria-valuemax={count}
+        aria-valuenow={index + 1}
+        aria-valuetext={`${index + 1} / ${count}`}
+        {...stepKeys(props.onStep)}
+        style={styles.track}
+      >
         {Array.from({ length: count }, (_, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a place in the row is all that they are
           <View key={place} style={styles.segment}>
@@ -56,7 +69,7 @@ export function ViewerHead({ author, count, index, entry, progress, ...props }: 
         />
         <View style={styles.words}>
           <SectionText accessibilityRole="header" numberOfLines={1} style={[onPicture.text, styles.name]}>
-            {isOwn ? t('Мои истории') : name}
+            {title}
           </SectionText>
           <SectionText style={onPicture.small}>
             {entry ? clockText(entry.story.createdAt) : isOwn && t('Доступно контактам 24 часа')}
