@@ -62,3 +62,22 @@ phoneTest('a phone in the pocket tells of messages and rings', async stage => {
   await boris.do('runTask', 'rivu.periodic-work.v1');
   expect(await boris.do('notices')).toMatchObject([{ title: 'Anna', body: 'Good night' }]);
 });
+
+phoneTest('a photo is shared for a day, and its author learns who likes it', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  for (const device of ['CAMERA', 'RECORD_AUDIO']) await anna.do('allow', `android.permission.${device}`);
+  await anna.press('Мой статус');
+  await anna.press('Режим фото');
+  await anna.press('Сделать фото');
+  await anna.type('Подпись к фото или видео', 'The lake');
+  await anna.press('Ок!');
+  await anna.press('Посмотреть мои истории');
+  await anna.sees('The lake');
+
+  await openChat(boris, 'Anna');
+  await boris.press('Истории контакта: Anna');
+  await boris.sees('The lake');
+  await boris.press('Реакция: 👍');
+  await anna.press('Просмотры истории');
+  await anna.press('👍: 1');
+});

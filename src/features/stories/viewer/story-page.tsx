@@ -92,7 +92,7 @@ export function StoryPage({ hub, entries, index, isOwn, isHeld, isMuted, progres
     progress.setValue(0);
   }, [progress]);
   useDisplayTime(!isVideo && isShown && !isPaused && !isZoomed, glide, advance);
-  useCalm(isTouched || isZoomed, words);
+  useCalm(isTouched, words);
 
   const keep = useSteadyHandler(props.onKeep);
   const isKept = isWriting || isAsking;
