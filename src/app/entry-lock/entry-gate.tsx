@@ -3,10 +3,10 @@ import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
+import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
-import { Waiting } from '../start/waiting';
 import { guardEntry, isEntryHidden, useEntryLock } from './entry-lock';
 
 /**

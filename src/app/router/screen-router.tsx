@@ -11,11 +11,11 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { Button } from '@/ui/kit/pages/button';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
+import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import { Waiting } from '../start/waiting';
 import { type RouterState, useRouter } from './router-state';
 import { screens as builtScreens } from './screens';
 

@@ -9,10 +9,10 @@ import { BrandText } from '@/ui/kit/brand/wordmark';
 import { Button } from '@/ui/kit/pages/button';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
+import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 import { useCacheUpkeep, useEmailOnlyRecovery, useProfileSession } from './profile-session';
-import { Waiting } from './waiting';
 
 /** Draws its children while a profile is open, anew for each session, and otherwise what leads there. */
 export function AccountSession({ children }: { children: ReactNode }) {

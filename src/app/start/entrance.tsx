@@ -11,10 +11,10 @@ import { HomeLogo } from '@/screens/account/look/home-logo';
 import { Button } from '@/ui/kit/pages/button';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
+import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 import { isSomebodyNew } from './somebody-new';
-import { Waiting } from './waiting';
 
 /** By then the start menu has been painted. */
 const AFTER_PAINT_MS = 50;

@@ -6,6 +6,7 @@ import { ContactAvatarMenu } from '@/screens/people/pictures/avatar-menu';
 import { changeContactPhoto } from '@/screens/people/pictures/contact-photo';
 import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
 import { g } from '@/ui/kit/pages/page-styles';
+import { Waiting } from '@/ui/kit/pages/waiting';
 import { provideContactPictures } from '@/ui/kit/people/contact-pictures';
 import { provideTutorialSurface } from '@/ui/kit/windows/native-sheet';
 import { provideCallOverlay } from '@/ui/kit/windows/sequenced-modal';
@@ -22,7 +23,6 @@ import { TutorialSurface } from '../tutorial/tutorial-surface';
 import { AccountSession } from './account-session';
 import { provideServices } from './services';
 import { SingleTabGate } from './single-tab-gate';
-import { Waiting } from './waiting';
 
 // A browser has not done it before.
 provideServices();

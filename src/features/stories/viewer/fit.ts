@@ -1,4 +1,4 @@
-type Size = { width: number; height: number };
+export type Size = { width: number; height: number };
 
 /** A picture fills the screen, as long as at least half of it is still seen then. */
 export function fitOf(ratio: number | undefined, { width, height }: Size): 'cover' | 'contain' {

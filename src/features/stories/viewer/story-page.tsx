@@ -1,28 +1,26 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
-import { ActivityIndicator, Animated, Easing, ScrollView, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Animated, Easing, StyleSheet, View } from 'react-native';
 import { createStoryPreviewFromUri } from '@/chat/media/prepare/posters';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { markServerStoryViewed } from '@/chat/stories/views';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { LocalPicture } from '@/screens/media/resource/local-picture';
-import { IconButton } from '@/ui/kit/icons/icon-button';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
-import { PendingStories } from '../pending-stories';
 import { StoryBackdrop } from './backdrop';
 import { CommentLine } from './comment-line';
 import { useDisplayTime } from './display-time';
-import { StoryReactions, StoryViews } from './engagement';
-import { fitOf } from './fit';
+import { StoryReactions } from './engagement';
 import { PillButton } from './pill-button';
 import { Scrim } from './scrim';
 import { useStoryFile } from './story-file';
+import { OwnStoryFoot, StoryCaption } from './story-foot';
+import { StoryMedia } from './story-media';
 import { StoryStage } from './story-stage';
-import { StoryVideo } from './story-video';
 import { onPicture } from './white-text';
 import type { Wish } from './wish';
 
@@ -40,8 +38,9 @@ type StoryPageProps = {
   error: string;
   isHeld: boolean;
   isMuted: boolean;
-  /** How far this one was seen, from 0 to 1, and how strong the words on it are. */
+  /** How far this one was seen, from 0 to 1. */
   progress: Animated.Value;
+  /** How strong the words on it are. */
   words: Animated.Value;
   /** How far the controls stand above the lower edge. */
   inset: number;
@@ -64,17 +63,16 @@ export function StoryPage({ hub, entries, index, isOwn, isHeld, isMuted, progres
   const isVideo = attachment.kind === 'video';
   const file = useStoryFile(hub, entries, index);
   const [isShown, setShown] = useState(false);
-  /** Something of it was seen. */
-  const [hasBegun, setBegun] = useState(false);
+  const [hasMoved, setMoved] = useState(false);
   const [isBroken, setBroken] = useState(false);
-  const [ratio, setRatio] = useState<number>();
   const [isTouched, setTouched] = useState(false);
   const [isZoomed, setZoomed] = useState(false);
   const [isListOpen, setListOpen] = useState(false);
   const [isWriting, setWriting] = useState(false);
   const [isAsking, setAsking] = useState(false);
   const isVisible = useAppVisible();
-  const isPaused = isHeld || isTouched || isListOpen || isWriting || isAsking || !isVisible;
+  const isKept = isWriting || isAsking;
+  const isPaused = isHeld || isTouched || isListOpen || isKept || !isVisible;
   const failure = file.error ?? (isBroken ? 'Не удалось открыть статус.' : '');
   const error = props.error || failure;
 
@@ -82,7 +80,7 @@ export function StoryPage({ hub, entries, index, isOwn, isHeld, isMuted, progres
     if (wish === 'advance' && isZoomed && !failure) props.onHold();
     else props.onWish(wish);
   });
-  const advance = () => wish('advance');
+  const advance = useSteadyHandler(() => wish('advance'));
   const glide = useSteadyHandler((toValue: number) => {
     const easing = Easing.linear;
     Animated.timing(progress, { toValue, duration: GLIDE_MS, easing, useNativeDriver: true }).start();
@@ -95,120 +93,76 @@ export function StoryPage({ hub, entries, index, isOwn, isHeld, isMuted, progres
   useCalm(isTouched, words);
 
   const keep = useSteadyHandler(props.onKeep);
-  const isKept = isWriting || isAsking;
   useEffect(() => keep(isKept), [keep, isKept]);
   const tellFailure = useSteadyHandler(props.onFailure);
   useEffect(() => {
     if (!failure) return;
     tellFailure();
-    const timer = setTimeout(() => wish('advance'), SKIP_MS);
+    const timer = setTimeout(advance, SKIP_MS);
     return () => clearTimeout(timer);
-  }, [failure, tellFailure, wish]);
-  const isSeen = hasBegun && isVisible;
+  }, [failure, tellFailure, advance]);
+  const isSeen = (isVideo ? hasMoved : isShown) && isVisible;
   const tellAuthor = useSteadyHandler(() => void markServerStoryViewed(hub, entry).catch(() => {}));
   useEffect(() => {
     if (isSeen) tellAuthor();
   }, [isSeen, tellAuthor]);
 
-  const show = () => {
-    setShown(true);
-    setBegun(true);
-  };
+  const preview = async () => (file.uri && isShown ? createStoryPreviewFromUri(file.uri, attachment.mime) : undefined);
   return (
     <>
       <StoryBackdrop preview={story.preview} />
       <StoryStage disabled={isAsking} onTouch={setTouched} onZoom={setZoomed} onWish={wish}>
-        {size =>
+        {stage =>
           file.uri &&
-          !isBroken &&
-          (isVideo ? (
-            <StoryVideo
+          !isBroken && (
+            <StoryMedia
               uri={file.uri}
+              attachment={attachment}
+              isOwn={isOwn}
+              stage={stage}
               isPaused={isPaused}
               isMuted={isMuted}
-              fitOf={ratio => fitOf(ratio, size)}
-              onReady={setShown}
+              onShown={setShown}
               onProgress={fraction => {
                 glide(fraction);
-                if (fraction > 0) setBegun(true);
+                if (fraction > 0) setMoved(true);
               }}
               onEnd={advance}
               onFailure={() => setBroken(true)}
             />
-          ) : (
-            <LocalPicture
-              uri={file.uri}
-              label={attachment.name}
-              resizeMode={isOwn ? 'contain' : fitOf(ratio, size)}
-              onRatio={setRatio}
-              onShown={show}
-              onFailure={() => setBroken(true)}
-            />
-          ))
+          )
         }
       </StoryStage>
+      {!isShown && error !== '' && <Middle>{t(error)}</Middle>}
       {!isShown && !error && (
-        <View role="progressbar" aria-busy aria-label={t('Загрузка…')} style={styles.middle}>
-          <ActivityIndicator color="#ffffff" />
-          <SectionText style={onPicture.text}>{t('Загрузка…')}</SectionText>
-        </View>
-      )}
-      {!isShown && error !== '' && (
-        <View style={styles.middle}>
-          <SectionText style={[onPicture.text, onPicture.centred]}>{t(error)}</SectionText>
-        </View>
+        <Waiting>
+          <Loading />
+        </Waiting>
       )}
       <Animated.View style={[styles.foot, { opacity: words, paddingBottom: props.inset }]}>
         <Scrim edge="bottom" />
         <View style={[onPicture.bar, styles.controls]}>
-          {attachment.caption && (
-            <ScrollView style={styles.caption}>
-              <SectionText style={[onPicture.text, onPicture.centred]}>{attachment.caption}</SectionText>
-            </ScrollView>
-          )}
-          {isOwn && (
-            <SectionText style={[onPicture.small, onPicture.centred]}>{t('Доступно контактам 24 часа')}</SectionText>
-          )}
-          {isOwn && (
-            <StoryViews hub={hub} entry={entry} onOpen={setListOpen}>
-              {!isAsking && (
-                <>
-                  <IconButton
-                    icon="trash"
-                    size={22}
-                    color="#ffffff"
-                    label={t('Удалить историю')}
-                    onPress={() => setAsking(true)}
-                  />
-                  <PillButton label={t('Закрыть')} onPress={props.onClose} />
-                </>
-              )}
-            </StoryViews>
-          )}
-          {isAsking && (
-            <View role="alert" style={styles.question}>
-              <SectionText style={onPicture.text}>{t('Удалить эту историю?')}</SectionText>
-              <View style={onPicture.row}>
-                <PillButton
-                  label={t('Отмена')}
-                  onPress={() => {
-                    setAsking(false);
-                    props.onHold();
-                  }}
-                />
-                <PillButton label={t('Удалить')} color="#ff8f9a" onPress={props.onDelete} />
-              </View>
-            </View>
-          )}
-          {!isOwn && (
+          <StoryCaption text={attachment.caption} />
+          {isOwn ? (
+            <OwnStoryFoot
+              hub={hub}
+              entry={entry}
+              onListOpen={setListOpen}
+              isAsking={isAsking}
+              onAsk={isWanted => {
+                setAsking(isWanted);
+                props.onHold();
+              }}
+              onDelete={props.onDelete}
+              onClose={props.onClose}
+            />
+          ) : (
             <>
               <StoryReactions hub={hub} entry={entry} />
               <CommentLine
                 hub={hub}
                 entry={entry}
-                preview={async () =>
-                  file.uri && isShown ? createStoryPreviewFromUri(file.uri, attachment.mime) : undefined
-                }
+                preview={preview}
                 onWriting={setWriting}
                 onFocus={props.onFocus}
                 onClose={props.onClose}
@@ -216,10 +170,25 @@ export function StoryPage({ hub, entries, index, isOwn, isHeld, isMuted, progres
             </>
           )}
           {error !== '' && <PillButton label={`${t(error)} · ${t('Повторить загрузку')}`} onPress={props.onRetry} />}
-          {isOwn && <PendingStories hub={hub} />}
         </View>
       </Animated.View>
     </>
+  );
+}
+
+const Middle = ({ children }: { children: string }) => (
+  <View style={styles.middle}>
+    <SectionText style={[onPicture.text, onPicture.centred]}>{children}</SectionText>
+  </View>
+);
+
+function Loading() {
+  useLanguage();
+  return (
+    <View role="progressbar" aria-busy aria-label={t('Загрузка…')} style={styles.middle}>
+      <ActivityIndicator color="#ffffff" />
+      <SectionText style={onPicture.text}>{t('Загрузка…')}</SectionText>
+    </View>
   );
 }
 
@@ -248,6 +217,4 @@ const styles = StyleSheet.create({
   },
   foot: { position: 'absolute', left: 0, right: 0, bottom: 0, paddingTop: uiSize(48), pointerEvents: 'box-none' },
   controls: { gap: uiSize(10), pointerEvents: 'box-none' },
-  caption: { flexGrow: 0, maxHeight: uiSize(100) },
-  question: { alignItems: 'center', gap: uiSize(10) },
 });
