@@ -75,54 +75,68 @@ browserTest(
   { expected: /loaded twice|410 \(Gone\)/ },
 );
 
-browserTest('a finger or a mouse holds a status, asks for another, and enlarges it', async ({ open }) => {
-  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
-  const photos = await drawPhotos(anna, 3);
-  await button(anna, 'Мой статус').click();
-  for (const [place, photo] of photos.entries()) {
-    await take(anna, photo, `Photo ${place + 1}`);
-    await button(anna, 'Ок!').click();
-  }
-  await caption(anna, 'Photo 3').waitFor({ state: 'detached' });
+browserTest(
+  'a finger or a mouse holds a status, asks for another, and enlarges it',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const photos = await drawPhotos(anna, 3);
+    await button(anna, 'Мой статус').click();
+    for (const [place, photo] of photos.entries()) {
+      await take(anna, photo, `Photo ${place + 1}`);
+      await button(anna, 'Ок!').click();
+    }
+    await caption(anna, 'Photo 3').waitFor({ state: 'detached' });
 
-  const boris = await open('Boris', { account: true });
-  await look(boris, 'Anna');
-  const finger = await fingerOf(boris);
-  const [left, right] = [
-    { x: 60, y: 400 },
-    { x: 300, y: 400 },
-  ];
-  const drag = async () => {
-    await boris.mouse.move(right.x, right.y);
-    await boris.mouse.down();
-    await boris.mouse.move(left.x, left.y, { steps: 4 });
-    await boris.mouse.up();
-  };
-  const steps: [() => Promise<unknown>, number][] = [
-    [() => finger.tap(right), 2],
-    [() => finger.tap(left), 1],
-    [() => finger.swipe(left, right), 3],
-    [() => finger.swipe(right, left), 1],
-    [() => boris.mouse.click(right.x, right.y), 2],
-    [drag, 3],
-    [() => boris.getByRole('slider').press('ArrowLeft'), 2],
-    [() => boris.getByRole('slider').press('ArrowRight'), 3],
-  ];
-  await caption(boris, 'Photo 1').waitFor();
-  for (const [act, expected] of steps) {
-    await act();
-    await caption(boris, `Photo ${expected}`).waitFor();
-  }
-  // Longer than a photo is seen.
-  await finger.press(right);
-  await boris.waitForTimeout(5500);
-  await finger.lift();
-  await caption(boris, 'Photo 3').waitFor();
-  await finger.spread(right);
-  await finger.tap(right);
-  await boris.waitForTimeout(5500);
-  await caption(boris, 'Photo 3').waitFor();
-});
+    const boris = await open('Boris', { account: true });
+    let loaded = 0;
+    boris.on('requestfinished', request => {
+      if (request.url().includes('/api/stories/files/part')) loaded++;
+    });
+    await look(boris, 'Anna');
+    // The next two are there before their turn.
+    await expect.poll(() => loaded).toBeGreaterThan(2);
+    await boris.context().setOffline(true);
+    const finger = await fingerOf(boris);
+    const [left, right] = [
+      { x: 60, y: 400 },
+      { x: 300, y: 400 },
+    ];
+    const drag = async () => {
+      await boris.mouse.move(right.x, right.y);
+      await boris.mouse.down();
+      await boris.mouse.move(left.x, left.y, { steps: 4 });
+      await boris.mouse.up();
+    };
+    const steps: [() => Promise<unknown>, number][] = [
+      [() => finger.tap(right), 2],
+      [() => finger.tap(left), 1],
+      [() => finger.swipe(left, right), 3],
+      [() => finger.swipe(right, left), 1],
+      [() => boris.mouse.click(right.x, right.y), 2],
+      [drag, 3],
+      [() => boris.getByRole('slider').press('ArrowLeft'), 2],
+      [() => boris.getByRole('slider').press('ArrowRight'), 3],
+    ];
+    const sees = (number: number) => boris.getByRole('img', { name: `photo-${number - 1}.jpg` }).waitFor();
+    await sees(1);
+    for (const [act, expected] of steps) {
+      await act();
+      await sees(expected);
+    }
+    // Longer than a photo is seen.
+    await finger.press(right);
+    await boris.waitForTimeout(5500);
+    await finger.lift();
+    await sees(3);
+    await finger.spread(right);
+    await finger.tap(right);
+    await boris.waitForTimeout(5500);
+    await sees(3);
+    await button(boris, 'Закрыть просмотр').click();
+    await boris.getByTestId('seen-story-ring').waitFor();
+  },
+  { expected: /ERR_INTERNET_DISCONNECTED/ },
+);
 
 browserTest(
   'a status that can’t leave waits for the connection, or is thrown away; one that was cut off is nowhere',
