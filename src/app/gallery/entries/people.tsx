@@ -3,6 +3,7 @@ import { Pressable, View } from 'react-native';
 import { provideStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { InsetsProvider } from '@/platform/window-frame';
+import { ContactRing } from '@/screens/people/pictures/contact-ring';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { CallAvatar } from '@/ui/kit/people/call-avatar';
@@ -35,7 +36,7 @@ provideContactPictures({
     throw new Error('Не удалось сохранить сообщение.');
   },
 });
-provideStatuses({ ready: true, hasStatus: peer => peer === 'anna' });
+provideStatuses({ ready: true, hasStatus: peer => peer !== 'boris', hasUnseenStatus: peer => peer === 'anna' });
 
 function People() {
   const [presses, setPresses] = useState(0);
@@ -47,10 +48,16 @@ function People() {
         ))}
         <Avatar name="Photo" photo={photo.uri ?? photo} />
       </View>
-      <View style={{ flexDirection: 'row', alignItems: 'center', gap: uiSize(12) }}>
+      <View style={{ flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: uiSize(12) }}>
         <Avatar name="Anna Schmidt" peer="anna" onPress={() => setPresses(presses + 1)} doubleTapPreview />
         <Avatar name="Boris" peer="boris" photo={photo.uri ?? photo} />
         <SectionText style={g.small}>{presses}</SectionText>
+        {['anna', 'clara'].map(peer => (
+          <View key={peer}>
+            <Avatar name={peer} />
+            <ContactRing peer={peer} size={uiSize(52)} />
+          </View>
+        ))}
         <Avatar name="Anna Schmidt" large />
       </View>
       <View style={{ alignItems: 'center' }}>
