@@ -12,4 +12,4 @@ export function PendingStories({ hub }: { hub: Messenger }) {
   );
 }
 
-const styles = StyleSheet.create({ list: { alignSelf: 'stretch', flexGrow: 0, maxHeight: uiSize(270) } });
+const styles = StyleSheet.create({ list: { alignSelf: 'stretch', flexGrow: 0, maxHeight: uiSize(360) } });

@@ -31,7 +31,11 @@ export class StatusStage {
     this.upkeep = new StoryUpkeep(hub, {
       shownOwner: () => (this.shown && this.shown.target !== 'create' ? this.shown.target : 'me'),
       isIdle: () => !this.shown && !hub.isCalling && !pendingAttachmentJobs(hub).some(({ running }) => running),
-      changed: () => this.publish(),
+      changed: () => {
+        // What couldn't be had before is here by now.
+        if (this.shown?.error) this.shown = { ...this.shown, error: '' };
+        this.publish();
+      },
     });
     this.endJobs = watchAttachmentJobs(() => {
       if (this.ownCount !== this.publishedCount) this.publish();

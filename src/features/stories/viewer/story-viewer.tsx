@@ -12,6 +12,7 @@ import { failureText } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { PendingStories } from '../pending-stories';
 import { PillButton } from './pill-button';
 import { Scrim } from './scrim';
 import { StoryPage } from './story-page';
@@ -142,6 +143,7 @@ export function NativeStoryViewer({
               {isLoading ? t('Загрузка…') : error ? t(error) : t('Пока нет активных историй.')}
             </SectionText>
             {error !== '' && !isLoading && <PillButton label={t('Повторить загрузку')} onPress={retry} />}
+            {isOwn && <PendingStories hub={hub} />}
           </View>
         )}
         <Animated.View style={[styles.head, { opacity: words, paddingTop: insets.top + uiSize(10) }]}>
