@@ -40,8 +40,12 @@ browserTest(
     await boris.getByTestId('unseen-story-ring').waitFor();
     await look(boris, 'Anna');
     await caption(boris, 'The lake').waitFor();
+    // However slow the answer is, they follow by themselves, and begin anew.
+    await boris.route('**/api/stories/reaction', async route => {
+      await new Promise(resolve => setTimeout(resolve, 500));
+      await route.continue();
+    });
     await button(boris, 'Реакция: ❤️').click();
-    // They follow by themselves, and begin anew.
     await caption(boris, 'The waves').waitFor();
     await caption(boris, 'The lake').waitFor();
     await boris.getByRole('textbox', { name: 'Комментарий к истории' }).fill('How lovely');

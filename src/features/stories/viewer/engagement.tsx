@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
@@ -19,12 +19,15 @@ type Story = { hub: Messenger; entry: ServerStoryEntry };
 /** The six reactions to a contact's status. The own one can be taken back. */
 export function StoryReactions({ hub, entry }: Story) {
   useLanguage();
-  const [chosen, setChosen] = useState<ReactionValue>('');
-  const [isSending, setSending] = useState(false);
+  const [chosen, setChosen] = useState<ReactionValue>();
+  /** The buttons stay as they are: one that is disabled loses the focus, and a browser gives it to the field below. */
+  const isSending = useRef(false);
   const [error, setError] = useState('');
   const read = useSteadyHandler(async () => {
     try {
-      setChosen((await storyEngagement(hub, entry)).myReaction);
+      const { myReaction } = await storyEngagement(hub, entry);
+      // The user may have been quicker.
+      setChosen(known => known ?? myReaction);
     } catch {
       // Its author may have deleted it: then it leaves the screen.
       await refreshServerStories(hub, entry.peer).catch(() => {});
@@ -33,8 +36,9 @@ export function StoryReactions({ hub, entry }: Story) {
   });
   useEffect(() => void read(), [read]);
   const react = async (emoji: ReactionValue) => {
+    if (isSending.current) return;
     const reaction = emoji === chosen ? '' : emoji;
-    setSending(true);
+    isSending.current = true;
     setError('');
     try {
       await reactToStory(hub, entry, reaction);
@@ -42,7 +46,7 @@ export function StoryReactions({ hub, entry }: Story) {
     } catch {
       setError('Не удалось отправить реакцию.');
     }
-    setSending(false);
+    isSending.current = false;
   };
   return (
     <View>
@@ -52,8 +56,7 @@ export function StoryReactions({ hub, entry }: Story) {
             key={emoji}
             accessibilityRole="button"
             accessibilityLabel={t('Реакция: ') + emoji}
-            accessibilityState={{ selected: emoji === chosen, disabled: isSending }}
-            disabled={isSending}
+            accessibilityState={{ selected: emoji === chosen }}
             onPress={() => void react(emoji)}
             style={({ pressed }) => [styles.reaction, emoji === chosen && styles.chosen, pressed && styles.pressed]}
           >

@@ -31,6 +31,7 @@ export const LocalPicture = memo(function LocalPicture({
 }: LocalPictureProps) {
   const [url, setUrl] = useState<string>();
   const tellRatio = useSteadyHandler((ratio: number) => onRatio?.(ratio));
+  const tellShown = useSteadyHandler(() => onShown?.());
   const fail = useSteadyHandler(() => onFailure?.());
   useEffect(() => {
     let isShown = true;
@@ -61,7 +62,7 @@ export const LocalPicture = memo(function LocalPicture({
       accessibilityLabel={label}
       resizeMode={resizeMode}
       fadeDuration={0}
-      onLoad={onShown}
+      onLoad={tellShown}
       onError={fail}
       style={StyleSheet.absoluteFill}
     />
