@@ -1,5 +1,6 @@
 import { clearNativeGroupNotifications } from '@/android/push/message-notices';
 import { endGroupHistory } from '@/core/storage/history/group-history';
+import { removeChallengeDraft } from '@/model/activities/challenge/drafts';
 import { removeComposerDraft } from '@/model/contacts/composer/drafts';
 import { removeComposerText } from '@/model/contacts/composer/pending-text';
 import type { GroupHub } from '../hub/group-hub';
@@ -28,6 +29,7 @@ export async function eraseMembership(hub: GroupHub, groupId: string, epoch: str
   });
   await storage.change(keys.videoStages, () => null);
   await storage.change(keys.wallpaper, () => null);
+  await removeChallengeDraft({ publicKey, contextKey: `${groupId}:${epoch}` });
   await storage.invalidatePreparedGroup(groupId, identity);
   await storage.blobRemovePrefix(keys.blobs);
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
+import { type ChallengeDraft, saveChallengeDraft } from '@/model/activities/challenge/drafts';
 import { composerDrafts } from '@/model/contacts/composer/drafts';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { Notice } from '@/platform/notices';
@@ -18,7 +19,7 @@ const without = (person: Person, state: Group['state'], revision: number) =>
     members: groupOf(people).members.filter(member => member.publicKey !== person.publicKey),
   });
 
-/** A chat with a message, a file, a text that was never stored and one that is being written. */
+/** A chat with a message, a file, a text that was never stored, one that is being written, and a challenge that isn't out yet. */
 async function busyChat() {
   const { hub, server, chat } = await newGroupChat(anna, groupOf(people));
   await chat.commit([messageOf(1, boris, 2, { text: 'A secret' })]);
@@ -27,6 +28,7 @@ async function busyChat() {
   await groupStorage.change(chat.composerRecoveryKey, () => JSON.stringify([{ binding: chat.epoch, row }]));
   const draft = { v: 1, text: 'A draft', stamp: '1' } as const;
   await composerDrafts.save({ owner: anna.publicKey, target: `group:${chat.summary.id}` }, draft);
+  await saveChallengeDraft(chat, { participants: ['A secret'] } as unknown as ChallengeDraft);
   return { hub, server, chat };
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Attachment } from '@/core/formats/attachment';
 import type { ChatMessage, MessageRef } from '../../messages/message-records';
-import type { ToolEntry } from '../packet-text';
+import { entryKey, type ToolEntry } from '../packet-text';
 import { anna, asMembers, boris, expectSameInAnyOrder, gleb, PlayedChat, vera } from '../played-chat.fixture';
 import { quietActivityKeys } from '../quiet-activities';
 import {
@@ -249,9 +249,11 @@ test('the earliest of finishes with the same answers counts, and nothing after i
   const early = chat.finish(anna);
   const [root, ...others] = before.contributions;
   chat.finish(anna, before, [root!, ...others.reverse()]);
-  chat.post(vera, createChallengeContribution(before, vera));
+  const late = chat.post(vera, createChallengeContribution(before, vera));
   expect(chat.thread).toMatchObject({ completed: true, conflict: false, completion: { entry: early } });
   expect(chat.thread.contributions).toHaveLength(2);
+  const { hidden } = challengePresentation(chat.entries, { groupId });
+  expect(chat.entries.filter(entry => !hidden.has(entryKey(entry)))).toEqual([chat.root, early, late]);
   expect(() => createChallengeFinish(before, boris, challengeRef(early))).toThrow('Challenge cannot be completed');
 });
 

@@ -199,8 +199,12 @@ export function challengeMessage(message: AnyMessage): ChallengePacket | null {
   const { attachment, text } = message;
   const packet = readPacket(message, attachment?.caption || text);
   if (!packet) return null;
-  const needsMedia = packet.kind === 'start' || packet.kind === 'example' || packet.kind === 'entry';
-  return (needsMedia ? isPhotoOrVideo(attachment) : !attachment) ? packet : null;
+  return (ridesOnMedium(packet) ? isPhotoOrVideo(attachment) : !attachment) ? packet : null;
+}
+
+/** Whether the step is said with a photo or a video. */
+export function ridesOnMedium({ kind }: ChallengePacket): boolean {
+  return kind === 'start' || kind === 'example' || kind === 'entry';
 }
 
 function isPhotoOrVideo(attachment: unknown): boolean {

@@ -6,6 +6,7 @@ import { type ChallengePacket, challengeKey, challengeMessage } from './packet';
 import {
   type ChallengeChat,
   type ChallengeIndex,
+  type ChallengeItem,
   type ChallengeThread,
   collectChallengeSteps,
   indexChallenges,
@@ -35,6 +36,11 @@ export function challengePresentation(entries: readonly ToolEntry[], chat: Chall
     const thread = roots.get(root)!;
     if (thread.completion && stepKey(thread.completion) === step) completions.set(step, thread);
     else if (step !== root) hidden.add(step);
+  }
+  for (const { events, contributions } of roots.values()) {
+    // An answer that doesn't count, as one that crossed with the end, is seen nowhere but among the messages.
+    const counted = new Set<ChallengeItem>(contributions);
+    for (const step of events) if (step.packet.kind === 'entry' && !counted.has(step)) hidden.delete(stepKey(step));
   }
 
   for (const step of [...chatSteps.steps, ...readSteps(chatSteps.repeated, challengeMessage)]) {

@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest';
+import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { groupOfPhones, startFriends } from '@/chat/groups/phones.fixture';
+import { digestFile } from '@/core/crypto/codecs';
+import type { Attachment } from '@/core/formats/attachment';
+import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
+import { createChallengePlan } from '@/model/activities/challenge/steps';
+import type { MessageRef } from '@/model/messages/message-records';
+import { challengeThread } from './put-steps';
+import { answerChallenge, finishChallenge, launchChallenge } from './send-challenge';
+
+async function photoOf(seed: number) {
+  const bytes = new Uint8Array(99).fill(seed);
+  const meta = { name: 'a.jpg', mime: 'image/jpeg', kind: 'image', bytes: 99, parts: 1, delivery: { v: 1 } };
+  return { meta: { ...meta, digest: await digestFile(bytes) } as Attachment, bytes };
+}
+
+/** The phone is killed before the message with this number. */
+function sendingIn(chat: GroupConversation, killedAt = Number.POSITIVE_INFINITY) {
+  const progress: string[] = [];
+  const check = () => {
+    if (progress.length > killedAt) throw new Error('Killed');
+  };
+  return { chat, check, progress, onProgress: (done: number, total: number) => void progress.push(`${done}/${total}`) };
+}
+
+test('a start that is broken off anywhere goes on without a double or a hole, and the last answer ends it', async () => {
+  const { phones } = await startFriends();
+  const [anna, boris, vera] = phones;
+  const groupId = await groupOfPhones(phones);
+  const chat = await anna.chat(groupId);
+  const participants = [anna, vera, boris].map(({ key }) => key);
+  const plan = createChallengePlan({
+    groupId,
+    title: 'Улыбка 🙂',
+    description: 'Покажи',
+    mode: 'ordered',
+    participants,
+    owner: anna.key,
+  });
+  const media = { first: await photoOf(1), example: await photoOf(2) };
+
+  let root: MessageRef | undefined;
+  // The second time it is the same challenge once more.
+  for (const round of [1, 2]) {
+    const draft: ChallengeDraft = {
+      plan,
+      participants,
+      first: media.first.meta,
+      example: media.example.meta,
+      priorRoots: root ? [root.id] : [],
+    };
+    for (const killedAt of [0, 1, 2, 3]) {
+      await expect(launchChallenge(sendingIn(chat, killedAt), draft, media)).rejects.toThrow('Killed');
+      expect(chat.messages).toHaveLength((round - 1) * 4 + killedAt);
+    }
+    const sending = sendingIn(chat);
+    // What stands in the chat needs no files any more.
+    root = await launchChallenge(sending, draft, {});
+    expect(sending.progress).toEqual(['0/4', '1/4', '2/4', '3/4']);
+  }
+  expect(chat.messages).toHaveLength(8);
+  const started = root!;
+  expect(challengeThread(chat, started)).toMatchObject({ incomplete: false, participants, example: {} });
+
+  const [theirs, hers] = await Promise.all([boris.chat(groupId), vera.chat(groupId)]);
+  const answersIn = (each: GroupConversation) => challengeThread(each, started).contributions.length;
+  await vi.waitFor(() => expect([answersIn(theirs), answersIn(hers)]).toEqual([1, 1]), 20_000);
+  const answer = (each: GroupConversation) => answerChallenge(sendingIn(each), started, media.first, 'Вот');
+  await expect(answer(theirs)).rejects.toThrow('not ready');
+  // Two quick taps.
+  await Promise.all([answer(hers), answer(hers)]);
+  await vi.waitFor(() => expect(answersIn(theirs)).toBe(2), 20_000);
+  const send = vi.spyOn(theirs, 'sendText').mockRejectedValueOnce(new Error('No room'));
+  await expect(answer(theirs)).rejects.toThrow('No room');
+  expect([send.mock.calls.length, answersIn(theirs)]).toEqual([1, 3]);
+  await answer(theirs);
+  await vi.waitFor(() => expect(challengeThread(chat, started).completion).toBeTruthy(), 20_000);
+  const before = chat.messages.length;
+  await finishChallenge(sendingIn(chat), started);
+  expect(chat.messages).toHaveLength(before);
+}, 90_000);

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { signedInDevice } from '@/core/crypto/profile/device.fixture';
+import type { Attachment } from '@/core/formats/attachment';
+import { keyValueStore } from '@/platform/key-value-store';
+import { boris } from '../played-chat.fixture';
+import { type ChallengeDraft, loadChallengeDraft, removeChallengeDraft, saveChallengeDraft } from './drafts';
+import { createChallengePlan } from './steps';
+
+const groupId = 'e'.repeat(32);
+
+test('a long draft is kept whole, and one that is damaged can be removed', async () => {
+  const { publicKey: owner } = await signedInDevice();
+  const place = { publicKey: owner, contextKey: `${groupId}:${'1'.repeat(32)}` };
+  const participants = [owner, boris];
+  const words = { title: '🙂'.repeat(60), description: 'Покажи', mode: 'free' } as const;
+  const first: Attachment = { name: 'a.jpg', mime: 'image/jpeg', bytes: 9, parts: 1, digest: boris, kind: 'image' };
+  const draft: ChallengeDraft = {
+    plan: createChallengePlan({ groupId, ...words, participants, owner }),
+    participants,
+    first,
+    example: null,
+    priorRoots: Array.from({ length: 2000 }, (_, index) => index.toString(16).padStart(32, '0')),
+  };
+  const stored = () => keyValueStore.getKeys('roda.challenge-draft');
+  await saveChallengeDraft(place, { ...draft, priorRoots: [] });
+  await saveChallengeDraft(place, draft);
+  expect(await stored()).toHaveLength(4);
+  expect(await loadChallengeDraft(place)).toEqual(draft);
+
+  const [, part] = await stored();
+  await keyValueStore.removeItem(part!);
+  await expect(loadChallengeDraft(place)).rejects.toThrow('Incomplete');
+  await removeChallengeDraft(place);
+  expect([await stored(), await loadChallengeDraft(place)]).toEqual([[], undefined]);
+});
