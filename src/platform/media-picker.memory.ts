@@ -12,4 +12,5 @@ export const mediaPicker: MediaPicker = {
   pickFiles: choice => choose('files', choice),
   pickFromLibrary: (kind, most) => choose('library', kind, most),
   takePhoto: () => choose('camera'),
+  takeVideo: () => choose('camera', 'video'),
 };

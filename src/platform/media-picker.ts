@@ -1,6 +1,6 @@
 import { getDocumentAsync } from 'expo-document-picker';
 import { type ImagePickerResult, launchCameraAsync, launchImageLibraryAsync } from 'expo-image-picker';
-import { askPermission } from './device-permission';
+import { askPermission, type CapturePermission } from './device-permission';
 import { checkPicked } from './picked-picture';
 
 /** `duration` in milliseconds. What the device can't tell is missing. */
@@ -25,6 +25,8 @@ export type MediaPicker = {
   pickFromLibrary(kind: 'image' | 'video', most: number): Promise<PickedMedia[]>;
   /** Opens the phone's camera app for one photo; fails with a text for the user who doesn't allow it. */
   takePhoto(): Promise<PickedMedia[]>;
+  /** The same for a video of a minute at most. */
+  takeVideo(): Promise<PickedMedia[]>;
 };
 
 const PLAIN = { quality: 1, exif: false, allowsEditing: false } as const;
@@ -47,10 +49,20 @@ export const mediaPicker: MediaPicker = {
       ),
     ),
   async takePhoto() {
-    if (!(await askPermission('camera'))) throw new Error('Доступ не разрешён. Измените разрешение в настройках.');
+    await requirePermissions('camera');
     return checkPicked(fromLibrary(await launchCameraAsync({ ...PLAIN, mediaTypes: 'images' })));
   },
+  async takeVideo() {
+    await requirePermissions('camera', 'microphone');
+    return checkPicked(fromLibrary(await launchCameraAsync({ ...PLAIN, mediaTypes: 'videos', videoMaxDuration: 60 })));
+  },
 };
+
+async function requirePermissions(...kinds: readonly CapturePermission[]): Promise<void> {
+  for (const kind of kinds) {
+    if (!(await askPermission(kind))) throw new Error('Доступ не разрешён. Измените разрешение в настройках.');
+  }
+}
 
 function fromLibrary({ assets }: ImagePickerResult): PickedMedia[] {
   return (assets ?? []).map(({ uri, fileName, mimeType, fileSize, width, height, duration }) => ({

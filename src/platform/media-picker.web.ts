@@ -33,4 +33,5 @@ export const mediaPicker: MediaPicker = {
   pickFiles: ({ types, several }) => choose(types.includes('*/*') ? '' : types.join(), several),
   pickFromLibrary: async (kind, most) => (await choose(`${kind}/*`, most > 1)).slice(0, most),
   takePhoto: () => choose('image/*', false, 'environment'),
+  takeVideo: () => choose('video/*', false, 'environment'),
 };

@@ -1,37 +1,62 @@
-import type { OpenChat } from '@/chat/open-chat';
-import { useLanguage } from '@/core/i18n/use-language';
-import { buildChallengeIndex } from '@/model/activities/challenge/threads';
-import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
-import { refKey, type ToolEntry } from '@/model/activities/packet-text';
-import type { MessageRef } from '@/model/messages/message-records';
-import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
-import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
-import { SectionText } from '@/ui/kit/text/section-text';
+import type { ComponentType } from 'react';
 import { ActivityWindow } from '../frame/activity-screen';
+import { GroupsPage, SelectPage } from './panel/carry-pages';
+import { ListPage } from './panel/list-page';
+import { OrderPage } from './panel/order-page';
+import type { SessionProps, ThreadProps } from './panel/session-page';
+import { ConfigPage, RulePage } from './panel/setup-pages';
+import { RetryPage, SourcePage, StepPage, TransferPage } from './panel/step-pages';
+import { DetailsPage, FinishPage, ThreadPage } from './panel/thread-pages';
+import { ViewerPage } from './panel/viewer-page';
+import { type ChallengePage, type ChallengePanelProps, useChallengeSession } from './session/use-challenge-session';
 
-export type ChallengePanelProps = {
-  /** Of a group. */
-  chat: OpenChat;
-  entries: readonly ToolEntry[];
-  participants: readonly ToolPerson[];
-  /** What to open first; without it something new begins. */
-  initialRoot?: MessageRef | undefined;
-  authorName: (publicKey: string) => string;
-  onClose: () => void;
-};
+const pages = {
+  list: ListPage,
+  config: ConfigPage,
+  rule: RulePage,
+  order: OrderPage,
+  first: StepPage,
+  source: SourcePage,
+  preview: StepPage,
+  retry: RetryPage,
+  transfer: TransferPage,
+} satisfies { [page in ChallengePage]?: ComponentType<SessionProps> };
 
-/** A challenge of a group, in a window of its own: who has answered it, and whose turn it is. */
-export function ChallengePanel({ chat, entries, participants, initialRoot, authorName, onClose }: ChallengePanelProps) {
-  useLanguage();
-  const index = buildChallengeIndex(entries, { groupId: chat.summary?.id ?? '', members: participants });
-  const thread = initialRoot && index.threads.get(refKey(initialRoot));
+/** These show a challenge that stands in the chat. */
+const threadPages = {
+  thread: ThreadPage,
+  details: DetailsPage,
+  viewer: ViewerPage,
+  example: ViewerPage,
+  finish: FinishPage,
+  select: SelectPage,
+  groups: GroupsPage,
+} satisfies { [page in Exclude<ChallengePage, keyof typeof pages>]: ComponentType<ThreadProps> };
+
+/** The challenges of a group, in a window of their own. */
+export function ChallengePanel(props: ChallengePanelProps) {
+  const session = useChallengeSession(props);
+  const { page, thread, isBusy, back } = session;
+  const isViewer = page === 'viewer' || page === 'example';
   return (
-    <ActivityWindow service="challenge" scene="draft" title={thread?.root.packet.title} onBack={onClose}>
-      <ServiceScrollView>
-        {thread?.contributions.map(step => (
-          <SectionText key={stepKey(step)}>{authorName(stepAuthor(step))}</SectionText>
-        ))}
-      </ServiceScrollView>
+    <ActivityWindow service="challenge" mediaViewer={isViewer} busy={isBusy} onBack={back}>
+      {page in pages ? (
+        <SessionView page={page as keyof typeof pages} session={session} />
+      ) : thread ? (
+        <ThreadView page={page as keyof typeof threadPages} session={session} thread={thread} />
+      ) : (
+        <ListPage session={session} />
+      )}
     </ActivityWindow>
   );
+}
+
+function ThreadView({ page, ...props }: ThreadProps & { page: keyof typeof threadPages }) {
+  const Page = threadPages[page];
+  return <Page {...props} />;
+}
+
+function SessionView({ page, ...props }: SessionProps & { page: keyof typeof pages }) {
+  const Page = pages[page];
+  return <Page {...props} />;
 }

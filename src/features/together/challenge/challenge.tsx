@@ -1,11 +1,16 @@
-import { useMemo } from 'react';
+import { type ReactNode, useMemo } from 'react';
+import { StyleSheet, View } from 'react-native';
 import { usePart, useWatched, type WatchedRecord } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
+import { challengeMessage } from '@/model/activities/challenge/packet';
 import { type ChallengePresentation, challengePresentation } from '@/model/activities/challenge/presentation';
 import { entryKey, entryRef, type ToolEntry } from '@/model/activities/packet-text';
 import type { MessageRef } from '@/model/messages/message-records';
 import type { ChatTool } from '@/screens/chat/tools/chat-tool';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
 import { ChallengeCard } from './challenge-card';
 import { ChallengePanel } from './challenge-panel';
 
@@ -13,7 +18,7 @@ import { ChallengePanel } from './challenge-panel';
 export type OpenChallenge = 'new' | MessageRef;
 
 /** One of a group sets a task, and the others do it one after the other. */
-export const useChallenge: ChatTool<OpenChallenge> = ({ chat, entries, people, nameOf, opened, open, close }) => {
+export const useChallenge: ChatTool<OpenChallenge> = ({ chat, name, entries, people, nameOf, opened, open, close }) => {
   const groupId = chat?.summary?.id;
   const presentation = useMemo(
     () => (groupId ? challengePresentation(entries, { groupId, members: people }) : undefined),
@@ -24,7 +29,7 @@ export const useChallenge: ChatTool<OpenChallenge> = ({ chat, entries, people, n
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card is there as soon as it is known what it belongs to
   const messageOf = useMemo(
     () => (entry: ToolEntry) =>
-      chat && challengeMessage(entry, { chat, challenges, nameOf, open: root => open(useChallenge, root) }),
+      chat && shownMessage(entry, { chat, challenges, nameOf, open: root => open(useChallenge, root) }),
     [chat, challenges, nameOf, open, roots],
   );
   return {
@@ -33,7 +38,7 @@ export const useChallenge: ChatTool<OpenChallenge> = ({ chat, entries, people, n
     window: chat && presentation && opened && (
       <ChallengePanel
         chat={chat}
-        entries={entries}
+        name={name}
         participants={people}
         initialRoot={opened === 'new' ? undefined : opened}
         authorName={nameOf}
@@ -50,13 +55,25 @@ type ShownChallenges = {
   open: (root: MessageRef) => void;
 };
 
-function challengeMessage(entry: ToolEntry, { open, ...shown }: ShownChallenges): ToolMessage | undefined {
+function shownMessage(entry: ToolEntry, { open, ...shown }: ShownChallenges): ToolMessage | undefined {
   const { roots, rootOf } = shown.challenges.current() ?? {};
   const root = rootOf?.get(entryKey(entry));
   const thread = root && roots?.get(root);
   if (!thread) return undefined;
   const show = () => open(entryRef(thread.root.entry));
+  const step = challengeMessage(entry.message);
+  // An answer that came too late is a photo as any other.
+  if (step?.kind === 'entry') return { open: show, below: state => <Comment text={step.comment}>{state}</Comment> };
   return { open: show, card: <Card {...shown} entry={entry} root={root} onOpen={show} /> };
+}
+
+function Comment({ text, children }: { text: string; children: ReactNode }) {
+  return (
+    <View style={styles.comment}>
+      {text !== '' && <SectionText style={{ color: colors.ink }}>{text}</SectionText>}
+      {children}
+    </View>
+  );
 }
 
 type CardProps = Omit<ShownChallenges, 'open'> & { entry: ToolEntry; root: string; onOpen: () => void };
@@ -71,3 +88,5 @@ function Card({ chat, challenges, nameOf, entry, root, onOpen }: CardProps) {
     thread && <ChallengeCard thread={thread} chat={chat} onOpen={onOpen} authorName={nameOf} completion={completion} />
   );
 }
+
+const styles = StyleSheet.create({ comment: { paddingHorizontal: chatUiSize(11), paddingVertical: chatUiSize(7) } });

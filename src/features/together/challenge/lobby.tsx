@@ -1,7 +1,18 @@
+import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { TogetherRecipientsPanel } from '../recipients/recipients-panel';
+import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
+import { useActivityUpdateContent } from '../frame/activity-host';
+import { activityLooks } from '../frame/looks/activity-looks';
 import type { TogetherSource } from '../recipients/sources';
+import { useChallengeLook, useUnits } from './look/challenge-look';
+import { ChallengePage } from './look/page';
+import { ChallengeRow } from './look/row';
+import { Words } from './look/words';
+import { peopleLine } from './panel/counts';
+import { ChallengeUpdates } from './panel/updates';
+import { useChatChallenges } from './session/use-chat-challenges';
+import { DRAFT_UNREADABLE, useSavedDraft } from './session/use-saved-draft';
 
 export type ChallengeLobbyProps = {
   choices: readonly TogetherSource[];
@@ -15,7 +26,69 @@ export type ChallengeLobbyProps = {
 };
 
 /** Where people choose the group that they challenge. */
-export function ChallengeLobby({ selectedIds, onSelect, ...lobby }: ChallengeLobbyProps) {
+export function ChallengeLobby(props: ChallengeLobbyProps) {
+  const { choices, selectedIds, onSelect, onOpen, busy, error, canOpen } = props;
   useLanguage();
-  return <TogetherRecipientsPanel {...lobby} title={t('Челендж')} selected={selectedIds} onChange={onSelect} />;
+  const { id: look, motto } = useChallengeLook();
+  const unit = useUnits();
+  const group = choices.find(({ id, writable }) => writable && selectedIds.includes(id));
+  const index = useChatChallenges(group?.chat);
+  const saved = useSavedDraft(group?.chat);
+  /** The group whose draft is asked for. */
+  const [asked, ask] = useState<string>();
+  const isAsked = group !== undefined && asked === group.id;
+  useActivityUpdateContent(
+    group ? <ChallengeUpdates index={index} groupName={group.name} /> : <Words>{t('Выберите общий чат')}</Words>,
+  );
+  return (
+    <ChallengePage
+      scene="audience"
+      title={t(activityLooks[look].name)}
+      subtitle={t(motto)}
+      isQuestion
+      actions={[
+        {
+          id: 'challenge-lobby-drafts',
+          label: t('Черновик'),
+          disabled: busy || !group,
+          onPress: () => ask(isAsked ? undefined : group?.id),
+        },
+        { id: 'tools-room-open', label: t('Дальше'), primary: true, disabled: busy || !canOpen, onPress: onOpen },
+      ]}
+    >
+      <Words accessibilityRole="header" size={9.4} bold>
+        {t('Выберите общий чат')}
+      </Words>
+      {choices.map(({ id, name, participants, chat, writable }) => (
+        <ChallengeRow
+          key={id}
+          id={`challenge-group-${id}`}
+          title={name}
+          subtitle={peopleLine(participants.length)}
+          leading={<AvatarPicture name={name} photo={chat.summary?.photo} size={unit(22)} />}
+          choice="radio"
+          isSelected={selectedIds.includes(id)}
+          disabled={busy || !writable}
+          onPress={() => onSelect([id])}
+        />
+      ))}
+      {!choices.length && <Words>{t('Челенджи живут в общих чатах')}</Words>}
+      {isAsked && saved.isUnreadable && <Words accessibilityRole="alert">{t(DRAFT_UNREADABLE)}</Words>}
+      {isAsked && saved.draft && (
+        <ChallengeRow
+          id="challenge-lobby-draft"
+          title={t('Сохранённый черновик')}
+          subtitle={saved.draft.plan.title}
+          disabled={busy || !canOpen}
+          onPress={onOpen}
+        />
+      )}
+      {isAsked && !saved.isLoading && !saved.draft && !saved.isUnreadable && (
+        <Words accessibilityLiveRegion="polite">
+          {t('В этом чате пока нет сохранённого шага. Если отправка прервётся, его можно будет продолжить здесь.')}
+        </Words>
+      )}
+      {error !== '' && <Words accessibilityRole="alert">{t(error)}</Words>}
+    </ChallengePage>
+  );
 }

@@ -107,7 +107,7 @@ function Room(props: ActivityScreenProps) {
     together,
     rivuTogether: `Rivu · ${together}`,
     service: name,
-    nav: props.title ?? name,
+    nav: props.title ?? heading?.title ?? name,
     roleTitle: (titled.includes(scene ?? '') && heading?.title) || name,
   };
   const column = { width: layout.width, marginLeft: left, backgroundColor: look.grain ? undefined : ground };

@@ -52,6 +52,8 @@ type NativeVideoProps = {
   onPressOverride?: (() => void) | undefined;
   /** It has stopped for good: at its end, for another sound, or as the app was left. */
   onDeactivate?: () => void;
+  /** It has played to its end: told in place of `onDeactivate`. */
+  onEnded?: () => void;
   /** Filled with what plays and pauses it. */
   toggleRef?: RefObject<(() => void) | null>;
   /** What was claimed for it when it was asked for. */
@@ -83,6 +85,7 @@ function Video(props: NativeVideoProps) {
     pendingOwner: props.pendingOwner,
     onPlayingChange: props.onPlayingChange,
     onDeactivate: props.onDeactivate,
+    onEnded: props.onEnded,
   });
   const facts = useMissingFacts(uri, status, !!props.viewerPlayback);
   const duration = status.duration || facts?.duration || 0;

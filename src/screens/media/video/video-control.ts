@@ -13,6 +13,8 @@ export type VideoHost = {
   onPlayingChange?: ((isPlaying: boolean) => void) | undefined;
   /** It has stopped for good: at its end, for another sound, or as the app was left. */
   onDeactivate?: (() => void) | undefined;
+  /** It has played to its end: told in place of `onDeactivate`. */
+  onEnded?: (() => void) | undefined;
 };
 
 export type VideoControl = {
@@ -87,7 +89,8 @@ export function createVideoControl(player: VideoPlayer, host: () => VideoHost): 
     if (hasEnded && !before.hasEnded) {
       claim?.release();
       claim = undefined;
-      host().onDeactivate?.();
+      const { onEnded, onDeactivate } = host();
+      (onEnded ?? onDeactivate)?.();
     }
     // The device's own controls may have started it.
     if (isPlaying && !host().isPreview && (host().isHeld || isRevoked || !claimSound())) player.pause();

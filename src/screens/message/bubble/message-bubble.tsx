@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, useMemo } from 'react';
 import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
 import { language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -29,8 +29,14 @@ import { useToolMessage } from './tool-message';
 export const MessageBubble = memo(function MessageBubble(given: MessageBubbleProps) {
   useLanguage();
   const { card, below, open } = useToolMessage(given.message);
-  const props = { ...given, previewContent: given.previewContent ?? card, onTogetherTool: open, below };
-  const { message, selected = false, showDeliveryStatus = true, groupReactions } = props;
+  const hasCard = card !== undefined;
+  // A card takes the place of a photo or video as well.
+  const message = useMemo(
+    () => (hasCard && given.message.attachment ? { ...given.message, attachment: undefined } : given.message),
+    [hasCard, given.message],
+  );
+  const props = { ...given, message, previewContent: given.previewContent ?? card, onTogetherTool: open, below };
+  const { selected = false, showDeliveryStatus = true, groupReactions } = props;
   const kind = bubbleKind(props);
   const aura = useChatAuraStyle(kind.own);
   const hasAura = !kind.singleEmoji && !kind.roundVideo && !message.sharedContact && aura.id !== 'classic';

@@ -1,3 +1,5 @@
+import type { ChallengeDress } from './challenge-dress';
+
 /** Lengths in the units of the drawings, in which a screen is `w` wide. */
 export type Head = {
   w: number;
@@ -98,4 +100,5 @@ export const challengeScenes = [
 ] as const;
 
 export type RoleLook = ActivityLook<(typeof roleScenes)[number]>;
-export type ChallengeLook = ActivityLook<(typeof challengeScenes)[number]>;
+export type ChallengeScene = (typeof challengeScenes)[number];
+export type ChallengeLook = ActivityLook<ChallengeScene> & { dress: ChallengeDress<ChallengeScene> };

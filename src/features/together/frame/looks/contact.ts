@@ -8,6 +8,9 @@ const titled: Partial<Head> = {
   logo: undefined,
 };
 
+const film = ['objects/contact-film', 186, 83] as const;
+const pair = ['objects/contact-pair', 186, 91] as const;
+
 export const contact: ChallengeLook = {
   name: 'Контактный лист',
   ground: '#f4f2f4',
@@ -35,5 +38,41 @@ export const contact: ChallengeLook = {
     preview: titled,
     select: titled,
     transfer: titled,
+  },
+  dress: {
+    motto: 'Фотоэстафета: по очереди делимся снимками одной и той же вещи.',
+    ink: '#1a1719',
+    muted: '#5e595f',
+    paperInk: '#241e20',
+    line: '#d8d2d4',
+    accent: '#c85316',
+    primaryInk: '#ffffff',
+    plate: { ink: '#1a1719' },
+    surfaces: {
+      primary: [360, 53],
+      secondary: [184, 51],
+      row: [380, 91],
+      selected: [382, 84],
+      paper: [358, 59],
+      notice: [389, 296],
+      retry: [381, 129],
+      'photo-edge': [388, 289],
+    },
+    heading: {},
+    headings: {
+      audience: { strip: film },
+      config: { object: ['objects/contact-config', 69, 55] },
+      carry: { strip: pair },
+      empty: { strip: film },
+      roster: { strip: pair, hasTitle: false },
+      source: { strip: film },
+      retry: null,
+      finish: null,
+    },
+    notices: {
+      empty: ['objects/contact-empty', 65, 41],
+      roster: ['objects/contact-people', 35, 29],
+      retry: ['objects/contact-retry', 55, 43],
+    },
   },
 };

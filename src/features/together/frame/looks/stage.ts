@@ -12,6 +12,8 @@ const withNews: Partial<Head> = {
   targets: [back, { name: 'updates', x: 355.8, y: 41, icon: 'bell', size: 21 }, menu],
 };
 
+const slate = ['objects/stage-slate', 20, 20] as const;
+
 export const stage: ChallengeLook = {
   name: 'Вечерняя сцена',
   ground: '#0b2327',
@@ -33,5 +35,50 @@ export const stage: ChallengeLook = {
     viewer: { body: 63, labels: brand, targets: [], bridge: undefined },
     empty: withNews,
     source: withNews,
+  },
+  dress: {
+    motto: 'Соберите общую сцену из шагов: у каждого свой кадр.',
+    ink: '#fff5df',
+    muted: '#c9cecc',
+    paperInk: '#fbf2de',
+    line: '#425352',
+    accent: '#f2bb6c',
+    primaryInk: '#2b1c15',
+    plate: { ink: '#ffedcd', holdsAll: true },
+    surfaces: {
+      primary: [336, 56],
+      secondary: [158, 57],
+      row: [351, 87],
+      selected: [351, 87],
+      paper: [346, 57],
+      notice: [357, 236],
+      retry: [374, 128],
+      'photo-edge': [354, 213],
+      tape: [358, 72],
+      marquee: [332, 130],
+    },
+    heading: { plate: 'tape' },
+    headings: {
+      audience: { hasTitle: false },
+      config: { plate: 'marquee', object: slate },
+      queue: { plate: 'tape', object: slate },
+      carry: { plate: 'tape', object: slate },
+      empty: null,
+      groups: {},
+      draft: { plate: 'tape', object: slate },
+      order: { plate: 'tape', object: ['objects/stage-people', 20, 20] },
+      rule: null,
+      roster: null,
+      source: { plate: 'tape', object: slate },
+      retry: null,
+      finish: null,
+      transfer: { plate: 'tape', object: ['objects/stage-page', 20, 20] },
+    },
+    notices: {
+      empty: ['stage-empty', 51, 46],
+      roster: ['stage-roster', 74, 55],
+      retry: ['objects/stage-cloud', 27, 24],
+      finish: ['objects/stage-alert', 27, 24],
+    },
   },
 };

@@ -1,0 +1,51 @@
+import { StyleSheet, View } from 'react-native';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SectionTextInput } from '@/ui/kit/text/section-text';
+import { useChallengeLook, useUnits } from './challenge-look';
+import { ChallengeSurface } from './surface';
+
+type FieldProps = {
+  id: string;
+  /** Translated: stands in it as long as it is empty, and is read out. */
+  label: string;
+  value: string;
+  onChange: (text: string) => void;
+  maxLength: number;
+  /** For several lines. */
+  isLong?: boolean;
+  disabled?: boolean;
+};
+
+export function ChallengeField({
+  id,
+  label,
+  value,
+  onChange,
+  maxLength,
+  isLong = false,
+  disabled = false,
+}: FieldProps) {
+  useLanguage();
+  const { paperInk } = useChallengeLook();
+  const unit = useUnits();
+  return (
+    <View style={{ minHeight: Math.max(44, unit(isLong ? 44 : 25)) }}>
+      <ChallengeSurface kind="paper" />
+      <SectionTextInput
+        matchIos
+        testID={id}
+        accessibilityLabel={label}
+        placeholder={label}
+        placeholderTextColor={`${paperInk}99`}
+        value={value}
+        onChangeText={onChange}
+        maxLength={maxLength}
+        multiline={isLong}
+        editable={!disabled}
+        style={[styles.input, { padding: unit(6), fontSize: unit(9), color: paperInk }, isLong && styles.long]}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ input: { flex: 1, minWidth: 0 }, long: { textAlignVertical: 'top' } });

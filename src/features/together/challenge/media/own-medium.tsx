@@ -1,0 +1,70 @@
+import { useRef, useState } from 'react';
+import { Image, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { LocalPicture } from '@/screens/media/resource/local-picture';
+import { NativeVideo } from '@/screens/media/video/native-video';
+import { IconButton } from '@/ui/kit/icons/icon-button';
+import type { Medium } from './medium';
+import { useSight } from './use-sight';
+import { VideoMark } from './video-mark';
+
+type OwnMediumProps = {
+  medium: Medium;
+  /** Of a video too there is only a picture. */
+  isStill?: boolean;
+};
+
+/** Fills its container with what is about to be sent. A video plays right there, as long as it is seen. */
+export function OwnMedium({ medium: { meta, uri }, isStill = false }: OwnMediumProps) {
+  const still = meta.delivery?.preview;
+  if (meta.kind === 'image') return <LocalPicture uri={uri} label={meta.name} />;
+  if (!isStill) return <VideoInPlace key={uri} uri={uri} still={still} />;
+  return (
+    <View style={styles.video}>
+      {still && <Image source={{ uri: still }} resizeMode="cover" style={StyleSheet.absoluteFill} />}
+      <VideoMark />
+    </View>
+  );
+}
+
+function VideoInPlace({ uri, still }: { uri: string; still: string | undefined }) {
+  useLanguage();
+  const [frame, isSeen] = useSight();
+  const [isOpen, setOpen] = useState(false);
+  const [isPlaying, setPlaying] = useState(false);
+  const toggle = useRef<(() => void) | null>(null);
+  const isShown = isOpen && isSeen;
+  const close = () => {
+    setOpen(false);
+    setPlaying(false);
+  };
+  return (
+    <View ref={frame} style={styles.video}>
+      {still && <Image source={{ uri: still }} resizeMode="cover" style={StyleSheet.absoluteFill} />}
+      {isShown && (
+        <NativeVideo
+          uri={uri}
+          inline
+          autoPlay
+          contentFit="cover"
+          toggleRef={toggle}
+          onPlayingChange={setPlaying}
+          onDeactivate={close}
+        />
+      )}
+      <IconButton
+        icon={isPlaying ? 'pause' : 'play'}
+        color="#ffffff"
+        label={t(isPlaying ? 'Пауза' : 'Воспроизвести видео')}
+        onPress={() => (isShown ? toggle.current?.() : setOpen(true))}
+        style={styles.button}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  video: { flex: 1, alignItems: 'center', justifyContent: 'center', backgroundColor: '#161515' },
+  button: { borderRadius: 22, backgroundColor: '#00000073' },
+});

@@ -1,0 +1,81 @@
+import { useReducer } from 'react';
+import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import type { OpenChat } from '@/chat/open-chat';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ToolEntry } from '@/model/activities/packet-text';
+import { LocalPicture } from '@/screens/media/resource/local-picture';
+import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
+import { NativeVideo } from '@/screens/media/video/native-video';
+import { usePictureOf } from '@/screens/message/media/loaded-media';
+import { Icon } from '@/ui/kit/icons/icon';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useSight } from './use-sight';
+import { VideoMark } from './video-mark';
+
+type StepMediumProps = { chat: OpenChat; entry: ToolEntry };
+
+/** Fills its container with a still of the photo or video of a step. */
+export function StepStill({ chat, entry: { message } }: StepMediumProps) {
+  useLanguage();
+  const isVideo = message.attachment?.kind === 'video';
+  const { resource, error } = useNativeMediaResource(chat, message, undefined, 0);
+  const picture = usePictureOf(resource, isVideo);
+  return (
+    <View style={[styles.frame, styles.still]}>
+      {picture ? (
+        <LocalPicture uri={picture} />
+      ) : error ? (
+        <Icon name="photo" size={20} color="#8a8480" />
+      ) : (
+        !resource && <ActivityIndicator color="#8a8480" />
+      )}
+      {isVideo && <VideoMark />}
+    </View>
+  );
+}
+
+type StepPlayerProps = StepMediumProps & {
+  isPlaying: boolean;
+  /** It is a photo, and can be seen. */
+  onShown: () => void;
+  /** It is a video, and has been played to its end. */
+  onEnded: () => void;
+  /** Something else is heard, or the app was left. */
+  onStopped: () => void;
+};
+
+/** Fills its container with a step as a whole: a video with its controls, and only while it is seen. */
+export function StepPlayer({ chat, entry, isPlaying, onShown, onEnded, onStopped }: StepPlayerProps) {
+  useLanguage();
+  const { message } = entry;
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0);
+  const { resource, error } = useNativeMediaResource(chat, message, undefined, attempt);
+  const [frame, isSeen] = useSight();
+  const isVideo = message.attachment?.kind === 'video';
+  return (
+    <View ref={frame} style={styles.frame}>
+      {resource && !isVideo && <LocalPicture key={attempt} uri={resource.url} resizeMode="contain" onShown={onShown} />}
+      {resource && isVideo && isSeen && (
+        <NativeVideo key={attempt} uri={resource.url} autoPlay={isPlaying} onEnded={onEnded} onDeactivate={onStopped} />
+      )}
+      {!resource && !error && <ActivityIndicator color="#ffffff" />}
+      {error && (
+        <>
+          <SectionText style={styles.words}>{t('Медиа недоступно')}</SectionText>
+          <Pressable accessibilityRole="button" onPress={retry} style={styles.again}>
+            <SectionText style={[styles.words, styles.link]}>{t('Повторить')}</SectionText>
+          </Pressable>
+        </>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  frame: { flex: 1, alignItems: 'center', justifyContent: 'center', overflow: 'hidden' },
+  still: { backgroundColor: '#e6e0da' },
+  words: { fontSize: 14, textAlign: 'center', color: '#ffffff' },
+  again: { minWidth: 44, minHeight: 44, alignItems: 'center', justifyContent: 'center' },
+  link: { textDecorationLine: 'underline' },
+});

@@ -1,0 +1,156 @@
+import { type ReactNode, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { IconButton } from '@/ui/kit/icons/icon-button';
+import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
+import { ChallengeButton } from '../look/button';
+import { useChallengeLook, useUnits } from '../look/challenge-look';
+import { ChallengeField } from '../look/field';
+import { ChallengeRow } from '../look/row';
+import { Words } from '../look/words';
+import { SessionPage, type SessionProps } from './session-page';
+
+const AT_ONCE = 24;
+
+/** A part of a long list, and what leads to the others. `place` is that of its first item. */
+export function usePaged<Item>(items: readonly Item[], id: string): { shown: Item[]; place: number; pager: ReactNode } {
+  useLanguage();
+  const [wanted, setPage] = useState(0);
+  const count = Math.max(1, Math.ceil(items.length / AT_ONCE));
+  const page = Math.min(wanted, count - 1);
+  const place = page * AT_ONCE;
+  const pager = count > 1 && (
+    <View style={styles.pager}>
+      <ChallengeButton id={`${id}-previous`} label="‹" disabled={page === 0} onPress={() => setPage(page - 1)} />
+      <Words>{`${page + 1} / ${count}`}</Words>
+      <ChallengeButton id={`${id}-next`} label="›" disabled={page === count - 1} onPress={() => setPage(page + 1)} />
+    </View>
+  );
+  return { shown: items.slice(place, place + AT_ONCE), place, pager };
+}
+
+/** Who takes part, and in which order. The user is always the first. */
+export function OrderPage({ session }: SessionProps) {
+  useLanguage();
+  const { form, isLocked, participants, own, back, edit } = session;
+  const { people, mode } = form;
+  const unit = useUnits();
+  const [isOrdering, setOrdering] = useState(people.length > 1 && mode === 'ordered');
+  const [query, setQuery] = useState('');
+  const wanted = query.trim().toLocaleLowerCase();
+  const found = participants.filter(
+    ({ name, publicKey }) => name.toLocaleLowerCase().includes(wanted) || publicKey.startsWith(wanted),
+  );
+  const { shown, pager } = usePaged(found, 'challenge-members');
+  const everybody = [own, ...participants.map(({ publicKey }) => publicKey).filter(key => key !== own)];
+  const toggle = (key: string) =>
+    edit({ people: people.includes(key) ? people.filter(each => each !== key) : [...people, key] });
+  return (
+    <SessionPage
+      session={session}
+      scene="order"
+      title={t('Кто участвует?')}
+      subtitle={t('Порядок шагов')}
+      actions={[{ id: 'challenge-roster-done', label: t('Готово'), primary: true, onPress: back }]}
+    >
+      {!isOrdering && (
+        <>
+          <Words testID="challenge-participant-count" bold>{`${t('Кто участвует?')} · ${people.length}`}</Words>
+          <ChallengeButton
+            id="challenge-select-all"
+            label={t('Все участники')}
+            disabled={isLocked}
+            onPress={() => edit({ people: people.length === everybody.length ? [own] : everybody })}
+          />
+          {participants.length > AT_ONCE && (
+            <ChallengeField
+              id="challenge-member-search"
+              label={t('Поиск')}
+              value={query}
+              onChange={setQuery}
+              maxLength={100}
+            />
+          )}
+          {shown.map(({ publicKey, name, photo }) => (
+            <ChallengeRow
+              key={publicKey}
+              id={`challenge-member-${publicKey}`}
+              title={name}
+              leading={<AvatarPicture name={name} photo={photo} size={unit(18)} />}
+              choice="checkbox"
+              isSelected={people.includes(publicKey)}
+              disabled={isLocked || publicKey === own}
+              onPress={() => toggle(publicKey)}
+            />
+          ))}
+          {pager}
+        </>
+      )}
+      {mode === 'ordered' && people.length > 1 && (
+        <ChallengeRow
+          id="challenge-edit-order"
+          title={isOrdering ? t('По очереди') : `${t('Изменить')} · ${t('По очереди')}`}
+          disabled={isLocked}
+          onPress={() => setOrdering(!isOrdering)}
+        />
+      )}
+      {isOrdering && <Order session={session} />}
+    </SessionPage>
+  );
+}
+
+function Order({ session }: SessionProps) {
+  useLanguage();
+  const { form, isLocked, nameOf, photoOf, edit } = session;
+  const { people } = form;
+  const { ink } = useChallengeLook();
+  const unit = useUnits();
+  const { shown, place: first, pager } = usePaged(people, 'challenge-order');
+  const swap = (place: number, other: number) =>
+    edit({ people: people.map((key, at) => (at === place ? people[other]! : at === other ? people[place]! : key)) });
+  return (
+    <>
+      {shown.map((key, at) => {
+        const place = first + at;
+        const name = nameOf(key);
+        return (
+          <ChallengeRow
+            key={key}
+            id={`challenge-order-${place}`}
+            title={`${place + 1}. ${name}`}
+            leading={<AvatarPicture name={name} photo={photoOf(key)} size={unit(18)} />}
+            trailing={
+              place > 0 && (
+                <View style={styles.arrows}>
+                  <IconButton
+                    testID={`challenge-up-${place}`}
+                    icon="arrowUp"
+                    color={ink}
+                    label={t('Раньше в цепочке')}
+                    disabled={isLocked || place === 1}
+                    onPress={() => swap(place, place - 1)}
+                  />
+                  <IconButton
+                    testID={`challenge-down-${place}`}
+                    icon="arrowDown"
+                    color={ink}
+                    label={t('Позже в цепочке')}
+                    disabled={isLocked || place === people.length - 1}
+                    onPress={() => swap(place, place + 1)}
+                  />
+                </View>
+              )
+            }
+          />
+        );
+      })}
+      {pager}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  pager: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
+  arrows: { flexDirection: 'row' },
+});

@@ -1,0 +1,34 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ChallengeThread } from '@/model/activities/challenge/threads';
+import { useChallengeLook } from '../look/challenge-look';
+import { ChallengePage } from '../look/page';
+import { Words } from '../look/words';
+import type { ChallengeSession } from '../session/use-challenge-session';
+
+export type SessionProps = { session: ChallengeSession };
+export type ThreadProps = SessionProps & { thread: ChallengeThread };
+
+type SessionPageProps = SessionProps & ComponentProps<typeof ChallengePage> & { children?: ReactNode };
+
+/** A page of the open challenge: it says what is being done, and what went wrong. Meanwhile nothing else can be begun. */
+export function SessionPage({ session: { isBusy, work, error }, children, actions, ...page }: SessionPageProps) {
+  useLanguage();
+  const { accent } = useChallengeLook();
+  return (
+    <ChallengePage {...page} actions={actions?.map(action => ({ ...action, disabled: isBusy || !!action.disabled }))}>
+      {children}
+      {work && (
+        <Words accessibilityLiveRegion="polite" centred>
+          {work}
+        </Words>
+      )}
+      {error !== '' && (
+        <Words accessibilityRole="alert" centred bold colour={accent}>
+          {t(error)}
+        </Words>
+      )}
+    </ChallengePage>
+  );
+}

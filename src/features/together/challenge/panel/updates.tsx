@@ -1,0 +1,51 @@
+import { View } from 'react-native';
+import { locale, t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { challengeSummary } from '@/model/activities/challenge/presentation';
+import type { ChallengeIndex, ChallengeThread } from '@/model/activities/challenge/threads';
+import { stepKey } from '@/model/activities/chat-steps';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
+import { answeredLine } from './counts';
+
+const MOST = 20;
+
+/** The challenges of a group in which something happened last. */
+export function ChallengeUpdates({ index, groupName }: { index: ChallengeIndex; groupName: string }) {
+  useLanguage();
+  const latest = [...index.threads.values()]
+    .map(thread => ({ thread, time: latestTime(thread) }))
+    .sort((one, other) => other.time - one.time)
+    .slice(0, MOST);
+  const format = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
+  return (
+    <>
+      <SectionText style={{ fontWeight: '700', color: colors.ink }}>{groupName}</SectionText>
+      {latest.map(({ thread, time }) => (
+        <View key={stepKey(thread.root)}>
+          <SectionText style={{ fontWeight: '600', color: colors.ink }}>{thread.root.packet.title}</SectionText>
+          <SectionText style={{ color: colors.muted }}>{challengeState(thread)}</SectionText>
+          <SectionText style={{ color: colors.muted }}>{new Date(time).toLocaleString(locale(), format)}</SectionText>
+        </View>
+      ))}
+      {!latest.length && (
+        <SectionText style={{ color: colors.muted }}>
+          {`${t('Пока нет челенджей')}. ${t('Первый кадр добавит автор.')}`}
+        </SectionText>
+      )}
+    </>
+  );
+}
+
+/** How a challenge stands, in a line. */
+function challengeState(thread: ChallengeThread): string {
+  const { uncertain, finished, launched } = challengeSummary(thread);
+  if (!launched) return t('Челендж пока не опубликован. Продолжите с сохранённого шага.');
+  if (uncertain) return t('Челендж ещё синхронизируется. Попробуйте чуть позже.');
+  return finished ? t('Челендж завершён') : answeredLine(thread);
+}
+
+function latestTime({ root, launch, completion, contributions }: ChallengeThread): number {
+  const steps = [root, launch, completion, ...contributions];
+  return steps.reduce((latest, step) => Math.max(latest, step?.entry.message.time ?? 0), 0);
+}

@@ -1,0 +1,333 @@
+import { useEffect, useRef, useState } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
+import type { Attachment } from '@/core/formats/attachment';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import {
+  type ChallengeDraft,
+  loadChallengeDraft,
+  removeChallengeDraft,
+  saveChallengeDraft,
+} from '@/model/activities/challenge/drafts';
+import {
+  type ChallengeMode,
+  type ChallengeSource,
+  type ChallengeStart,
+  sameChallengePacket,
+} from '@/model/activities/challenge/packet';
+import { challengeExample, createChallengePlan } from '@/model/activities/challenge/steps';
+import type { ChallengeIndex, ChallengeThread } from '@/model/activities/challenge/threads';
+import { stepAuthor } from '@/model/activities/chat-steps';
+import { entryRef, refKey, sameRef } from '@/model/activities/packet-text';
+import type { MessageRef } from '@/model/messages/message-records';
+import { appState } from '@/platform/app-state';
+import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
+import { useShown } from '@/ui/kit/pages/use-shown';
+import { useTask } from '@/ui/kit/pages/use-task';
+import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/sources';
+import { keepMedium, type MediumSource, pickMedium } from '../media/medium';
+import { CHAT_CHANGED, findStep } from '../sending/put-steps';
+import { answerChallenge, finishChallenge, hasAnswered, launchChallenge } from '../sending/send-challenge';
+import { useChatChallenges, useReadSteps } from './use-chat-challenges';
+import { useMedia } from './use-media';
+import { usePlayback } from './use-playback';
+import { useSavedDraft } from './use-saved-draft';
+
+export type ChallengePanelProps = {
+  /** Of a group. */
+  chat: OpenChat;
+  /** Of the group. */
+  name: string;
+  participants: readonly ToolPerson[];
+  /** What to open first; without it the challenges of the group are listed. */
+  initialRoot?: MessageRef | undefined;
+  /** Also of somebody who has left. */
+  authorName: (publicKey: string) => string;
+  onClose: () => void;
+};
+
+/** One lies upon the other: “back” leads to the one below. */
+export type ChallengePage =
+  | 'list'
+  | 'config'
+  | 'rule'
+  | 'order'
+  | 'first'
+  | 'source'
+  | 'preview'
+  | 'retry'
+  | 'thread'
+  | 'details'
+  | 'viewer'
+  | 'example'
+  | 'finish'
+  | 'select'
+  | 'groups'
+  | 'transfer';
+
+/** What is being written for a new challenge, or for the own step. */
+export type ChallengeForm = {
+  title: string;
+  description: string;
+  comment: string;
+  mode: ChallengeMode;
+  /** Public keys in their order, the owner first. */
+  people: readonly string[];
+  source: ChallengeSource | null;
+};
+
+const CREDIT_LIMIT = 80;
+const DRAFT_EXISTS = 'В этом чате уже есть незавершённый челендж. Сначала продолжите его подготовку.';
+
+export type ChallengeSession = ReturnType<typeof useChallengeSession>;
+
+/** All that an open challenge window knows and does. */
+export function useChallengeSession(props: ChallengePanelProps) {
+  const { initialRoot, authorName, onClose } = props;
+  useLanguage();
+  const isShown = useShown();
+  // A step that is carried on leads into another group.
+  const [moved, setMoved] = useState<TogetherSource>();
+  const { chat, name, participants } = moved ?? props;
+  const own = chat.publicKey;
+  const nameOf = (key: string) => participants.find(({ publicKey }) => publicKey === key)?.name ?? authorName(key);
+  const empty: ChallengeForm = {
+    title: '',
+    description: '',
+    comment: '',
+    mode: 'ordered',
+    people: [own],
+    source: null,
+  };
+
+  const index = useChatChallenges(chat);
+  const [root, setRoot] = useState(initialRoot);
+  const thread = root && index.threads.get(refKey(root));
+  const playback = usePlayback(thread);
+  useReadSteps(chat, thread);
+  const saved = useSavedDraft(chat);
+  /** What stands in the chat already of the challenge that isn't out yet. */
+  const started = saved.draft && startOf(saved.draft, index, own);
+  const media = useMedia();
+  const [form, setForm] = useState(empty);
+  const [pages, setPages] = useState<readonly ChallengePage[]>([initialRoot ? 'thread' : 'list']);
+  const [targetId, setTarget] = useState<string>();
+  const sources = useTogetherSourceGetter();
+  const { isBusy, run } = useTask();
+  const [error, say] = useState('');
+  const [progress, setProgress] = useState<string>();
+  const work = useRef<AbortController>(undefined);
+  useEffect(() => () => work.current?.abort(), []);
+
+  const page = pages.at(-1)!;
+  const isCreating = pages.includes('config') || page === 'transfer';
+  const isLocked = isCreating ? !!started : !!thread && hasAnswered(thread, own);
+  const isExampleDue =
+    isCreating &&
+    !!started &&
+    !!saved.draft?.example &&
+    !media.example &&
+    !findStep(chat, challengeExample(entryRef(started.root.entry)));
+
+  const open = (...next: readonly ChallengePage[]) => {
+    say('');
+    setPages(known => [...known, ...next]);
+  };
+  const leave = (...left: readonly ChallengePage[]) => setPages(known => known.filter(each => !left.includes(each)));
+  const clear = () => {
+    media.clear();
+    setForm(empty);
+  };
+  const back = () => {
+    say('');
+    playback.setPlaying(false);
+    if (pages.length === 1) return onClose();
+    if (page === 'config' || page === 'transfer' || (page === 'first' && !isCreating)) clear();
+    setPages(pages.slice(0, -1));
+  };
+  const openThread = (next: MessageRef) => {
+    setRoot(next);
+    playback.show(0);
+    setPages(['list', 'thread']);
+  };
+
+  const sending = {
+    chat,
+    check() {
+      if (!isShown.current || appState.current !== 'active') throw new Error(CHAT_CHANGED);
+    },
+    onProgress: (done: number, total: number) => setProgress(`${done} / ${total}`),
+  };
+  const perform = (task: () => Promise<void>) =>
+    run(async () => {
+      playback.setPlaying(false);
+      work.current = new AbortController();
+      try {
+        await task();
+      } finally {
+        setProgress(undefined);
+      }
+    }, say);
+
+  const launch = async () => {
+    const draft = saved.draft && started ? { ...saved.draft } : newDraft();
+    if (media.example) draft.example = fileOf(media.example.meta);
+    await saveChallengeDraft(chat, draft);
+    saved.keep(draft);
+    const launched = await launchChallenge(sending, draft, media);
+    await removeChallengeDraft(chat);
+    saved.keep();
+    openThread(launched);
+  };
+  const newDraft = (): ChallengeDraft => {
+    const { people, title, description, comment, ...rest } = form;
+    const words = { title: title.trim(), description: description.trim(), comment: comment.trim() };
+    const groupId = chat.summary!.id;
+    return {
+      plan: createChallengePlan({ groupId, ...words, ...rest, participants: people, owner: own }),
+      participants: people,
+      first: fileOf(media.first!.meta),
+      example: null,
+      priorRoots: ownStarts(index, own).map(({ root }) => root.entry.message.id),
+    };
+  };
+  const resume = (draft: ChallengeDraft) => {
+    const { title, description, comment, mode, source } = draft.plan;
+    media.clear();
+    setForm({ title, description, comment, mode, source, people: draft.participants });
+    setPages(['list', 'config', 'first']);
+  };
+
+  const isInitialStart = !!started && sameRef(entryRef(started.root.entry), initialRoot);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: who opens the start of what isn't out yet goes on with it, once
+  useEffect(() => {
+    if (isInitialStart && saved.draft && pages.length === 1) resume(saved.draft);
+  }, [isInitialStart]);
+
+  return {
+    chat,
+    own,
+    name,
+    participants,
+    nameOf,
+    photoOf: (key: string) => participants.find(({ publicKey }) => publicKey === key)?.photo,
+    index,
+    thread,
+    openThread,
+    playback,
+    saved,
+    started,
+    media,
+    form,
+    edit: (more: Partial<ChallengeForm>) => setForm(known => ({ ...known, ...more })),
+    page,
+    open,
+    leave,
+    back,
+    isCreating,
+    isLocked,
+    isExampleDue,
+    isBusy,
+    error,
+    /** What is being done, translated. */
+    work: saved.isLoading
+      ? t('Восстанавливаем сохранённый шаг…')
+      : isBusy && (progress ? `${t('Отправляем')} · ${progress}` : t('Готовим медиа…')),
+
+    begin() {
+      clear();
+      setPages(['list', 'config']);
+    },
+    resume,
+    discard: () =>
+      perform(async () => {
+        await removeChallengeDraft(chat);
+        saved.keep();
+      }),
+    answer() {
+      clear();
+      open('first', 'source');
+    },
+    pick: (source: MediumSource, slot: 'first' | 'example' = 'first') =>
+      perform(async () => {
+        const medium = await pickMedium(source, work.current!.signal);
+        if (!medium) return;
+        if (!isShown.current) return medium.dispose();
+        media.put(slot, medium);
+        if (slot === 'example') return;
+        leave('source', 'preview', 'retry');
+        open('preview');
+      }),
+    send: () =>
+      perform(async () => {
+        leave('retry');
+        try {
+          if (isCreating) await launch();
+          else {
+            await answerChallenge(sending, root!, media.first, form.comment.trim());
+            leave('first', 'source', 'preview');
+          }
+          clear();
+        } catch (failure) {
+          open('retry');
+          throw failure;
+        }
+      }),
+    finish: () =>
+      perform(async () => {
+        await finishChallenge(sending, root!);
+        leave('finish');
+      }),
+
+    /** The other groups into which a step can be carried. */
+    targets: () => sources().filter(({ id, chat: each, writable }) => each.summary && writable && id !== chat.target),
+    targetId,
+    setTarget,
+    /** Shows the selected step as the beginning of a challenge in another group. */
+    carryTo: (target: TogetherSource) =>
+      perform(async () => {
+        const step = playback.selected!;
+        if (await loadChallengeDraft(target.chat)) throw new Error(DRAFT_EXISTS);
+        const { meta, bytes } = await chat.attachmentData(step.entry.message, work.current!.signal);
+        const medium = await keepMedium({ meta: { ...meta, caption: undefined }, bytes });
+        if (!isShown.current) return medium.dispose();
+        const { title, description, source } = thread!.root.packet;
+        // A step that was carried before keeps its first author.
+        const credit = step === thread!.root ? source : null;
+        media.put('first', medium);
+        setForm({
+          ...empty,
+          title,
+          description,
+          source: credit ?? { authorName: nameOf(stepAuthor(step)).slice(0, CREDIT_LIMIT), title },
+        });
+        setTarget(target.id);
+        open('transfer');
+      }),
+    /** From here on all is about the group into which the step was carried. */
+    settle() {
+      setMoved(sources().find(({ id }) => id === targetId));
+      setRoot(undefined);
+      setPages(['list', 'config', 'order']);
+    },
+  };
+}
+
+const ownStarts = (index: ChallengeIndex, own: string) =>
+  [...index.threads.values()].filter(({ root }) => stepAuthor(root) === own);
+
+function startOf(
+  { plan, priorRoots }: ChallengeDraft,
+  index: ChallengeIndex,
+  own: string,
+): ChallengeThread | undefined {
+  return ownStarts(index, own).find(
+    ({ root }) =>
+      !priorRoots.includes(root.entry.message.id) && sameChallengePacket(root.packet as ChallengeStart, plan),
+  );
+}
+
+/** What a draft keeps of a photo or video. */
+function fileOf({ caption: _, delivery: __, ...file }: Attachment): Attachment {
+  return file;
+}

@@ -1,0 +1,39 @@
+import { useEffect, useMemo } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
+import { buildChallengeIndex, type ChallengeIndex, type ChallengeThread } from '@/model/activities/challenge/threads';
+import type { ToolEntry } from '@/model/activities/packet-text';
+import { useChatPart } from '@/screens/shell/use-chat-part';
+import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { chatEntries } from '../sending/put-steps';
+
+const READ_AFTER_MS = 250;
+
+/** All challenges of a group, as they stand now. */
+export function useChatChallenges(chat: OpenChat | undefined): ChallengeIndex {
+  const { messages, summary } = useChatPart(() => ({ messages: chat?.messages, summary: chat?.summary }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the chat has other messages
+  return useMemo(
+    () =>
+      chat && summary
+        ? buildChallengeIndex(chatEntries(chat), { groupId: summary.id, members: summary.members })
+        : { threads: new Map(), targets: new Map() },
+    [chat, messages, summary],
+  );
+}
+
+/** The user has the steps of a challenge before their eyes. */
+export function useReadSteps(chat: OpenChat, thread: ChallengeThread | undefined): void {
+  const isVisible = useAppVisible();
+  const unread = (thread?.events ?? []).filter(({ entry }) => isUnread(entry)).map(({ entry }) => entry.message.id);
+  const ids = unread.join();
+  useEffect(() => {
+    if (!ids || !isVisible) return;
+    // What fails is read the next time.
+    const timer = setTimeout(() => chat.markRead(ids.split(',')).catch(() => {}), READ_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [chat, ids, isVisible]);
+}
+
+function isUnread({ message }: ToolEntry): boolean {
+  return message.from === 'peer' && !message.deleted && message.readAt === undefined;
+}
