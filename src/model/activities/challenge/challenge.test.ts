@@ -235,7 +235,7 @@ test.each<[string, () => PlayedChallenge, Partial<ChallengeThread>]>([
       chat.finish(boris, after);
       return chat;
     },
-    { conflict: true, completed: false },
+    { conflict: false, completed: true, contributions: [{}, {}, {}] as never },
   ],
 ])('a challenge with %s', (_, build, expected) => {
   const chat = build();

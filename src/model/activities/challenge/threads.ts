@@ -222,11 +222,9 @@ type FinishCandidate = {
   finish: Step<ChallengeFinish>;
   snapshot: Step<ChallengeSnapshot>[];
   contributions: ChallengeThread['contributions'];
-  /** Equal for finishes with the same answers. */
-  signature: string;
 };
 
-/** The earliest of all valid finishes, when they agree on the answers. */
+/** Several may end it at the same moment: the finish with the most answers counts, and of several such the earliest. */
 function readFinishes(thread: ChallengeThread, steps: readonly ChallengeItem[], people: ReadonlySet<string>): void {
   const finishes = ofKind(steps, 'finish').filter(
     step => people.has(stepAuthor(step)) && isOfLaunch(step, thread.launch),
@@ -249,15 +247,11 @@ function readFinishes(thread: ChallengeThread, steps: readonly ChallengeItem[], 
     const keys = snapshot.flatMap(step => step.packet.entries.map(refKey));
     const contributions = keys.flatMap(key => answers.get(key) ?? []);
     if (contributions[0] !== thread.root || new Set(contributions).size !== total) continue;
-    candidates.push({ finish, snapshot, contributions, signature: keys.sort().join() });
+    candidates.push({ finish, snapshot, contributions });
   }
 
-  const [first] = candidates;
+  const [first] = candidates.sort((one, other) => other.contributions.length - one.contributions.length);
   if (!first) return;
-  if (candidates.some(({ signature }) => signature !== first.signature)) {
-    thread.conflict = true;
-    return;
-  }
   thread.completion = first.finish;
   thread.contributions = first.contributions;
   const closing = candidates.flatMap(({ finish, snapshot }) => [...snapshot, finish]);

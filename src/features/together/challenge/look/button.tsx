@@ -42,7 +42,7 @@ export function ChallengeButton({ id, label, onPress, primary = false, disabled 
 }
 
 const styles = StyleSheet.create({
-  button: { alignItems: 'center', justifyContent: 'center' },
+  button: { flexGrow: 1, alignItems: 'center', justifyContent: 'center' },
   pressed: { opacity: 0.86 },
   disabled: { opacity: 0.62 },
 });

@@ -25,6 +25,9 @@ export function ChallengePageHeading({ scene, title, subtitle }: HeadingProps) {
       accessibilityRole="header"
       size={plate ? 12.5 : 12}
       bold
+      numberOfLines={2}
+      adjustsFontSizeToFit
+      minimumFontScale={0.7}
       centred={isCentred}
       colour={plate && style.ink}
       style={plate && style.type}

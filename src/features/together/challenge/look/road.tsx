@@ -33,6 +33,7 @@ export function ChallengeRoad({ total, done }: { total: number; done: number }) 
 
 const styles = StyleSheet.create({
   road: {
+    alignSelf: 'stretch',
     height: 44,
     marginVertical: 3,
     flexDirection: 'row',

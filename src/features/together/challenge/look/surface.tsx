@@ -10,7 +10,7 @@ const ornaments: { readonly [surface in Surface]?: readonly [across: number, dow
   marquee: [26, 16],
 };
 
-/** Lies behind all that its container has. */
+/** Lies behind all that its container has; the edge of a photo lies above that. */
 export function ChallengeSurface({ kind }: { kind: Surface }) {
   const { id, surfaces } = useChallengeLook();
   const size = surfaces[kind];
@@ -21,8 +21,8 @@ export function ChallengeSurface({ kind }: { kind: Surface }) {
   return (
     <ActivityNineSlice
       art={{ source, width, height, left: across, right: across, top: down, bottom: down }}
-      // In a browser icons and fields would lie below what lies anywhere by its place.
-      style={{ zIndex: -1 }}
+      // In a browser icons and fields would lie below it otherwise.
+      style={kind !== 'photo-edge' && { zIndex: -1 }}
     />
   );
 }

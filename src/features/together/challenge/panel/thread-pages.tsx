@@ -154,7 +154,7 @@ export function DetailsPage({ session, thread }: ThreadProps) {
     <SessionPage
       session={session}
       scene="queue"
-      title={title}
+      title={t('Детали')}
       subtitle={answeredLine(thread)}
       actions={[{ id: 'challenge-relay', label: t('Эстафета'), onPress: back }]}
     >

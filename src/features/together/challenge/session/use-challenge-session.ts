@@ -276,7 +276,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
     finish: () =>
       perform(async () => {
         await finishChallenge(sending, root!);
-        leave('finish');
+        leave('finish', 'details');
       }),
 
     /** The other groups into which a step can be carried. */
