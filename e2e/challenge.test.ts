@@ -1,27 +1,25 @@
 import type { Page } from 'playwright-core';
-import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { openNewGroup } from './group-steps';
+import { openGroup, openNewGroup } from './group-steps';
 import { choose, drawPhotos, film } from './picked-files';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const press = (page: Page, id: string) => page.getByTestId(id).locator('visible=true').click();
+const toGroups = (page: Page) => button(page, 'К общим чатам').click();
 
-/** From the chat to what was begun there, and to something new. */
-async function openChallenges(page: Page): Promise<void> {
-  await button(page, 'Действия в разговоре').click();
-  await button(page, 'Полезное вместе').click();
-  await button(page, 'Челендж').click();
-}
-
-browserTest('a challenge goes from one to the next', async ({ open }) => {
+browserTest('a challenge goes from one to the next, and one of its steps into another group', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
   const boris = await open('Boris', { account: true });
-  await openNewGroup('Friends', anna, { Boris: boris });
+  for (const group of ['Family', 'Friends']) {
+    await openNewGroup(group, anna, { Boris: boris });
+    if (group === 'Family') await Promise.all([anna, boris].map(toGroups));
+  }
   const [photo] = await drawPhotos(anna, 1);
-
-  await openChallenges(anna);
+  await button(anna, 'Действия в разговоре').click();
+  await button(anna, 'Полезное вместе').click();
+  await button(anna, 'Челендж').click();
   await press(anna, 'challenge-new');
+  // One thing after the other is asked for.
   await press(anna, 'challenge-first-step');
   await anna.getByTestId('challenge-title').fill('Улыбка');
   await anna.getByTestId('challenge-description').fill('Сними улыбку');
@@ -31,7 +29,6 @@ browserTest('a challenge goes from one to the next', async ({ open }) => {
   await press(anna, 'challenge-roster-done');
   await press(anna, 'challenge-first-step');
   await choose(anna, 'Из галереи', photo!);
-  await anna.getByTestId('challenge-comment').fill('Начинаю');
   await press(anna, 'challenge-send');
   await anna.getByText('Ответили 1 из 2').waitFor();
 
@@ -39,7 +36,20 @@ browserTest('a challenge goes from one to the next', async ({ open }) => {
   await press(boris, 'challenge-take');
   await choose(boris, 'Из галереи', await film(boris, 'smile.mp4', 1, 64, 48));
   await press(boris, 'challenge-send');
-  await boris.getByText('Челендж завершён').first().waitFor();
-  await anna.getByText('Челендж завершён').first().waitFor();
-  expect(await anna.getByText('Ответили 2 из 2').count()).toBeGreaterThan(0);
+  await anna.getByText('Ответили 2 из 2').waitFor();
+
+  await press(boris, 'challenge-continue');
+  await boris.getByRole('radio', { name: 'Family' }).click();
+  await press(boris, 'challenge-prepare-carry');
+  await press(boris, 'challenge-transfer-people');
+  await press(boris, 'challenge-select-all');
+  await press(boris, 'challenge-roster-done');
+  await press(boris, 'challenge-first-step');
+  await press(boris, 'challenge-send');
+  await boris.getByText('Ответили 1 из 2').waitFor();
+  await press(anna, 'activity-back');
+  await press(anna, 'activity-back');
+  await toGroups(anna);
+  await openGroup(anna, 'Family');
+  await anna.getByTestId('challenge-root-card').getByText('Принять челендж').waitFor();
 });

@@ -74,6 +74,8 @@ test('people read what a photo asks, not how it is written', () => {
   expect(attachmentCaption({ caption: untitled })).toBe('Zeig mir wo — Wo?');
   const comparison = photoPointComparisonCaption({ id: '1'.repeat(32), author: '2'.repeat(64) });
   expect(attachmentCaption({ caption: comparison })).toBe('Покажи где · 2');
+  const step = (words: string) => `◉ Challenge entry${words}\n\n[RIVU:CHALLENGE:1]{"v":1}`;
+  expect(['', '\nMy\nsunset'].map(words => attachmentCaption({ caption: step(words) }))).toEqual(['', 'My\nsunset']);
   expect(attachmentLabel({ kind: 'image', name: 'a.png' })).toBe('Фото');
   expect(attachmentLabel({ kind: 'file', name: 'a.txt' })).toBe('a.txt');
 });

@@ -96,8 +96,16 @@ export function parseFilePart(part: unknown, attachment: Pick<Attachment, 'bytes
   return base64;
 }
 
-/** The caption as people read it: captions of photo points hold more than that. */
+/** A step of a challenge: its label, what was written with it, and what the app alone reads. */
+const CHALLENGE_STEP = /^◉ [^\n]*\n?(.*?)\n\n\[RIVU:CHALLENGE:1\]\{/s;
+
+/** The caption as people read it: captions of what people do together hold more than that. */
 export function attachmentCaption({ caption }: Pick<Attachment, 'caption'>): string | undefined {
+  const step = caption && CHALLENGE_STEP.exec(caption);
+  return step ? step[1] : askedCaption(caption);
+}
+
+function askedCaption(caption: string | undefined): string | undefined {
   if (parsePhotoPointComparisonCaption(caption)) return `${t('Покажи где')} · 2`;
   const asked = parsePhotoPointPhotoCaption(caption);
   return asked ? `${asked.topic ?? photoPointWords[asked.language].question} — ${asked.text}` : caption;
@@ -105,7 +113,7 @@ export function attachmentCaption({ caption }: Pick<Attachment, 'caption'>): str
 
 /** Stands for the attachment in lists, and is stored as the text of its message: so the words stay Russian here. */
 export function attachmentLabel(attachment: Pick<Attachment, 'caption' | 'kind' | 'name'>): string {
-  const caption = attachmentCaption(attachment);
+  const caption = askedCaption(attachment.caption);
   if (caption) return caption;
   if (attachment.kind === 'file') return attachment.name;
   return attachment.kind === 'image' ? 'Фото' : 'Видео';

@@ -1,5 +1,4 @@
-import { type ReactNode, useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { useMemo } from 'react';
 import { usePart, useWatched, type WatchedRecord } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
 import { challengeMessage } from '@/model/activities/challenge/packet';
@@ -8,9 +7,6 @@ import { entryKey, entryRef, type ToolEntry } from '@/model/activities/packet-te
 import type { MessageRef } from '@/model/messages/message-records';
 import type { ChatTool } from '@/screens/chat/tools/chat-tool';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
-import { chatUiSize } from '@/ui/kit/text/chat-scale';
-import { SectionText } from '@/ui/kit/text/section-text';
-import { colors } from '@/ui/theme/themed-styles';
 import { ChallengeCard } from './challenge-card';
 import { ChallengePanel } from './challenge-panel';
 
@@ -61,19 +57,9 @@ function shownMessage(entry: ToolEntry, { open, ...shown }: ShownChallenges): To
   const thread = root && roots?.get(root);
   if (!thread) return undefined;
   const show = () => open(entryRef(thread.root.entry));
-  const step = challengeMessage(entry.message);
   // An answer that came too late is a photo as any other.
-  if (step?.kind === 'entry') return { open: show, below: state => <Comment text={step.comment}>{state}</Comment> };
+  if (challengeMessage(entry.message)?.kind === 'entry') return { open: show };
   return { open: show, card: <Card {...shown} entry={entry} root={root} onOpen={show} /> };
-}
-
-function Comment({ text, children }: { text: string; children: ReactNode }) {
-  return (
-    <View style={styles.comment}>
-      {text !== '' && <SectionText style={{ color: colors.ink }}>{text}</SectionText>}
-      {children}
-    </View>
-  );
 }
 
 type CardProps = Omit<ShownChallenges, 'open'> & { entry: ToolEntry; root: string; onOpen: () => void };
@@ -88,5 +74,3 @@ function Card({ chat, challenges, nameOf, entry, root, onOpen }: CardProps) {
     thread && <ChallengeCard thread={thread} chat={chat} onOpen={onOpen} authorName={nameOf} completion={completion} />
   );
 }
-
-const styles = StyleSheet.create({ comment: { paddingHorizontal: chatUiSize(11), paddingVertical: chatUiSize(7) } });

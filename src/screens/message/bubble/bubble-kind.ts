@@ -1,3 +1,4 @@
+import { attachmentCaption } from '@/core/formats/attachment';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { isEmojiOnlyMessage, isSingleEmojiMessage } from '../text/emoji-only';
 import type { MessageBubbleProps } from './bubble-props';
@@ -60,7 +61,7 @@ export function bubbleKind({
     visualMedia,
     singleVisualMedia: visualMedia && !album,
     roundVideo: attachment?.kind === 'video' && !!attachment.roundVideo,
-    hasWords: !album && !!attachment?.caption,
+    hasWords: !album && !!attachment && !!attachmentCaption(attachment),
     textual,
     storyReply,
     shortCompactText,

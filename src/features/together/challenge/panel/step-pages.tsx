@@ -233,7 +233,6 @@ export function TransferPage({ session }: SessionProps) {
       session={session}
       scene="transfer"
       title={t('Новый черновик')}
-      subtitle={target?.name}
       actions={[
         {
           id: 'challenge-transfer-people',

@@ -199,10 +199,16 @@ export function useChallengeSession(props: ChallengePanelProps) {
   };
 
   const isInitialStart = !!started && sameRef(entryRef(started.root.entry), initialRoot);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: who opens the start of what isn't out yet goes on with it, once
+  const isOut = !!started?.launch;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked when a draft is found, and while nothing is being sent
   useEffect(() => {
-    if (isInitialStart && saved.draft && pages.length === 1) resume(saved.draft);
-  }, [isInitialStart]);
+    if (!saved.draft || isBusy) return;
+    if (isOut) {
+      // The app ended right after the last message.
+      void removeChallengeDraft(chat);
+      saved.keep();
+    } else if (isInitialStart && pages.length === 1) resume(saved.draft);
+  }, [isInitialStart, isOut]);
 
   return {
     chat,
