@@ -65,7 +65,9 @@ test('a start that is broken off anywhere goes on without a double or a hole, an
 
   const [theirs, hers] = await Promise.all([boris.chat(groupId), vera.chat(groupId)]);
   const answersIn = (each: GroupConversation) => challengeThread(each, started).contributions.length;
-  await vi.waitFor(() => expect([answersIn(theirs), answersIn(hers)]).toEqual([1, 1]), 20_000);
+  await vi.waitFor(() => {
+    for (const each of [theirs, hers]) expect(challengeThread(each, started).launch).toBeTruthy();
+  }, 20_000);
   const answer = (each: GroupConversation) => answerChallenge(sendingIn(each), started, media.first, 'Вот');
   await expect(answer(theirs)).rejects.toThrow('not ready');
   // Two quick taps.
