@@ -12,9 +12,12 @@ export type ChallengeAction = {
   /** What the page is for. */
   primary?: boolean;
   disabled?: boolean;
+  /** It shares a row with others. */
+  isShared?: boolean;
 };
 
-export function ChallengeButton({ id, label, onPress, primary = false, disabled = false }: ChallengeAction) {
+export function ChallengeButton(action: ChallengeAction) {
+  const { id, label, onPress, primary = false, disabled = false, isShared = false } = action;
   useLanguage();
   const { ink, primaryInk } = useChallengeLook();
   const unit = useUnits();
@@ -29,6 +32,7 @@ export function ChallengeButton({ id, label, onPress, primary = false, disabled 
       style={({ pressed }) => [
         styles.button,
         { minHeight: Math.max(44, unit(25)), paddingHorizontal: unit(6), paddingVertical: unit(4) },
+        isShared && styles.shared,
         pressed && styles.pressed,
         disabled && styles.disabled,
       ]}
@@ -42,7 +46,8 @@ export function ChallengeButton({ id, label, onPress, primary = false, disabled 
 }
 
 const styles = StyleSheet.create({
-  button: { flexGrow: 1, alignItems: 'center', justifyContent: 'center' },
+  button: { alignItems: 'center', justifyContent: 'center' },
+  shared: { flex: 1 },
   pressed: { opacity: 0.86 },
   disabled: { opacity: 0.62 },
 });

@@ -38,9 +38,7 @@ export function ChallengePage(props: PageProps) {
       {actions.length > 0 && (
         <View style={[styles.actions, isQuestion && styles.question, { gap: unit(4) }]}>
           {actions.map(action => (
-            <View key={action.id} style={isQuestion && styles.fill}>
-              <ChallengeButton {...action} />
-            </View>
+            <ChallengeButton key={action.id} {...action} isShared={isQuestion} />
           ))}
         </View>
       )}

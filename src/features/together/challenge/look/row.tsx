@@ -39,7 +39,6 @@ export function ChallengeRow(props: RowProps) {
       accessibilityState={{ disabled: !!disabled }}
       {...(choice && choiceProps(choice, isSelected))}
       testID={id}
-      accessibilityLabel={title}
       disabled={disabled || !onPress}
       onPress={onPress}
       style={({ pressed }) => [
@@ -47,6 +46,7 @@ export function ChallengeRow(props: RowProps) {
         { minHeight: Math.max(44, unit(29)), gap: unit(5), paddingHorizontal: unit(7), paddingVertical: unit(3) },
         isStacked && styles.stacked,
         pressed && styles.pressed,
+        disabled && !isSelected && styles.disabled,
       ]}
     >
       <ChallengeSurface kind={isSelected ? 'selected' : surface} />
@@ -93,4 +93,5 @@ const styles = StyleSheet.create({
   stacked: { flexDirection: 'column', justifyContent: 'center' },
   words: { flex: 1, minWidth: 0 },
   pressed: { opacity: 0.86 },
+  disabled: { opacity: 0.62 },
 });

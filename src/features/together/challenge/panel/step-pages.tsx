@@ -21,7 +21,7 @@ import { SessionPage, type SessionProps } from './session-page';
 const sources: readonly { source: MediumSource; title: string; icon: IconName }[] = [
   { source: 'photo', title: 'Снять фото', icon: 'photo' },
   { source: 'video', title: 'Записать видео', icon: 'video' },
-  { source: 'gallery', title: 'Из галереи', icon: 'select' },
+  { source: 'gallery', title: 'Из галереи', icon: 'copy' },
 ];
 
 const taskOf = ({ isCreating, form, thread }: ChallengeSession) =>
@@ -126,22 +126,20 @@ export function StepPage({ session }: SessionProps) {
       />
       {!isLocked && (
         <View style={styles.row}>
-          <View style={styles.half}>
-            <ChallengeButton
-              id="challenge-source"
-              label={t('Снять')}
-              disabled={isBusy}
-              onPress={() => open('source')}
-            />
-          </View>
-          <View style={styles.half}>
-            <ChallengeButton
-              id="challenge-gallery"
-              label={t('Из галереи')}
-              disabled={isBusy}
-              onPress={() => void pick('gallery')}
-            />
-          </View>
+          <ChallengeButton
+            id="challenge-source"
+            label={t('Снять')}
+            disabled={isBusy}
+            isShared
+            onPress={() => open('source')}
+          />
+          <ChallengeButton
+            id="challenge-gallery"
+            label={t('Из галереи')}
+            disabled={isBusy}
+            isShared
+            onPress={() => void pick('gallery')}
+          />
         </View>
       )}
     </SessionPage>
@@ -259,6 +257,5 @@ export function TransferPage({ session }: SessionProps) {
 const styles = StyleSheet.create({
   corner: { position: 'absolute', top: 6, right: 6, borderRadius: 22, backgroundColor: '#00000080' },
   row: { flexDirection: 'row', gap: 8 },
-  half: { flex: 1 },
   empty: { flex: 1, alignItems: 'center', justifyContent: 'center' },
 });

@@ -1,11 +1,10 @@
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { FlatList, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { canContributeChallenge, canFinishChallenge } from '@/model/activities/challenge/steps';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
-import { Icon } from '@/ui/kit/icons/icon';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
@@ -113,30 +112,31 @@ function RelayPage({ session, thread }: ThreadProps) {
   );
 }
 
-type ParticipantProps = ThreadProps & { person: string /** Of their step. */; place: number | undefined };
+type ParticipantProps = ThreadProps & {
+  person: string;
+  /** Of their step. */
+  place: number | undefined;
+};
 
 function Participant({ session, thread, person, place }: ParticipantProps) {
   useLanguage();
   const { chat, own, nameOf, photoOf, answer, isBusy } = session;
-  const { muted } = useChallengeLook();
   const unit = useUnits();
   const isOwnTurn = person === own && canContributeChallenge(thread, own);
   const state = place === undefined ? (isOwnTurn ? t('Ваш ход') : t('Ожидает')) : `${t('Шаг')} ${place + 1}`;
-  let trailing: ReactNode = !isOwnTurn && <Icon name="calendar" size={18} color={muted} />;
-  if (place !== undefined) {
-    trailing = (
-      <PhotoFrame width={44} height={30}>
-        <StepStill chat={chat} entry={thread.contributions[place]!.entry} />
-      </PhotoFrame>
-    );
-  }
   return (
     <ChallengeRow
       id={`challenge-queue-person-${person}`}
       title={nameOf(person)}
       subtitle={state}
       leading={<AvatarPicture name={nameOf(person)} photo={photoOf(person)} size={unit(22)} />}
-      trailing={trailing || undefined}
+      trailing={
+        place !== undefined && (
+          <PhotoFrame width={44} height={30}>
+            <StepStill chat={chat} entry={thread.contributions[place]!.entry} />
+          </PhotoFrame>
+        )
+      }
       isSelected={isOwnTurn}
       disabled={isBusy}
       onPress={place !== undefined ? () => viewer(session, place) : isOwnTurn ? answer : undefined}
