@@ -76,7 +76,6 @@ export type ChallengeForm = {
   source: ChallengeSource | null;
 };
 
-const CREDIT_LIMIT = 80;
 const DRAFT_EXISTS = 'В этом чате уже есть незавершённый челендж. Сначала продолжите его подготовку.';
 
 export type ChallengeSession = ReturnType<typeof useChallengeSession>;
@@ -293,7 +292,8 @@ export function useChallengeSession(props: ChallengePanelProps) {
     carryTo: (target: TogetherSource) =>
       perform(async () => {
         const step = playback.selected!;
-        if (await loadChallengeDraft(target.chat)) throw new Error(DRAFT_EXISTS);
+        // One that can't be read is one as well.
+        if (await loadChallengeDraft(target.chat).catch(() => true)) throw new Error(DRAFT_EXISTS);
         const { meta, bytes } = await chat.attachmentData(step.entry.message, work.current!.signal);
         const medium = await keepMedium({ meta: { ...meta, caption: undefined }, bytes });
         if (!isShown.current) return medium.dispose();
@@ -305,7 +305,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
           ...empty,
           title,
           description,
-          source: credit ?? { authorName: nameOf(stepAuthor(step)).slice(0, CREDIT_LIMIT), title },
+          source: credit ?? { authorName: nameOf(stepAuthor(step)).trim(), title },
         });
         setTarget(target.id);
         open('transfer');

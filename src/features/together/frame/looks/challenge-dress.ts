@@ -43,7 +43,6 @@ export type ChallengeDress<Scene extends string> = {
   muted: string;
   /** On paper and notices. */
   paperInk: string;
-  line: string;
   accent: string;
   /** On the main button. */
   primaryInk: string;

@@ -55,7 +55,6 @@ export const cinema: ChallengeLook = {
     ink: '#f8ecdc',
     muted: '#d3c3b0',
     paperInk: '#21170f',
-    line: '#695b4a',
     accent: '#d5c777',
     primaryInk: '#fff8e9',
     plate: { ink: '#382214', type: { fontStyle: 'italic' } },

@@ -44,7 +44,6 @@ export const contact: ChallengeLook = {
     ink: '#1a1719',
     muted: '#5e595f',
     paperInk: '#241e20',
-    line: '#d8d2d4',
     accent: '#c85316',
     primaryInk: '#ffffff',
     plate: { ink: '#1a1719' },

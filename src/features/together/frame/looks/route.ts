@@ -67,7 +67,6 @@ export const route: ChallengeLook = {
     ink: '#26251a',
     muted: '#5b5744',
     paperInk: '#201f16',
-    line: '#c8b897',
     accent: '#4d602a',
     primaryInk: '#fffae9',
     plate: { ink: '#fff5da', type: { fontFamily: 'serif' } },

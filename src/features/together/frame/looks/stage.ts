@@ -41,7 +41,6 @@ export const stage: ChallengeLook = {
     ink: '#fff5df',
     muted: '#c9cecc',
     paperInk: '#fbf2de',
-    line: '#425352',
     accent: '#f2bb6c',
     primaryInk: '#2b1c15',
     plate: { ink: '#ffedcd', holdsAll: true },
