@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { signedInDevice } from '@/core/crypto/profile/device.fixture';
 import type { Attachment } from '@/core/formats/attachment';
-import { keyValueStore } from '@/platform/key-value-store';
+import { keyValueStore } from '@/platform/key-value-store.memory';
 import { boris } from '../played-chat.fixture';
 import { type ChallengeDraft, loadChallengeDraft, removeChallengeDraft, saveChallengeDraft } from './drafts';
 import { createChallengePlan } from './steps';
@@ -27,6 +27,20 @@ test('a long draft is kept whole, and one that is damaged can be removed', async
   expect(await stored()).toHaveLength(4);
   expect(await loadChallengeDraft(place)).toEqual(draft);
 
+  // A killed app leaves one or the other.
+  const later = { ...draft, priorRoots: [] };
+  for (let landed = 0; landed < 6; landed++) {
+    let writes = 0;
+    keyValueStore.beforeWrite = () => {
+      if (writes++ === landed) throw new Error('Killed');
+    };
+    await saveChallengeDraft(place, later).catch(() => {});
+    delete keyValueStore.beforeWrite;
+    expect([draft, later]).toContainEqual(await loadChallengeDraft(place));
+  }
+
+  await saveChallengeDraft(place, draft);
+  expect(await stored()).toHaveLength(4);
   const [, part] = await stored();
   await keyValueStore.removeItem(part!);
   await expect(loadChallengeDraft(place)).rejects.toThrow('Incomplete');

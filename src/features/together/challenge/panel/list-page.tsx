@@ -20,7 +20,7 @@ export function ListPage({ session }: SessionProps) {
   useLanguage();
   const { chat, name, index, saved, started, openThread } = session;
   const { draft, isUnreadable, isLoading } = saved;
-  const threads = [...index.threads.values()].reverse();
+  const threads = [...index.threads.values()].filter(thread => thread !== started).reverse();
   const scene = draft ? 'draft' : 'empty';
   const title = draft ? t('Сохранённый черновик') : threads.length ? t('Наши челенджи') : name;
   useActivityUpdateContent(<ChallengeUpdates index={index} groupName={name} />);

@@ -181,13 +181,13 @@ function Credit({ session: { form } }: SessionProps) {
 /** Not all messages have gone out. */
 export function RetryPage({ session }: SessionProps) {
   useLanguage();
-  const { chat, media, started, isLocked, leave, send } = session;
+  const { chat, media, started, isLocked, isCreating, form, thread, leave, send } = session;
   const hasStep = !!media.first || isLocked;
   return (
     <SessionPage
       session={session}
       scene="retry"
-      title={t('Отправка прервана')}
+      title={isCreating ? form.title : (thread?.root.packet.title ?? '')}
       actions={[
         {
           id: 'challenge-resume-send',

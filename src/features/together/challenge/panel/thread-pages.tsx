@@ -40,7 +40,7 @@ export function ThreadPage(props: ThreadProps) {
     onPress: () => setKnown(stepKey(thread.root)),
   };
   return (
-    <SessionPage session={session} scene="roster" title={title} actions={[view]}>
+    <SessionPage session={session} scene="roster" title={thread.root.packet.title} actions={[view]}>
       <ChallengeNotice scene="roster" title={title} caption={t('Сохранённые шаги доступны для просмотра.')} />
     </SessionPage>
   );
