@@ -99,14 +99,14 @@ function Panorama({ scene, panorama: { size, sign }, title }: PanoramaProps) {
         <View style={[styles.sign, inside(sign)]}>
           <Words
             accessibilityRole="header"
-            size={12}
+            size={10}
             bold
             centred
             colour={plate.ink}
             numberOfLines={2}
             adjustsFontSizeToFit
             minimumFontScale={0.6}
-            style={{ fontFamily: 'serif' }}
+            style={{ flexShrink: 1, ...plate.type }}
           >
             {title}
           </Words>

@@ -3,10 +3,9 @@ import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
-import { NativeVideo } from '@/screens/media/video/native-video';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import type { Medium } from './medium';
-import { useSight } from './use-sight';
+import { SeenVideo } from './seen-video';
 import { VideoMark } from './video-mark';
 
 type OwnMediumProps = {
@@ -30,20 +29,18 @@ export function OwnMedium({ medium: { meta, uri }, isStill = false }: OwnMediumP
 
 function VideoInPlace({ uri, still }: { uri: string; still: string | undefined }) {
   useLanguage();
-  const [frame, isSeen] = useSight();
   const [isOpen, setOpen] = useState(false);
   const [isPlaying, setPlaying] = useState(false);
   const toggle = useRef<(() => void) | null>(null);
-  const isShown = isOpen && isSeen;
   const close = () => {
     setOpen(false);
     setPlaying(false);
   };
   return (
-    <View ref={frame} style={styles.video}>
+    <View style={styles.video}>
       {still && <Image source={{ uri: still }} resizeMode="cover" style={StyleSheet.absoluteFill} />}
-      {isShown && (
-        <NativeVideo
+      {isOpen && (
+        <SeenVideo
           uri={uri}
           inline
           autoPlay
@@ -57,7 +54,7 @@ function VideoInPlace({ uri, still }: { uri: string; still: string | undefined }
         icon={isPlaying ? 'pause' : 'play'}
         color="#ffffff"
         label={t(isPlaying ? 'Пауза' : 'Воспроизвести видео')}
-        onPress={() => (isShown ? toggle.current?.() : setOpen(true))}
+        onPress={() => (isOpen ? toggle.current?.() : setOpen(true))}
         style={styles.button}
       />
     </View>

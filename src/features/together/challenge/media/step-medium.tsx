@@ -6,11 +6,10 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
-import { NativeVideo } from '@/screens/media/video/native-video';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useSight } from './use-sight';
+import { SeenVideo } from './seen-video';
 import { VideoMark } from './video-mark';
 
 type StepMediumProps = { chat: OpenChat; entry: ToolEntry };
@@ -51,13 +50,12 @@ export function StepPlayer({ chat, entry, isPlaying, onShown, onEnded, onStopped
   const { message } = entry;
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const { resource, error } = useNativeMediaResource(chat, message, undefined, attempt);
-  const [frame, isSeen] = useSight();
   const isVideo = message.attachment?.kind === 'video';
   return (
-    <View ref={frame} style={styles.frame}>
+    <View style={styles.frame}>
       {resource && !isVideo && <LocalPicture key={attempt} uri={resource.url} resizeMode="contain" onShown={onShown} />}
-      {resource && isVideo && isSeen && (
-        <NativeVideo key={attempt} uri={resource.url} autoPlay={isPlaying} onEnded={onEnded} onDeactivate={onStopped} />
+      {resource && isVideo && (
+        <SeenVideo key={attempt} uri={resource.url} autoPlay={isPlaying} onEnded={onEnded} onDeactivate={onStopped} />
       )}
       {!resource && !error && <ActivityIndicator color="#ffffff" />}
       {error && (

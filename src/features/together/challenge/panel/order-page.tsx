@@ -38,9 +38,9 @@ export function OrderPage({ session }: SessionProps) {
   const unit = useUnits();
   const [isOrdering, setOrdering] = useState(people.length > 1 && mode === 'ordered');
   const [query, setQuery] = useState('');
-  const wanted = query.trim().toLocaleLowerCase();
+  const wanted = query.trim().toLowerCase();
   const found = participants.filter(
-    ({ name, publicKey }) => name.toLocaleLowerCase().includes(wanted) || publicKey.startsWith(wanted),
+    ({ name, publicKey }) => name.toLowerCase().includes(wanted) || publicKey.startsWith(wanted),
   );
   const { shown, pager } = usePaged(found, 'challenge-members');
   const everybody = [own, ...participants.map(({ publicKey }) => publicKey).filter(key => key !== own)];

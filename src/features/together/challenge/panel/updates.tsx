@@ -1,5 +1,6 @@
 import { View } from 'react-native';
-import { locale, t } from '@/core/i18n/language';
+import { dateWriter } from '@/core/i18n/date-writer';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { challengeSummary } from '@/model/activities/challenge/presentation';
 import type { ChallengeIndex, ChallengeThread } from '@/model/activities/challenge/threads';
@@ -9,6 +10,7 @@ import { colors } from '@/ui/theme/themed-styles';
 import { answeredLine } from './counts';
 
 const MOST = 20;
+const dayAndTime = dateWriter({ day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' });
 
 /** The challenges of a group in which something happened last. */
 export function ChallengeUpdates({ index, groupName }: { index: ChallengeIndex; groupName: string }) {
@@ -17,7 +19,6 @@ export function ChallengeUpdates({ index, groupName }: { index: ChallengeIndex; 
     .map(thread => ({ thread, time: latestTime(thread) }))
     .sort((one, other) => other.time - one.time)
     .slice(0, MOST);
-  const format = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
   return (
     <>
       <SectionText style={{ fontWeight: '700', color: colors.ink }}>{groupName}</SectionText>
@@ -25,7 +26,7 @@ export function ChallengeUpdates({ index, groupName }: { index: ChallengeIndex; 
         <View key={stepKey(thread.root)}>
           <SectionText style={{ fontWeight: '600', color: colors.ink }}>{thread.root.packet.title}</SectionText>
           <SectionText style={{ color: colors.muted }}>{challengeState(thread)}</SectionText>
-          <SectionText style={{ color: colors.muted }}>{new Date(time).toLocaleString(locale(), format)}</SectionText>
+          <SectionText style={{ color: colors.muted }}>{dayAndTime(time)}</SectionText>
         </View>
       ))}
       {!latest.length && (

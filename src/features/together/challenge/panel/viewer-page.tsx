@@ -1,7 +1,8 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { locale, t } from '@/core/i18n/language';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
+import { clockTime } from '@/screens/message/bubble/meta-line';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { useActivityHeading } from '../../frame/activity-host';
@@ -27,7 +28,6 @@ export function ViewerPage({ session, thread }: ThreadProps) {
   const author = nameOf(stepAuthor(step));
   const count = thread.contributions.length;
   const text = example ? thread.root.packet.description : packet.comment;
-  const time = new Date(entry.message.time).toLocaleTimeString(locale(), { hour: '2-digit', minute: '2-digit' });
   return (
     <View testID="challenge-screen-viewer" style={styles.page}>
       <View style={styles.bar}>
@@ -57,7 +57,7 @@ export function ViewerPage({ session, thread }: ThreadProps) {
             {author}
           </Words>
           <Words size={7.6} colour={WHITE}>
-            {time}
+            {clockTime(entry.message.time)}
           </Words>
         </View>
         {!example && (
