@@ -12,8 +12,8 @@ import { Words } from '../look/words';
 import { StepStill } from '../media/step-medium';
 import type { ChallengeSession } from '../session/use-challenge-session';
 import { answeredLine, peopleLine, stepLine } from './counts';
-import { usePaged } from './order-page';
 import { SessionPage, type ThreadProps } from './session-page';
+import { usePaged } from './use-paged';
 
 function selectedLine({ playback: { clip, selected }, nameOf }: ChallengeSession, count: number): string {
   return selected ? `${nameOf(stepAuthor(selected))} · ${stepLine(clip, count)}` : '';
@@ -87,7 +87,7 @@ export function SelectPage({ session, thread }: ThreadProps) {
   useLanguage();
   const { chat, nameOf, playback, open } = session;
   const { contributions } = thread;
-  const { shown, place: first, pager } = usePaged(contributions, 'challenge-carry-steps');
+  const { shown, place: first, pager } = usePaged(contributions, 'challenge-carry-steps', playback.clip);
   return (
     <SessionPage
       session={session}

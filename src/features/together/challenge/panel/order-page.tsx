@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -10,25 +10,7 @@ import { ChallengeField } from '../look/field';
 import { ChallengeRow } from '../look/row';
 import { Words } from '../look/words';
 import { SessionPage, type SessionProps } from './session-page';
-
-const AT_ONCE = 24;
-
-/** A part of a long list, and what leads to the others. `place` is that of its first item. */
-export function usePaged<Item>(items: readonly Item[], id: string): { shown: Item[]; place: number; pager: ReactNode } {
-  useLanguage();
-  const [wanted, setPage] = useState(0);
-  const count = Math.max(1, Math.ceil(items.length / AT_ONCE));
-  const page = Math.min(wanted, count - 1);
-  const place = page * AT_ONCE;
-  const pager = count > 1 && (
-    <View style={styles.pager}>
-      <ChallengeButton id={`${id}-previous`} label="‹" disabled={page === 0} onPress={() => setPage(page - 1)} />
-      <Words>{`${page + 1} / ${count}`}</Words>
-      <ChallengeButton id={`${id}-next`} label="›" disabled={page === count - 1} onPress={() => setPage(page + 1)} />
-    </View>
-  );
-  return { shown: items.slice(place, place + AT_ONCE), place, pager };
-}
+import { AT_ONCE, usePaged } from './use-paged';
 
 /** Who takes part, and in which order. The user is always the first. */
 export function OrderPage({ session }: SessionProps) {
@@ -151,6 +133,5 @@ function Order({ session }: SessionProps) {
 }
 
 const styles = StyleSheet.create({
-  pager: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
   arrows: { flexDirection: 'row' },
 });
