@@ -11,7 +11,7 @@ export const envelopeStyles = { support: ['s1', 's2', 's3', 's4'], together: ['j
 
 export type EnvelopeStyleId = (typeof envelopeStyles)[EnvelopeMode][number];
 
-type EnvelopePalette = {
+export type EnvelopePalette = {
   background: string;
   /** Cards, panels, buttons. */
   surface: string;

@@ -110,7 +110,7 @@ export const jointDesigns: Readonly<Record<JointStyle, JointDesign>> = {
   },
 };
 
-type JointStyle = 'j1' | 'j2' | 'j3' | 'j4';
+export type JointStyle = 'j1' | 'j2' | 'j3' | 'j4';
 
 /** The first design for whatever names none. */
 export const jointStyle = (id: string): JointStyle => (id === 'j2' || id === 'j3' || id === 'j4' ? id : 'j1');

@@ -1,0 +1,260 @@
+import { type ReactNode, useState } from 'react';
+import { useWindowDimensions, View } from 'react-native';
+import { sharedTime } from '@/basics/shared-time';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { EnvelopeContentPaper } from '@/features/envelopes/look/content-paper';
+import { NativeSocialArt } from '@/features/envelopes/look/envelope-art';
+import {
+  type EnvelopeMode,
+  envelopeArtwork,
+  envelopeDesigns,
+  envelopePapers,
+  envelopePreferences,
+  envelopeStyles,
+  useEnvelopeAppearance,
+} from '@/features/envelopes/look/envelope-styles';
+import { socialEyebrow, socialHomeCards, TogetherEnvelopeCardArt } from '@/features/envelopes/look/home-cards';
+import { JointCountdown } from '@/features/envelopes/look/joint/countdown';
+import { JointLobbyTabs, JointPreviewCover } from '@/features/envelopes/look/joint/lobby';
+import { JointMasthead } from '@/features/envelopes/look/joint/masthead';
+import {
+  JointBackdrop,
+  JointDarkroomWordmark,
+  JointFilmEdge,
+  JointLampPortrait,
+  JointSeal,
+} from '@/features/envelopes/look/joint/materials';
+import { JointWaitingCard } from '@/features/envelopes/look/joint/waiting-card';
+import { SupportMailboxButton } from '@/features/envelopes/look/mailbox-button';
+import { PAGE_MARGIN, usePageWidth, useSupportMailboxMetrics } from '@/features/envelopes/look/mailbox-sizes';
+import { EnvelopeMediaFrame } from '@/features/envelopes/look/media-frame';
+import { SupportCoverScene } from '@/features/envelopes/look/support/cover-scene';
+import {
+  SupportLetterCover,
+  SupportOpenedHeading,
+  SupportReadFoot,
+} from '@/features/envelopes/look/support/letter-parts';
+import { SupportMast } from '@/features/envelopes/look/support/masthead';
+import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { Icon } from '@/ui/kit/icons/icon';
+import { ServiceThemeChoices } from '@/ui/kit/pages/service-theme-choices';
+import { SectionText } from '@/ui/kit/text/section-text';
+import type { GalleryEntry } from '../entries';
+
+// untranslated: people write the titles of letters, as long and in whatever language they like
+const titles = [
+  'Ура!',
+  'Когда кажется, что ничего не получается, а впереди ещё целая тёмная долгая ночь',
+  'Für den Abend nach der Geburtstagsüberraschung, an dem du so gar nichts vorhast',
+];
+const [short, longest, german] = titles as [string, string, string];
+
+const letters: SocialLetter[] = titles.map((title, index) => ({
+  id: String(index).repeat(32),
+  peer: 'c'.repeat(64),
+  from: index ? 'peer' : 'me',
+  title,
+  text: title,
+  mode: 'together',
+  time: 1000,
+  status: 'delivered',
+}));
+
+const nothing = () => {};
+
+/** As wide as the pages of letters, with their margins. */
+function Page({ mode, children }: { mode: EnvelopeMode; children: ReactNode }) {
+  const { palette } = useEnvelopeAppearance(mode);
+  return (
+    <View
+      testID={`letters-page-${mode}`}
+      style={{
+        width: usePageWidth(),
+        alignSelf: 'center',
+        paddingHorizontal: PAGE_MARGIN,
+        paddingBottom: 24,
+        gap: 16,
+        overflow: 'hidden',
+        backgroundColor: palette.background,
+      }}
+    >
+      {children}
+    </View>
+  );
+}
+
+function Choices({ mode }: { mode: EnvelopeMode }) {
+  useLanguage();
+  return (
+    <ServiceThemeChoices
+      label={mode}
+      testPrefix={`letters-${mode}`}
+      options={envelopeStyles[mode].map(id => ({
+        id,
+        name: t(envelopeDesigns[id].name),
+        artwork: envelopeArtwork(id),
+      }))}
+      selected={useEnvelopeAppearance(mode).id}
+      onSelect={envelopePreferences[mode].save}
+    />
+  );
+}
+
+function Buttons({ mode }: { mode: EnvelopeMode }) {
+  const { id, palette } = useEnvelopeAppearance(mode);
+  const button = { palette, themeId: id, onPress: nothing };
+  return (
+    <View style={{ gap: 10, backgroundColor: palette.background }}>
+      <SupportMailboxButton {...button} label={t('Открыть письмо')} />
+      <SupportMailboxButton {...button} label={t('Открыть письмо')} treatment="compose" accentVariant="cool" plus />
+      <SupportMailboxButton {...button} label={t('Вернуться к конвертам')} secondary icon="back" />
+      <SupportMailboxButton {...button} label={t('Для первого открытия подключитесь к серверу.')} outlined />
+      <SupportMailboxButton {...button} label={t('Открыть письмо')} disabled />
+    </View>
+  );
+}
+
+function Contents({ mode }: { mode: EnvelopeMode }) {
+  const { id } = useEnvelopeAppearance(mode);
+  return (
+    <EnvelopeContentPaper themeId={id} style={{ padding: 16, gap: 14 }}>
+      <EnvelopeMediaFrame round>
+        <View style={{ flex: 1, backgroundColor: '#8aa' }} />
+      </EnvelopeMediaFrame>
+      <SectionText style={{ color: envelopePapers[id].ink, fontSize: 18, lineHeight: 26 }}>{longest}</SectionText>
+      <EnvelopeMediaFrame>
+        <View style={{ height: 160, backgroundColor: '#a98' }} />
+      </EnvelopeMediaFrame>
+    </EnvelopeContentPaper>
+  );
+}
+
+function Support() {
+  useLanguage();
+  const { id } = useEnvelopeAppearance('support');
+  const cover = {
+    name: 'Анна', // untranslated: a name
+    ownCopy: false,
+    recipientOpened: true,
+    online: true,
+    onOpen: nothing,
+    disabled: false,
+    opening: false,
+    loading: false,
+    error: '',
+  };
+  return (
+    <Page mode="support">
+      <SupportMast back={nothing} search={nothing} />
+      <Buttons mode="support" />
+      <SupportLetterCover {...cover} title={short} onBack={nothing} />
+      <SupportLetterCover {...cover} title={longest} ownCopy error="Запрос отменён." />
+      <SupportLetterCover {...cover} title={german} opening disabled />
+      <SupportLetterCover {...cover} title={german} online={false} disabled onBack={nothing} />
+      <View style={{ marginHorizontal: -PAGE_MARGIN }}>
+        <SupportCoverScene id={id} title={longest} variant="shelf" />
+      </View>
+      <View>
+        <SupportOpenedHeading title={longest} />
+        <Contents mode="support" />
+        <SupportReadFoot />
+      </View>
+    </Page>
+  );
+}
+
+function Together() {
+  useLanguage();
+  const { id } = useEnvelopeAppearance('together');
+  const styleId = id as 'j1';
+  const { fontScale } = useWindowDimensions();
+  const { contentWidth } = useSupportMailboxMetrics();
+  const [openAt, setOpenAt] = useState(() => sharedTime() + 5000);
+  const [tab, setTab] = useState<'waiting' | 'album'>('waiting');
+  return (
+    <Page mode="together">
+      <JointBackdrop styleId={styleId} list />
+      <View style={{ marginHorizontal: -PAGE_MARGIN }}>
+        {id === 'j3' && <JointDarkroomWordmark />}
+        <JointMasthead styleId={styleId} />
+      </View>
+      <JointLobbyTabs styleId={styleId} active={tab} onChange={setTab} />
+      {letters.map(letter => (
+        <JointWaitingCard
+          key={letter.id}
+          styleId={styleId}
+          letter={letter}
+          width={contentWidth}
+          peer="Анна Константинопольская-Рождественская" // untranslated: a name
+          status={t('Откроется, когда оба будут готовы')}
+          scale={fontScale}
+          onOpen={nothing}
+          onLongPress={nothing}
+          actions={
+            <View style={{ width: 44, height: 44, alignItems: 'center', justifyContent: 'center' }}>
+              <Icon name="more" color={envelopeDesigns[id].palette.ink} />
+            </View>
+          }
+        />
+      ))}
+      <JointCountdown styleId={styleId} openAt={openAt} label={t('Откроется, когда оба будут готовы')} />
+      <SupportMailboxButton
+        palette={envelopeDesigns[id].palette}
+        themeId={id}
+        label={t('Повторить')}
+        onPress={() => setOpenAt(sharedTime() + 5000)}
+      />
+      <Buttons mode="together" />
+      <View style={{ flexDirection: 'row', gap: 8 }}>
+        <JointLampPortrait />
+        <JointLampPortrait peer />
+      </View>
+      {titles.map(title => (
+        <JointPreviewCover key={title} styleId={styleId} title={title} width={contentWidth} />
+      ))}
+      <JointFilmEdge />
+      <Contents mode="together" />
+      <JointSeal styleId={styleId} />
+      <View style={{ height: 300, overflow: 'hidden' }}>
+        <JointBackdrop styleId={styleId} list={false} />
+      </View>
+    </Page>
+  );
+}
+
+function HomeCards() {
+  useLanguage();
+  return (
+    <>
+      {socialHomeCards.map((card, position) => (
+        <View key={card.key} style={{ flexDirection: 'row', alignItems: 'center', gap: 12 }}>
+          <TogetherEnvelopeCardArt kind={card.key} />
+          <View style={{ flex: 1 }}>
+            <SectionText>{socialEyebrow(card, position)}</SectionText>
+            <SectionText>{t(card.title)}</SectionText>
+            <SectionText>{t(card.hint)}</SectionText>
+          </View>
+        </View>
+      ))}
+      <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 24, paddingTop: 60 }}>
+        {[false, true].flatMap(large =>
+          [false, true].map(opened => <NativeSocialArt key={`${large} ${opened}`} large={large} opened={opened} />),
+        )}
+      </View>
+    </>
+  );
+}
+
+export const entry: GalleryEntry = {
+  title: 'Letters in every look',
+  draw: () => (
+    <View style={{ gap: 16, marginHorizontal: -32 }}>
+      <HomeCards />
+      <Choices mode="support" />
+      <Support />
+      <Choices mode="together" />
+      <Together />
+    </View>
+  ),
+};

@@ -1,0 +1,16 @@
+import { useWindowSize } from '@/platform/window-frame';
+
+/** Pages of letters are no wider. */
+export const PAGE_WIDTH = 440;
+export const PAGE_MARGIN = 16;
+
+export function usePageWidth(): number {
+  return Math.min(useWindowSize().width, PAGE_WIDTH);
+}
+
+/** `s` gives lengths that are smaller on narrow phones. */
+export function useSupportMailboxMetrics() {
+  const contentWidth = usePageWidth() - 2 * PAGE_MARGIN;
+  const scale = Math.min(1, Math.max(0.8, contentWidth / 396));
+  return { contentWidth, scale, s: (length: number) => Math.round(length * scale * 10) / 10 };
+}

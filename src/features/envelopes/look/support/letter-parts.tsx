@@ -1,0 +1,192 @@
+import { Image, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { EnvelopeContentPaper } from '../content-paper';
+import { useEnvelopeAppearance } from '../envelope-styles';
+import { SupportMailboxButton } from '../mailbox-button';
+import { PAGE_MARGIN } from '../mailbox-sizes';
+import { Plate } from '../plate';
+import { SupportCoverScene } from './cover-scene';
+import { bookFace, supportReference, supportStyle } from './pictures';
+
+type SupportLetterCoverProps = {
+  title: string;
+  /** The other one. */
+  name: string;
+  ownCopy: boolean;
+  recipientOpened: boolean;
+  online: boolean;
+  onOpen: () => void;
+  onBack?: (() => void) | undefined;
+  disabled: boolean;
+  opening: boolean;
+  loading: boolean;
+  /** In Russian. */
+  error: string;
+};
+
+/** The page of a letter before it is opened. */
+export function SupportLetterCover(props: SupportLetterCoverProps) {
+  const { title, name, ownCopy, onBack, error } = props;
+  useLanguage();
+  const { id, dark, palette } = useEnvelopeAppearance('support');
+  const isOffline = !ownCopy && !props.online;
+  // This style has light pages and dark covers.
+  const isShelf = id === 's2';
+  const isDark = dark || isShelf;
+  const text = { color: isShelf ? '#f4e3bf' : palette.muted };
+  const button = { palette, themeId: id, treatment: 'cover' } as const;
+  return (
+    <View testID="support-letter-cover" style={[styles.cover, isShelf && styles.shelf]}>
+      {isOffline ? (
+        <>
+          <View style={styles.offline}>
+            <Plate source={supportReference(id).offline} />
+          </View>
+          <SectionText matchIos accessibilityRole="header" style={[styles.offlineTitle, text]}>
+            {title}
+          </SectionText>
+        </>
+      ) : (
+        <SupportCoverScene id={id} title={title} />
+      )}
+      <View style={styles.below}>
+        {isOffline && (
+          <SectionText matchIos accessibilityLiveRegion="polite" style={[styles.note, text]}>
+            {t('Для первого открытия подключитесь к серверу.')}
+          </SectionText>
+        )}
+        {error !== '' && (
+          <SectionText matchIos role="alert" style={[styles.note, { color: isDark ? '#ffc0c8' : '#94303e' }]}>
+            {t(error)}
+          </SectionText>
+        )}
+        <SupportMailboxButton
+          {...button}
+          label={t(openLabel(props))}
+          disabled={props.disabled}
+          onPress={props.onOpen}
+        />
+        {onBack && (
+          <SupportMailboxButton
+            {...button}
+            secondary
+            label={t(ownCopy ? 'Вернуться к конвертам' : 'Оставить на потом')}
+            onPress={onBack}
+          />
+        )}
+        {ownCopy ? (
+          <SupportRecipientStatus opened={props.recipientOpened} isDark={isDark} style={[styles.note, text]} />
+        ) : (
+          <SectionText matchIos style={[styles.note, text]}>
+            {t('{0} увидит, что вы открыли письмо.', [name])}
+          </SectionText>
+        )}
+      </View>
+    </View>
+  );
+}
+
+function openLabel({ opening, loading, ownCopy }: SupportLetterCoverProps): string {
+  if (opening) return 'Открываем…';
+  if (loading) return 'Загружаем содержимое…';
+  return ownCopy ? 'Посмотреть свою копию' : 'Открыть письмо';
+}
+
+const headHeights = { s1: 92, s2: 67, s3: 50, s4: 25 };
+const footHeights = { s1: 72, s2: 26, s3: 50, s4: 120 };
+
+/** The upper edge of an open letter, with its title. */
+export function SupportOpenedHeading({ title }: { title: string }) {
+  const id = supportStyle(useEnvelopeAppearance('support').id);
+  const { head, openRow } = supportReference(id);
+  const corner = id === 's4' ? 17 : 4;
+  return (
+    <EnvelopeContentPaper
+      themeId={id}
+      testID="support-opened-heading"
+      style={{ marginTop: 8, borderTopLeftRadius: corner, borderTopRightRadius: corner }}
+    >
+      <Image
+        source={head}
+        resizeMode={id === 's2' ? 'contain' : 'stretch'}
+        fadeDuration={0}
+        style={[{ width: '100%', height: headHeights[id] }, id === 's2' && styles.corner]}
+      />
+      <View style={styles.heading}>
+        <Image source={openRow} resizeMode="contain" fadeDuration={0} style={styles.emblem} />
+        <SectionText matchIos accessibilityRole="header" style={[styles.title, titles[id]]}>
+          {title}
+        </SectionText>
+      </View>
+    </EnvelopeContentPaper>
+  );
+}
+
+/** The lower edge of an open letter. */
+export function SupportReadFoot() {
+  const id = supportStyle(useEnvelopeAppearance('support').id);
+  return (
+    <Image
+      source={supportReference(id).foot}
+      resizeMode="stretch"
+      fadeDuration={0}
+      style={{ width: '100%', height: footHeights[id] }}
+    />
+  );
+}
+
+type SupportRecipientStatusProps = {
+  opened: boolean;
+  /** What it stands on, unless that is the page of the style. */
+  isDark?: boolean;
+  style?: StyleProp<TextStyle>;
+};
+
+/** Tells who wrote a letter whether it was opened. */
+export function SupportRecipientStatus({ opened, isDark, style }: SupportRecipientStatusProps) {
+  useLanguage();
+  const { dark } = useEnvelopeAppearance('support');
+  return (
+    <SectionText matchIos style={style}>
+      {t(opened ? 'Получатель просмотрел конверт' : 'Получатель ещё не открыл конверт')}
+      {opened && (
+        <SectionText
+          matchIos
+          testID="support-recipient-viewed-checks"
+          style={{ color: (isDark ?? dark) ? '#82d69d' : '#2d7f43' }}
+        >
+          {' ✓✓'}
+        </SectionText>
+      )}
+    </SectionText>
+  );
+}
+
+const styles = StyleSheet.create({
+  cover: { flexGrow: 1, marginHorizontal: -PAGE_MARGIN },
+  shelf: { backgroundColor: '#1e3220' },
+  offline: { aspectRatio: 1.04 },
+  offlineTitle: {
+    marginTop: 29,
+    paddingHorizontal: PAGE_MARGIN,
+    fontSize: 24,
+    lineHeight: 29,
+    fontWeight: '700',
+    textAlign: 'center',
+  },
+  below: { alignItems: 'center', gap: 10, padding: PAGE_MARGIN },
+  note: { fontSize: 15, lineHeight: 21, textAlign: 'center' },
+  corner: { width: 86, alignSelf: 'flex-end' },
+  heading: { flexDirection: 'row', alignItems: 'center', gap: 10, paddingHorizontal: PAGE_MARGIN },
+  emblem: { width: 82, height: 90 },
+  title: { flex: 1, fontFamily: bookFace, fontSize: 24, lineHeight: 30, fontWeight: '500' },
+});
+
+const titles = StyleSheet.create({
+  s1: { color: '#212a47' },
+  s2: { color: '#502c2b', fontSize: 30, lineHeight: 34 },
+  s3: { color: '#502c2b', fontWeight: '700', fontStyle: 'italic' },
+  s4: { color: '#3b2425' },
+});

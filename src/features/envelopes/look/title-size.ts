@@ -1,0 +1,12 @@
+/** The font size at which the longest word of a title fits into `width`, a letter being as wide as it is high. */
+export function envelopeCoverFontSize(title: string, width: number, max: number): number {
+  const longest = Math.max(1, ...title.split(/\s+/).map(word => [...word].length));
+  return Math.min(max, Math.floor(width / longest));
+}
+
+/** The least that is read with ease: a longer word is broken. */
+const LEAST = 16;
+
+export function coverSize(title: string, width: number, max: number): number {
+  return Math.max(Math.min(LEAST, max), envelopeCoverFontSize(title, width, max));
+}
