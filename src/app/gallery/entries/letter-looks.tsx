@@ -149,7 +149,7 @@ function Support() {
       <SupportMast back={nothing} search={nothing} />
       <Buttons mode="support" />
       <SupportLetterCover {...cover} title={short} onBack={nothing} />
-      <SupportLetterCover {...cover} title={longest} ownCopy error="Запрос отменён." />
+      <SupportLetterCover {...cover} title={longest} ownCopy error="Не удалось сохранить. Попробуйте ещё раз." />
       <SupportLetterCover {...cover} title={german} opening disabled />
       <SupportLetterCover {...cover} title={german} online={false} disabled onBack={nothing} />
       <View style={{ marginHorizontal: -PAGE_MARGIN }}>
@@ -187,7 +187,7 @@ function Together() {
           letter={letter}
           width={contentWidth}
           peer="Анна Константинопольская-Рождественская" // untranslated: a name
-          status={t('Откроется, когда оба будут готовы')}
+          status={t('Вы откроете вдвоём, когда оба будете готовы.')}
           scale={fontScale}
           onOpen={nothing}
           onLongPress={nothing}
@@ -198,7 +198,7 @@ function Together() {
           }
         />
       ))}
-      <JointCountdown styleId={styleId} openAt={openAt} label={t('Откроется, когда оба будут готовы')} />
+      <JointCountdown styleId={styleId} openAt={openAt} label={t('Вы откроете вдвоём, когда оба будете готовы.')} />
       <SupportMailboxButton
         palette={envelopeDesigns[id].palette}
         themeId={id}

@@ -4,6 +4,9 @@ export function envelopeCoverFontSize(title: string, width: number, max: number)
   return Math.min(max, Math.floor(width / longest));
 }
 
+/** By what a long title is smaller: it would leave its place on the cover. */
+export const titleScale = (title: string): number => (title.length > 40 ? 0.76 : 1);
+
 /** The least that is read with ease: a longer word is broken. */
 const LEAST = 16;
 

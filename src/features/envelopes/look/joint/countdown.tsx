@@ -27,7 +27,11 @@ export function JointCountdown({ styleId, openAt, label }: JointCountdownProps) 
   const isPaper = styleId === 'j2' || styleId === 'j3';
   return (
     <View
-      style={[styles.panel, { borderRadius: styleId === 'j3' ? 5 : 15, backgroundColor: isPaper ? paper : chrome }]}
+      style={[
+        styles.panel,
+        styleId === 'j4' && styles.aboveSeats,
+        { borderRadius: styleId === 'j3' ? 5 : 15, backgroundColor: isPaper ? paper : chrome },
+      ]}
     >
       <Plate source={grounds[styleId]} mode={styleId === 'j2' || styleId === 'j4' ? 'repeat' : 'cover'} />
       {styleId === 'j4' && (
@@ -79,6 +83,7 @@ const secondsUntil = (moment: number) => Math.max(0, Math.ceil((moment - sharedT
 
 const styles = StyleSheet.create({
   panel: { minHeight: 150, alignItems: 'center', justifyContent: 'center', overflow: 'hidden', padding: 12 },
+  aboveSeats: { paddingBottom: 28 },
   seats: { position: 'absolute', left: 0, right: 0, bottom: 0 },
   value: { fontSize: 70, lineHeight: 83, fontWeight: '600', color: '#ffdd97', fontVariant: ['tabular-nums'] },
   glow: { textShadowColor: '#b56836', textShadowRadius: 10, textShadowOffset: { width: 0, height: 0 } },

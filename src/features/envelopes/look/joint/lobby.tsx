@@ -60,24 +60,27 @@ export function JointLobbyTabs({ styleId, active, onChange }: JointLobbyTabsProp
   );
 }
 
-/** Where the picture has room: between the two shores stand people. */
-const labelPlaces = { j1: 'flex-end', j2: 'flex-start', j3: 'center', j4: 'center' } as const;
+/** Where the picture has room for the title. */
+const labelPlaces = {
+  j1: { justifyContent: 'flex-end' },
+  // Above the people on the shores.
+  j2: { justifyContent: 'flex-start' },
+  j3: { justifyContent: 'center' },
+  // Above the part that is torn off.
+  j4: { justifyContent: 'center', paddingBottom: 44 },
+} as const;
 
 /** A letter as the other one will find it. */
 export function JointPreviewCover({ styleId, title, width }: { styleId: JointStyle; title: string; width: number }) {
   const { cover, display } = jointDesigns[styleId];
   return (
-    <View
-      style={[
-        styles.cover,
-        {
-          minHeight: width * (styleId === 'j4' ? 0.48 : 0.94),
-          justifyContent: labelPlaces[styleId],
-        },
-      ]}
-    >
+    <View style={[styles.cover, { minHeight: width * (styleId === 'j4' ? 0.48 : 0.94) }, labelPlaces[styleId]]}>
       <Plate source={cover} mode={styleId === 'j2' ? 'cover' : 'stretch'} />
-      <EnvelopeContentPaper themeId={styleId} testID="together-preview-cover-label" style={styles.label}>
+      <EnvelopeContentPaper
+        themeId={styleId}
+        testID="together-preview-cover-label"
+        style={[styles.label, { borderColor: envelopePapers[styleId].edge }]}
+      >
         <SectionText
           matchIos
           style={[
@@ -103,5 +106,5 @@ const styles = StyleSheet.create({
   sheet: { borderTopLeftRadius: 8, borderTopRightRadius: 8 },
   underlined: { borderBottomWidth: 2 },
   cover: { alignItems: 'center', paddingVertical: 20 },
-  label: { width: '70%', paddingHorizontal: 12, paddingVertical: 5, borderRadius: 2 },
+  label: { width: '70%', paddingHorizontal: 12, paddingVertical: 5, borderRadius: 2, borderWidth: 1 },
 });

@@ -6,7 +6,7 @@ import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { type JointStyle, jointDesigns } from '../joint-designs';
 import { Plate } from '../plate';
-import { coverSize } from '../title-size';
+import { coverSize, titleScale } from '../title-size';
 
 type Look = {
   /** Of the picture, at least. */
@@ -94,7 +94,7 @@ export function JointWaitingCard(props: JointWaitingCardProps) {
   const people = t(from === 'peer' ? 'Отправитель: {0}' : 'Получатель: {0}', [props.peer]);
   const { display, cover, light } = jointDesigns[styleId];
   const look = looks[styleId](width, scale);
-  const fontSize = coverSize(title, look.room, look.size * Math.min(scale, 1.3));
+  const fontSize = coverSize(title, look.room, look.size * titleScale(title) * Math.min(scale, 1.3));
   const isDark = styleId === 'j3' || styleId === 'j4';
   const lines = (
     <>
@@ -146,7 +146,7 @@ export function JointWaitingCard(props: JointWaitingCardProps) {
           >
             {title}
           </SectionText>
-          {look.people && lines}
+          {look.people && <View style={styles.below}>{lines}</View>}
         </View>
         {!look.people && <View style={styles.footer}>{lines}</View>}
       </Pressable>
@@ -165,6 +165,7 @@ const styles = StyleSheet.create({
   people: { fontSize: 15, lineHeight: 21 },
   small: { fontSize: 13 },
   status: { fontSize: 13, lineHeight: 18 },
+  below: { marginTop: 3 },
   footer: { paddingHorizontal: 14, paddingVertical: 8 },
   actions: { position: 'absolute', top: 5, right: 5, borderRadius: 22 },
 });

@@ -3,7 +3,7 @@ import { View } from 'react-native';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { usePageWidth } from '../mailbox-sizes';
 import { Plate } from '../plate';
-import { coverSize } from '../title-size';
+import { coverSize, titleScale } from '../title-size';
 import { bookFace, coverInWindow, type SupportStyle, supportReference, supportStyle } from './pictures';
 
 /** A picture of `w` × `h` units, with room for the title at `x`, `y`. */
@@ -34,8 +34,6 @@ const faces = {
   s4: { textAlign: 'center' },
 } as const;
 
-const LONG_TITLE = 40;
-
 type SupportCoverSceneProps = {
   id: string;
   title: string;
@@ -51,8 +49,7 @@ export function SupportCoverScene({ id, title, children, variant = 'sealed' }: S
   const isWindow = style === 's3' && variant === 'shelf';
   const { w, h, x, y, tw, th, size, ink } = scenes[isWindow ? 'shelf' : style];
   const scale = usePageWidth() / w;
-  const largest = (title.length > LONG_TITLE ? size * 0.76 : size) - 1;
-  const fontSize = coverSize(title, tw * scale, largest * scale);
+  const fontSize = coverSize(title, tw * scale, (size * titleScale(title) - 1) * scale);
   const lineHeight = Math.ceil(fontSize * 1.12);
   const lift = variant === 'shelf' ? 0 : lineHeight;
   return (
