@@ -81,7 +81,7 @@ export const ActivityCanvas = memo(function ActivityCanvas({ frame, left, right,
   ];
   return (
     <View {...covered} style={[StyleSheet.absoluteFill, coveredStyle]}>
-      {grain && <Image source={artwork(grain)} resizeMode="repeat" fadeDuration={0} style={StyleSheet.absoluteFill} />}
+      {grain && <Image source={artwork(grain)} resizeMode="repeat" fadeDuration={0} style={styles.grain} />}
       {strips.map(
         ({ key, at, width, whole, shift }) =>
           width > 0 && (
@@ -132,6 +132,8 @@ export function ActivityBackdropBridge() {
 }
 
 const styles = StyleSheet.create({
+  // Without a size of its own a phone draws the tile once.
+  grain: { width: '100%', height: '100%' },
   plate: { ...coveredStyle, overflow: 'hidden' },
   corner: { position: 'absolute', top: 0, left: 0 },
 });
