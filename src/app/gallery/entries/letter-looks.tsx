@@ -40,6 +40,7 @@ import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { Icon } from '@/ui/kit/icons/icon';
 import { ServiceThemeChoices } from '@/ui/kit/pages/service-theme-choices';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { colors } from '@/ui/theme/themed-styles';
 import type { GalleryEntry } from '../entries';
 
 // untranslated: people write the titles of letters, as long and in whatever language they like
@@ -228,16 +229,16 @@ function HomeCards() {
   return (
     <>
       {socialHomeCards.map((card, position) => (
-        <View key={card.key} style={{ flexDirection: 'row', alignItems: 'center', gap: 12 }}>
+        <View key={card.key} style={{ flexDirection: 'row', alignItems: 'center', gap: 12, paddingHorizontal: 32 }}>
           <TogetherEnvelopeCardArt kind={card.key} />
           <View style={{ flex: 1 }}>
-            <SectionText>{socialEyebrow(card, position)}</SectionText>
-            <SectionText>{t(card.title)}</SectionText>
-            <SectionText>{t(card.hint)}</SectionText>
+            <SectionText style={{ color: colors.ink }}>{socialEyebrow(card, position)}</SectionText>
+            <SectionText style={{ color: colors.ink }}>{t(card.title)}</SectionText>
+            <SectionText style={{ color: colors.ink }}>{t(card.hint)}</SectionText>
           </View>
         </View>
       ))}
-      <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 24, paddingTop: 60 }}>
+      <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 24, paddingTop: 60, paddingHorizontal: 32 }}>
         {[false, true].flatMap(large =>
           [false, true].map(opened => <NativeSocialArt key={`${large} ${opened}`} large={large} opened={opened} />),
         )}

@@ -31,6 +31,7 @@ export const NativeSocialArt = memo(function NativeSocialArt(props: { opened?: b
             <Stop offset={1} stopColor={envelope} />
           </LinearGradient>
         </Defs>
+        {opened && <Path d="M0 0 84-64.98 168 0z" fill={flap} />}
         <Rect width={168} height={114} rx={7} fill={envelope} />
         <Rect x={16.8} y={opened ? -24.6012 : 9.12} width={134.4} height={99.18} rx={5} fill={paper} />
         {opened && (
@@ -41,7 +42,6 @@ export const NativeSocialArt = memo(function NativeSocialArt(props: { opened?: b
               stroke={accent}
             />
             <Path d="M51.07 45h65.86M51.07 54h65.86" stroke={envelope} strokeWidth={2} />
-            <Path d="M0 0 84-64.98 168 0z" fill={flap} />
           </>
         )}
         <Path d="M0 0 84 59.28 168 0v107q0 7-7 7H7q-7 0-7-7z" fill={`url(#${gradient})`} />

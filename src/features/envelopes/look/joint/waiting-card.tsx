@@ -13,59 +13,74 @@ type Look = {
   height: number;
   corner: number;
   ground: string;
+  shadow: string;
   /** Where the title stands on the picture. */
   place: ViewStyle;
   /** What the longest word of the title has, and the size of a short one. */
   room: number;
   size: number;
   title: TextStyle;
-  /** Of who wrote it, and of how it stands: on the picture, unless there is a strip below for them. */
-  people?: string;
-  status?: string;
+  /** Who wrote the letter or gets it, and how it stands. */
+  people: TextStyle;
+  status: TextStyle;
+  /** Both stand below the picture. */
+  hasFooter?: boolean;
 };
+
+const { j1, j2, j3, j4 } = jointDesigns;
 
 /** `w` is the width of the card, `s` how much the system enlarges texts. */
 const looks: Readonly<Record<JointStyle, (w: number, s: number) => Look>> = {
   j1: w => ({
     height: 0.92 * w,
     corner: 15,
-    ground: jointDesigns.j1.paper,
+    ground: j1.paper,
+    shadow: '#55331a42',
     place: { justifyContent: 'flex-end', paddingHorizontal: 20, paddingBottom: 16 },
     room: w - 40,
     size: 25,
     title: { color: '#fff5ed' },
-    people: '#fff3e5',
-    status: '#ffdc94',
+    people: { color: '#fff3e5' },
+    status: { color: '#ffdc94' },
   }),
   j2: (w, s) => ({
     height: Math.max(145, 112 * s),
     corner: 12,
-    ground: jointDesigns.j2.paper,
+    ground: j2.paper,
+    shadow: '#55331a42',
     place: { justifyContent: 'center', paddingLeft: 20, paddingRight: 50 },
     room: w - 70,
     size: 25,
-    title: { color: jointDesigns.j2.ink },
-    people: jointDesigns.j2.muted,
-    status: jointDesigns.j2.accent,
+    title: { color: j2.ink },
+    people: { color: j2.muted },
+    status: { color: j2.accent, fontSize: 14 },
   }),
   j3: w => ({
     height: 0.91 * w,
     corner: 4,
-    ground: jointDesigns.j3.chrome,
+    ground: j3.chrome,
+    shadow: '#00000042',
     place: { justifyContent: 'center', paddingHorizontal: 0.15 * w },
     room: 0.7 * w,
     size: 28,
-    title: { color: jointDesigns.j3.ink, textAlign: 'center', fontStyle: 'italic', fontWeight: '400' },
+    title: { color: j3.ink, textAlign: 'center', fontStyle: 'italic', fontWeight: '400' },
+    people: { color: j3.light, fontSize: 13 },
+    status: { color: j3.light, fontSize: 12 },
+    hasFooter: true,
   }),
   j4: w => ({
     height: 0.47 * w,
     corner: 4,
     ground: '#25151e',
-    // Beside the button in the corner.
+    shadow: '#00000042',
+    // Beside the button in the corner, and above the part that is torn off.
     place: { justifyContent: 'center', paddingHorizontal: 50, paddingBottom: 14 + 0.26 * 0.47 * w },
     room: w - 56,
     size: 24,
     title: { color: '#301b20', textAlign: 'center' },
+    people: { color: j4.light, fontSize: 13 },
+    status: { color: j4.light, fontSize: 12 },
+    hasFooter: true,
   }),
 };
 
@@ -92,38 +107,22 @@ export function JointWaitingCard(props: JointWaitingCardProps) {
   useLanguage();
   const { id, title, from } = letter;
   const people = t(from === 'peer' ? 'Отправитель: {0}' : 'Получатель: {0}', [props.peer]);
-  const { display, cover, light } = jointDesigns[styleId];
+  const { display, cover } = jointDesigns[styleId];
   const look = looks[styleId](width, scale);
   const fontSize = coverSize(title, look.room, look.size * titleScale(title) * Math.min(scale, 1.3));
-  const isDark = styleId === 'j3' || styleId === 'j4';
   const lines = (
-    <>
-      <SectionText
-        numberOfLines={1}
-        style={[styles.people, { color: look.people ?? light }, !look.people && styles.small]}
-      >
+    <View style={look.hasFooter ? styles.footer : styles.below}>
+      <SectionText numberOfLines={1} style={[styles.people, look.people]}>
         {people}
       </SectionText>
-      <SectionText
-        numberOfLines={styleId === 'j2' ? 2 : 1}
-        style={[styles.status, { color: look.status ?? light }, styleId === 'j2' && { fontSize: 14 }]}
-      >
+      <SectionText numberOfLines={styleId === 'j2' ? 2 : 1} style={[styles.status, look.status]}>
         {status}
       </SectionText>
-    </>
+    </View>
   );
+  const box = { borderRadius: look.corner, backgroundColor: look.ground, boxShadow: `0px 3px 5px ${look.shadow}` };
   return (
-    <View
-      testID={`together-card-${id}`}
-      style={[
-        {
-          borderRadius: look.corner,
-          backgroundColor: look.ground,
-          boxShadow: `0px 3px 5px ${isDark ? '#000000' : '#55331a'}42`,
-        },
-        styleId === 'j4' && { marginHorizontal: 8 },
-      ]}
-    >
+    <View testID={`together-card-${id}`} style={[box, styleId === 'j4' && styles.ticket]}>
       <Pressable
         testID={`social-letter-${id}`}
         accessibilityRole="button"
@@ -146,9 +145,9 @@ export function JointWaitingCard(props: JointWaitingCardProps) {
           >
             {title}
           </SectionText>
-          {look.people && <View style={styles.below}>{lines}</View>}
+          {!look.hasFooter && lines}
         </View>
-        {!look.people && <View style={styles.footer}>{lines}</View>}
+        {look.hasFooter && lines}
       </Pressable>
       {!disabled && (
         <View style={[styles.actions, { backgroundColor: styleId === 'j4' ? '#37222ee8' : '#fff2e4de' }]}>
@@ -160,10 +159,10 @@ export function JointWaitingCard(props: JointWaitingCardProps) {
 }
 
 const styles = StyleSheet.create({
+  ticket: { marginHorizontal: 8 },
   face: { overflow: 'hidden' },
   picture: { paddingVertical: 14 },
   people: { fontSize: 15, lineHeight: 21 },
-  small: { fontSize: 13 },
   status: { fontSize: 13, lineHeight: 18 },
   below: { marginTop: 3 },
   footer: { paddingHorizontal: 14, paddingVertical: 8 },

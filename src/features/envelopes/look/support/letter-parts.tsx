@@ -94,6 +94,11 @@ function openLabel({ opening, loading, ownCopy }: SupportLetterCoverProps): stri
   return ownCopy ? 'Посмотреть свою копию' : 'Открыть письмо';
 }
 
+/** The paper of a style, behind all that its parent shows. */
+export function SupportStock({ id }: { id: string }) {
+  return <Plate source={supportReference(id).stock} mode="repeat" />;
+}
+
 const headHeights = { s1: 92, s2: 67, s3: 50, s4: 25 };
 const footHeights = { s1: 72, s2: 26, s3: 50, s4: 120 };
 
