@@ -88,17 +88,19 @@ function Page({ mode, children }: { mode: EnvelopeMode; children: ReactNode }) {
 function Choices({ mode }: { mode: EnvelopeMode }) {
   useLanguage();
   return (
-    <ServiceThemeChoices
-      label={mode}
-      testPrefix={`letters-${mode}`}
-      options={envelopeStyles[mode].map(id => ({
-        id,
-        name: t(envelopeDesigns[id].name),
-        artwork: envelopeArtwork(id),
-      }))}
-      selected={useEnvelopeAppearance(mode).id}
-      onSelect={envelopePreferences[mode].save}
-    />
+    <View style={{ paddingHorizontal: 32 }}>
+      <ServiceThemeChoices
+        label={mode}
+        testPrefix={`letters-${mode}`}
+        options={envelopeStyles[mode].map(id => ({
+          id,
+          name: t(envelopeDesigns[id].name),
+          artwork: envelopeArtwork(id),
+        }))}
+        selected={useEnvelopeAppearance(mode).id}
+        onSelect={envelopePreferences[mode].save}
+      />
+    </View>
   );
 }
 
