@@ -95,11 +95,15 @@ export function browserTest(
 }
 
 async function takePictures(name: string, phones: ReadonlyMap<string, Page>): Promise<void> {
+  for (const [person, page] of phones) {
+    // A page that has crashed can't be drawn; the failure itself matters more.
+    await page.screenshot({ path: pictureFile(name, person) }).catch(() => {});
+  }
+}
+
+/** Where the picture of somebody's screen lies after a test has failed. */
+export function pictureFile(test: string, person: string): string {
   const folder = join(PROJECT, 'test-results');
   mkdirSync(folder, { recursive: true });
-  for (const [person, page] of phones) {
-    const file = `${name} - ${person}.png`.replace(/[/\\:*?"<>|]/g, '_');
-    // A page that has crashed can't be drawn; the failure itself matters more.
-    await page.screenshot({ path: join(folder, file) }).catch(() => {});
-  }
+  return join(folder, `${test} - ${person}.png`.replace(/[/\\:*?"<>|]/g, '_'));
 }

@@ -1,7 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
+import type { Browser } from 'playwright-core';
 import { PROJECT } from '../../scripts/run-program';
 import type { RunningServer } from '../../server/start';
 import { androidApp } from './android-app';
@@ -11,6 +13,10 @@ import type { OwnerActions } from './system/owner';
 /** The server that a released app expects at the product's addresses. */
 export const RELEASED_SERVER = '00000000-0000-4000-8000-000000000000';
 const ADDRESSES = ['https://192.0.2.1', 'https://rivu.example', 'https://api.rivu.example'];
+
+const FONTS = join(PROJECT, 'node_modules/@expo-google-fonts/roboto');
+
+const SCREEN = { viewport: { width: 411, height: 914 }, deviceScaleFactor: 2.625 };
 
 const PATIENCE_MS = 20_000;
 const ERRORS = new Set(['crash', 'error', 'rejection', 'console']);
@@ -31,7 +37,7 @@ export class AndroidPhone {
 
   constructor(
     private readonly server: RunningServer,
-    private readonly language = 'ru-RU',
+    public language = 'ru-RU',
   ) {}
 
   /** Its owner taps the app's icon, or the phone starts it hidden for work of its own. */
@@ -42,6 +48,7 @@ export class AndroidPhone {
       packaged,
       folder: this.folder,
       sqliteBinding: join(PROJECT, 'node_modules/better-sqlite3/build/Release/better_sqlite3.node'),
+      fonts: FONTS,
       addresses: Object.fromEntries(ADDRESSES.map(address => [address, this.server.url])),
       language: this.language,
       isHidden,
@@ -55,6 +62,10 @@ export class AndroidPhone {
       else order?.reject(new Error(message.failure));
     });
     this.app.on('error', error => this.note('crash', error.stack ?? error.message));
+  }
+
+  get isOn(): boolean {
+    return this.app !== undefined;
   }
 
   /** The system ends the app without asking it. */
@@ -94,7 +105,7 @@ export class AndroidPhone {
   }
 
   press(name: string | RegExp, role = 'button'): Promise<unknown> {
-    return this.until(`a ${role} ${name}`, () => this.do('press', { role, name }));
+    return this.until(`a ${role} ${name} to press`, () => this.do('press', { role, name }));
   }
 
   type(name: string, text: string): Promise<unknown> {
@@ -104,6 +115,23 @@ export class AndroidPhone {
   /** What a field holds, once it holds something. */
   valueOf(name: string): Promise<string> {
     return this.until(`a text in the field ${name}`, () => this.do('value', { role: 'textbox', name }));
+  }
+
+  /** Takes a picture of the screen as soon as it stands still. */
+  async photograph(file: string, browser: Browser): Promise<void> {
+    let picture = '';
+    await this.until('a still picture', async () => {
+      const before = picture;
+      await new Promise(resolve => setTimeout(resolve, 300));
+      picture = await this.do('picture');
+      return picture === before;
+    });
+    const page = join(this.folder, 'screen.html');
+    writeFileSync(page, picture);
+    const view = await browser.newPage(SCREEN);
+    await view.goto(pathToFileURL(page).href);
+    await view.screenshot({ path: file, scale: 'css' });
+    await view.close();
   }
 
   /** Waits until `look` gives something. */

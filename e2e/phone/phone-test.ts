@@ -1,5 +1,7 @@
 import { test } from 'vitest';
 import { type RunningServer, startServer } from '../../server/start';
+import { pictureFile } from '../browser-test';
+import { launchLightBrowser } from '../phone';
 import { AndroidPhone, RELEASED_SERVER } from './android-phone';
 
 export type PhoneStage = {
@@ -10,7 +12,7 @@ export type PhoneStage = {
 
 /**
  * A test with people whose phones run the app's Android bundle. It also fails when an app reports an error that `expected`
- * doesn't match, and tells then what stood on every screen.
+ * doesn't match. It tells then what stood on every screen, and leaves a picture of each in `test-results`.
  */
 export function phoneTest(
   name: string,
@@ -39,6 +41,7 @@ export function phoneTest(
       const unexpected = errors.filter(error => !expected.test(error));
       if (unexpected.length) throw new Error(`The app reported errors.\n${unexpected.join('\n')}`);
     } catch (error) {
+      await takePictures(name, phones);
       if (error instanceof Error) error.message += await screensOf(phones);
       throw error;
     } finally {
@@ -48,7 +51,18 @@ export function phoneTest(
   });
 }
 
+async function takePictures(test: string, phones: ReadonlyMap<string, AndroidPhone>): Promise<void> {
+  const browser = await launchLightBrowser();
+  for (const [person, phone] of phones) {
+    // The failure itself matters more than a picture that can't be taken.
+    if (phone.isOn) await phone.photograph(pictureFile(test, person), browser).catch(() => {});
+  }
+  await browser.close();
+}
+
 async function screensOf(phones: ReadonlyMap<string, AndroidPhone>): Promise<string> {
-  const screens = [...phones].map(async ([person, phone]) => `\n\n${person} sees:\n${await phone.screen()}`);
+  const screens = [...phones]
+    .filter(([, phone]) => phone.isOn)
+    .map(async ([person, phone]) => `\n\n${person} sees:\n${await phone.screen()}`);
   return (await Promise.all(screens)).join('');
 }

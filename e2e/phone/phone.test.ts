@@ -52,6 +52,7 @@ phoneTest('a phone in the pocket tells of messages and rings', async stage => {
   await boris.press('Принять');
   for (const phone of [anna, boris]) await phone.sees('Вы разговариваете');
   await boris.press('Завершить разговор');
+  await anna.until('an end of the call', async () => !(await anna.screen()).includes('Вы разговариваете'));
 
   // Now and then the phone starts the app for its regular work alone.
   await boris.do('leave');

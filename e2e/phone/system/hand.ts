@@ -1,7 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { ShadowNode, ShadowTree } from './shadow-tree';
+import { SCREEN } from './layout';
+import type { ShadowNode } from './shadow-node';
+import type { ShadowTree } from './shadow-tree';
 
-/** What something on the screen is called, and what it is: a button, a tab, a field. Without a name, any of that kind. */
+/** What something on the screen is called, and what it is: a button, a tab, a field. What isn't said may be anything. */
 export type Target = { role?: string; name?: string | RegExp; text?: string | RegExp };
 
 const DISCRETE = 2;
@@ -21,7 +23,8 @@ export class Hand {
     const visit = (node: ShadowNode) => {
       if (node.props.display === 'none' || node.props.importantForAccessibility === 'no-hide-descendants') return;
       const isText = node.name === 'RCTText';
-      const fits = text !== undefined ? isText && matches(text, node.text()) : roleOf(node) === role;
+      const own = roleOf(node);
+      const fits = text !== undefined ? isText && matches(text, node.text()) : role ? own === role : own !== undefined;
       if (fits && matches(name, nameOf(node))) found.push(node);
       for (const child of node.children) visit(child);
     };
@@ -35,20 +38,34 @@ export class Hand {
     return !disabled && props.editable !== false;
   }
 
-  /** A finger goes down on it and up again, `holdMs` later. */
-  async press(node: ShadowNode, holdMs = 40): Promise<void> {
+  /** A finger goes down on it and up again, `holdMs` later. False while something else lies there. */
+  async press(node: ShadowNode, holdMs = 40): Promise<boolean> {
+    // A part of a text lies somewhere in it.
+    const area = node.name === 'RCTVirtualText' ? around(node, ({ name }) => name === 'RCTText')! : node;
+    this.tree.reveal(area);
+    const { x, y, width, height } = this.tree.frameOf(area);
+    // Where a text begins there are letters; its middle may be the room of something else.
+    const pageX = x + (area.name === 'RCTText' ? Math.min(width, height) : width) / 2;
+    const pageY = y + height / 2;
+    const found = this.tree.touchedAt(pageX, pageY);
+    const touched = found && around(found, ({ tag }) => tag === area.tag) && (area === node ? found : node);
+    if (!touched) {
+      // Nobody presses through the keyboard.
+      this.tree.showKeyboard(false);
+      return false;
+    }
     if (node.name === 'AndroidSwitch') {
       this.tree.dispatch(node, 'topChange', { value: !node.props.on }, DISCRETE);
-      return;
+      return true;
     }
-    const { x, y, width, height } = this.tree.frameOf(node);
+    const place = this.tree.frameOf(found!);
     const touch = {
       identifier: 0,
-      target: node.tag,
-      pageX: x + width / 2,
-      pageY: y + height / 2,
-      locationX: width / 2,
-      locationY: height / 2,
+      target: touched.tag,
+      pageX,
+      pageY,
+      locationX: pageX - place.x,
+      locationY: pageY - place.y,
       force: 1,
     };
     const send = (type: string, isDown: boolean) => {
@@ -59,11 +76,18 @@ export class Hand {
         targetTouches: isDown ? [now] : [],
         changedTouches: [now],
       };
-      this.tree.dispatch(this.tree.nodeOf(node.tag) ?? node, type, payload, DISCRETE);
+      this.tree.dispatch(this.tree.nodeOf(touched.tag) ?? touched, type, payload, DISCRETE);
     };
     send('topTouchStart', true);
     await wait(holdMs);
     send('topTouchEnd', false);
+    return true;
+  }
+
+  scroll(points: number): void {
+    const touched = this.tree.touchedAt(SCREEN.width / 2, this.tree.keyboardTop / 2);
+    const list = touched && around(touched, ({ name }) => name === 'RCTScrollView');
+    if (list) this.tree.drag(list, 0, points);
   }
 
   /** Puts a text into a field, as the keyboard does. */
@@ -113,4 +137,10 @@ function nameOf(node: ShadowNode): string {
     .filter(({ name }) => name === 'RCTText')
     .map(text => text.text())
     .join(' ');
+}
+
+function around(node: ShadowNode, fits: (node: ShadowNode) => boolean): ShadowNode | undefined {
+  let at: ShadowNode | undefined = node;
+  while (at && !fits(at)) at = at.family.parent;
+  return at;
 }

@@ -1,5 +1,6 @@
-import { loadYoga, type Node as YogaNode } from 'yoga-layout/load';
-import type { ShadowNode } from './shadow-tree';
+import { loadYoga, type Config as YogaConfig, type Node as YogaNode } from 'yoga-layout/load';
+import type { ShadowNode } from './shadow-node';
+import { DENSITY, type Texts } from './texts';
 
 export type Frame = { x: number; y: number; width: number; height: number };
 type Style = Record<string, unknown>;
@@ -7,72 +8,106 @@ type Yoga = Awaited<ReturnType<typeof loadYoga>>;
 type Length = number | 'auto' | `${number}%`;
 
 /** The phone's screen, in points. */
-export const SCREEN = { width: 412, height: 915 };
+export const SCREEN = { width: 1080 / DENSITY, height: 2400 / DENSITY };
 
-const isText = ({ name }: ShadowNode) => name === 'RCTText';
+/** What the system's bars cover of it. */
+export const BARS = { top: 24, bottom: 16 };
 
-/** Lays a tree out as React Native does, but for its texts: their size is guessed from the number of characters. */
+/** What Android puts around the text of a field that doesn't say it itself. */
+const FIELD_PADDING = { Top: 10, Bottom: 11, Left: 4, Right: 4 };
+
+const SWITCH = { width: 47, height: 27 };
+
+const isText = ({ name }: ShadowNode) => name === 'RCTText' || name === 'AndroidTextInput';
+
+/** Lays a tree out as React Native does. */
 export class Layout {
-  private constructor(private readonly yoga: Yoga) {}
+  private constructor(
+    private readonly yoga: Yoga,
+    private readonly config: YogaConfig,
+    private readonly texts: Texts,
+  ) {}
 
-  static async load(): Promise<Layout> {
-    return new Layout(await loadYoga());
+  static async load(texts: Texts): Promise<Layout> {
+    const yoga = await loadYoga();
+    const config = yoga.Config.create();
+    config.setPointScaleFactor(DENSITY);
+    config.setErrata(yoga.ERRATA_ALL);
+    return new Layout(yoga, config, texts);
   }
 
-  /** `place` gets each node with its frame inside its parent. */
-  calculate(roots: readonly ShadowNode[], place: (node: ShadowNode, frame: Frame) => void): void {
+  /**
+   * `place` gets each node with its frame inside its parent. Windows have their own `windowHeight`, and begin at their
+   * own corner.
+   */
+  calculate(
+    roots: readonly ShadowNode[],
+    windowHeight: (window: ShadowNode) => number,
+    place: (node: ShadowNode, frame: Frame) => void,
+  ): void {
     const { yoga } = this;
-    const root = yoga.Node.create();
-    root.setWidth(SCREEN.width);
-    root.setHeight(SCREEN.height);
-    const built: [ShadowNode, YogaNode][] = [];
-    for (const node of roots) root.insertChild(this.build(node, built), root.getChildCount());
-    root.calculateLayout(SCREEN.width, SCREEN.height, yoga.DIRECTION_LTR);
-    for (const [node, box] of built) {
-      const { left, top, width, height } = box.getComputedLayout();
-      place(node, { x: left, y: top, width, height });
-    }
-    root.freeRecursive();
+    const layOut = (nodes: readonly ShadowNode[], height: number) => {
+      const root = yoga.Node.create(this.config);
+      root.setWidth(SCREEN.width);
+      root.setHeight(height);
+      const built: [ShadowNode, YogaNode][] = [];
+      for (const node of nodes) root.insertChild(this.build(node, built), root.getChildCount());
+      root.calculateLayout(SCREEN.width, height, yoga.DIRECTION_LTR);
+      for (const [node, box] of built) {
+        if (node.name === 'RCTModalHostView') {
+          place(node, { x: 0, y: 0, width: SCREEN.width, height: windowHeight(node) });
+          layOut(node.children, windowHeight(node));
+        } else {
+          const { left, top, width, height } = box.getComputedLayout();
+          place(node, { x: left, y: top, width, height });
+          if (isText(node)) node.family.inner = this.innerFrame(box);
+        }
+      }
+      root.freeRecursive();
+    };
+    layOut(roots, SCREEN.height);
+  }
+
+  private innerFrame(box: YogaNode): Frame {
+    const { yoga } = this;
+    const edges = [yoga.EDGE_LEFT, yoga.EDGE_TOP, yoga.EDGE_RIGHT, yoga.EDGE_BOTTOM];
+    const [x, y, right, bottom] = edges.map(
+      edge => box.getComputedPadding(edge) + box.getComputedBorder(edge),
+    ) as number[];
+    const { width, height } = box.getComputedLayout();
+    return { x: x!, y: y!, width: width - x! - right!, height: height - y! - bottom! };
   }
 
   private build(node: ShadowNode, built: [ShadowNode, YogaNode][]): YogaNode {
     const { yoga } = this;
-    const box = yoga.Node.create();
+    const box = yoga.Node.create(this.config);
     built.push([node, box]);
     applyStyle(yoga, box, node.props);
-    if (node.name === 'RCTModalHostView') {
-      box.setPositionType(yoga.POSITION_TYPE_ABSOLUTE);
-      box.setWidth(SCREEN.width);
-      box.setHeight(SCREEN.height);
+    const isField = node.name === 'AndroidTextInput';
+    if (isField) {
+      for (const [side, padding] of Object.entries(FIELD_PADDING)) {
+        const names = ['', side, /Top|Bottom/.test(side) ? 'Vertical' : 'Horizontal'];
+        if (names.every(name => node.props[`padding${name}`] === undefined)) {
+          box.setPadding(yoga[`EDGE_${side.toUpperCase() as 'TOP'}`], padding);
+        }
+      }
     }
-    if (isText(node) || node.name === 'AndroidTextInput') {
-      box.setMeasureFunc((width, mode) => {
-        const size = sizeOfText(node);
+    if (isText(node)) {
+      box.setMeasureFunc((width, mode, height, heightMode) => {
         const widest = mode === yoga.MEASURE_MODE_UNDEFINED ? Number.POSITIVE_INFINITY : width;
-        const lines = Math.max(1, Math.ceil(size.width / Math.max(1, widest)));
+        const text = this.texts.set(node, isField && !node.props.multiline ? Number.POSITIVE_INFINITY : widest);
         return {
-          width: mode === yoga.MEASURE_MODE_EXACTLY ? width : Math.min(size.width, widest),
-          height: Math.min(lines, size.mostLines) * size.lineHeight,
+          width: mode === yoga.MEASURE_MODE_EXACTLY ? width : Math.min(text.width, widest),
+          height: heightMode === yoga.MEASURE_MODE_UNDEFINED ? text.height : Math.min(text.height, height),
         };
       });
-      return box;
-    }
-    for (const child of node.children) {
-      if (child.name !== 'RCTRawText') box.insertChild(this.build(child, built), box.getChildCount());
+    } else if (node.name === 'AndroidSwitch') {
+      box.setMeasureFunc(() => SWITCH);
+    } else if (node.name !== 'RCTModalHostView') {
+      for (const child of node.children) box.insertChild(this.build(child, built), box.getChildCount());
     }
     return box;
   }
-}
-
-function sizeOfText(node: ShadowNode) {
-  const { fontSize, lineHeight, numberOfLines } = node.props as Record<string, number | undefined>;
-  const size = fontSize ?? 14;
-  const text = node.name === 'AndroidTextInput' ? String(node.family.text ?? node.props.text ?? '') : node.text();
-  return {
-    width: Math.ceil(text.length * size * 0.55),
-    lineHeight: lineHeight || Math.ceil(size * 1.2),
-    mostLines: numberOfLines || Number.POSITIVE_INFINITY,
-  };
 }
 
 function applyStyle(yoga: Yoga, box: YogaNode, style: Style): void {

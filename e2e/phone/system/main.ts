@@ -17,10 +17,12 @@ import { Hand } from './hand';
 import { Internet } from './internet';
 import { nitroModule } from './nitro';
 import { type OwnerActions, ownerActions } from './owner';
+import { packagedPictures, pictureOf } from './picture';
 import { ReactInstance } from './react-instance';
 import { type Modules, reactModules } from './react-modules';
 import { ShadowTree } from './shadow-tree';
 import { createSurroundings } from './surroundings';
+import { Texts } from './texts';
 import { webSocketModule } from './web-sockets';
 import { webrtcModule } from './webrtc';
 
@@ -30,13 +32,15 @@ export type PhoneData = {
   /** What the app stores. */
   folder: string;
   sqliteBinding: string;
+  /** Where the phone's fonts lie. */
+  fonts: string;
   addresses: Record<string, string>;
   language: string;
   /** The phone starts the app for work of its own, and shows nothing. */
   isHidden: boolean;
 };
 
-const { bundle, packaged, folder, sqliteBinding, addresses, language, isHidden } = workerData as PhoneData;
+const { bundle, packaged, folder, sqliteBinding, fonts, addresses, language, isHidden } = workerData as PhoneData;
 const port = parentPort!;
 const tell = (kind: string, text: string) => port.postMessage({ kind, text });
 const textOf = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error));
@@ -46,7 +50,7 @@ const instance = new ReactInstance(
   (text, level) => tell(['log', 'log', 'warn', 'console'][level] ?? 'log', text),
 );
 const around = createSurroundings(instance, isHidden);
-const tree = new ShadowTree(run => instance.turn(run));
+const tree = new ShadowTree(instance, new Texts(fonts));
 const hand = new Hand(tree);
 const internet = new Internet(addresses);
 
@@ -113,9 +117,12 @@ function showApp(): void {
   });
 }
 
-const owner = ownerActions({ instance, tree, hand, around, internet, notices, offered, runTask, showApp });
+const script = readFileSync(bundle, 'utf8');
+const pictures = packagedPictures(script, packaged);
+const picture = () => pictureOf(tree, { fonts, pictures, hasLightBar: around.hasLightBar });
+const owner = ownerActions({ instance, tree, hand, around, internet, notices, offered, picture, runTask, showApp });
 const ready = tree.prepare().then(() => {
-  instance.guard(() => runInThisContext(readFileSync(bundle, 'utf8'), { filename: bundle }));
+  instance.guard(() => runInThisContext(script, { filename: bundle }));
   if (isHidden) instance.setPaused(true);
   else showApp();
 });

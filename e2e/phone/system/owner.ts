@@ -16,6 +16,7 @@ type Phone = {
   notices: ReturnType<typeof noticeModules>;
   /** Files of other apps, by the addresses under which they offer them. */
   offered: Map<string, string>;
+  picture(): string;
   runTask(name: string): Promise<unknown>;
   showApp(): void;
 };
@@ -23,13 +24,26 @@ type Phone = {
 const A_MOMENT_MS = 80;
 
 /** What somebody does with their phone, and what the phone does by itself. A test calls it from outside. */
-export function ownerActions({ instance, tree, hand, around, internet, notices, offered, runTask, showApp }: Phone) {
+export function ownerActions({
+  instance,
+  tree,
+  hand,
+  around,
+  internet,
+  notices,
+  offered,
+  picture,
+  runTask,
+  showApp,
+}: Phone) {
   const ready = (target: Target) => {
     const found = hand.find(target);
     return found && hand.isReady(found) ? found : undefined;
   };
   return {
     read: () => hand.read(),
+    /** A page that looks like the screen. */
+    picture,
     find: (target: Target) => hand.find(target) !== undefined,
     value(target: Target) {
       const field = hand.find(target);
@@ -40,18 +54,20 @@ export function ownerActions({ instance, tree, hand, around, internet, notices, 
       // A person doesn't hit what is only just being drawn, or about to be replaced.
       await wait(A_MOMENT_MS);
       if (!found || ready(target)?.tag !== found.tag) return false;
-      await hand.press(found, holdMs);
-      return true;
+      return hand.press(found, holdMs);
     },
     async type(target: Target, text: string) {
       const found = ready(target);
       if (found) await hand.type(found, text);
       return found !== undefined;
     },
-    /** The key or gesture that leads back. A window above the app is asked before it. */
+    /** A finger draws up what lies in the middle of the screen. */
+    scroll: (points: number) => hand.scroll(points),
+    /** The key or gesture that leads back. The keyboard goes first, then a window above the app. */
     goBack() {
-      const window = [...tree.all()].filter(({ name }) => name === 'RCTModalHostView').at(-1);
-      if (window) tree.dispatch(window, 'topRequestClose', {});
+      if (tree.hasKeyboard) return tree.showKeyboard(false);
+      const front = tree.surfaces().at(-1)!.node;
+      if (front.name === 'RCTModalHostView') tree.dispatch(front, 'topRequestClose', {});
       else instance.emit('hardwareBackPress');
     },
     leave: () => around.show(false),

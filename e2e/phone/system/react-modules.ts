@@ -62,7 +62,9 @@ export function reactModules(instance: ReactInstance, tree: ShadowTree, around: 
       getConstants: () => ({ HEIGHT: 24, DEFAULT_BACKGROUND_COLOR: 0 }),
       setColor() {},
       setTranslucent() {},
-      setStyle() {},
+      setStyle: (style: string) => {
+        around.hasLightBar = style === 'light-content';
+      },
       setHidden() {},
     },
     I18nManager: {

@@ -1,47 +1,12 @@
-import { type Frame, Layout, SCREEN } from './layout';
+import { shiftOf, topmostAt } from './layers';
+import { BARS, type Frame, Layout, SCREEN } from './layout';
+import type { ReactInstance } from './react-instance';
+import { type Family, type Props, ShadowNode } from './shadow-node';
+import type { Texts } from './texts';
 
-/** The app draws below it, but Android begins to count the window's points under it. Windows above the app have none. */
-const STATUS_BAR = 24;
+const KEYBOARD_HEIGHT = 300;
 
-type Props = Record<string, unknown>;
 type EventHandler = (handle: unknown, type: string, payload: object) => void;
-
-/** What all versions of one element share. */
-type Family = {
-  readonly tag: number;
-  readonly handle: unknown;
-  /** How far a list is scrolled, and what a field holds: the views keep that, not React. */
-  scrolled: { x: number; y: number };
-  text?: string;
-  edits: number;
-  frame?: Frame;
-  parent?: ShadowNode;
-};
-
-/** One element of the screen as React has described it. It never changes: news make a new one. */
-export class ShadowNode {
-  constructor(
-    readonly name: string,
-    readonly family: Family,
-    readonly props: Props,
-    readonly children: ShadowNode[],
-  ) {}
-
-  get tag(): number {
-    return this.family.tag;
-  }
-
-  /** What people read in it. */
-  text(): string {
-    if (this.name === 'RCTRawText') return String(this.props.text ?? '');
-    return this.children.map(child => child.text()).join('');
-  }
-
-  *all(): Generator<ShadowNode> {
-    yield this;
-    for (const child of this.children) yield* child.all();
-  }
-}
 
 const OTHER_PRIORITIES = {
   unstable_DefaultEventPriority: 32,
@@ -56,30 +21,24 @@ export class ShadowTree {
   private handler: EventHandler = () => {};
   private isLaidOut = true;
   private current = new Map<number, ShadowNode>();
-  private readonly watchers = new Set<() => void>();
   private priority = OTHER_PRIORITIES.unstable_DefaultEventPriority;
 
   private layout!: Layout;
+  /** Windows above the app, in the order in which they were opened. */
+  private windows: ShadowNode[] = [];
+  hasKeyboard = false;
 
-  /** `turn` runs something in a turn of the JavaScript thread. */
-  constructor(private readonly turn: (run: () => void) => void) {}
+  constructor(
+    private readonly instance: ReactInstance,
+    readonly texts: Texts,
+  ) {}
 
   async prepare(): Promise<void> {
-    this.layout = await Layout.load();
+    this.layout = await Layout.load(this.texts);
   }
 
   install(): void {
     (globalThis as Record<string, unknown>).nativeFabricUIManager = this.binding();
-  }
-
-  /** Called after each change of what is shown. Gives back the function that ends it. */
-  watch(listener: () => void): () => void {
-    this.watchers.add(listener);
-    return () => this.watchers.delete(listener);
-  }
-
-  *all(): Generator<ShadowNode> {
-    for (const root of this.roots) yield* root.all();
   }
 
   nodeOf(tag: number): ShadowNode | undefined {
@@ -88,7 +47,7 @@ export class ShadowTree {
 
   /** Tells React of something that happened to a view. */
   dispatch(node: ShadowNode, type: string, payload: object, priority = OTHER_PRIORITIES.unstable_DefaultEventPriority) {
-    this.turn(() => {
+    this.instance.turn(() => {
       this.priority = priority;
       try {
         this.handler(node.family.handle, type, { ...payload, target: node.tag });
@@ -98,24 +57,62 @@ export class ShadowTree {
     });
   }
 
-  /** Where an element lies on the screen. */
+  /** Where an element lies in its window. */
   frameOf({ family }: ShadowNode): Frame {
     this.layOut();
     const { width = 0, height = 0 } = family.frame ?? {};
-    let { x = 0, y = 0 } = family.frame ?? {};
-    for (let above = family.parent; above; above = above.family.parent) {
-      const { frame, scrolled } = above.family;
-      x += (frame?.x ?? 0) - scrolled.x;
-      y += (frame?.y ?? 0) - scrolled.y;
+    let [x, y] = [0, 0];
+    for (let at = this.current.get(family.tag); at && !isWindow(at); at = at.family.parent) {
+      const { frame, parent } = at.family;
+      const shift = shiftOf(at);
+      const scrolled = parent?.family.scrolled;
+      x += (frame?.x ?? 0) + shift.x - (scrolled?.x ?? 0);
+      y += (frame?.y ?? 0) + shift.y - (scrolled?.y ?? 0);
     }
     return { x, y, width, height };
   }
 
-  private isInWindowOfItsOwn(node: ShadowNode): boolean {
-    for (let at: ShadowNode | undefined = node; at; at = at.family.parent) {
-      if (at.name === 'RCTModalHostView') return true;
+  /** What is drawn, from the lowest to the highest, and how far below the screen's edge it begins. */
+  surfaces(): { node: ShadowNode; y: number }[] {
+    this.layOut();
+    return [...this.roots.map(node => ({ node, y: 0 })), ...this.windows.map(node => ({ node, y: windowTop(node) }))];
+  }
+
+  get keyboardTop(): number {
+    return SCREEN.height - (this.hasKeyboard ? KEYBOARD_HEIGHT : 0);
+  }
+
+  private windowOf(node: ShadowNode): ShadowNode | undefined {
+    let at: ShadowNode | undefined = node;
+    while (at && !isWindow(at)) at = at.family.parent;
+    return at;
+  }
+
+  /** What a finger touches there, in the window in front. */
+  touchedAt(x: number, y: number): ShadowNode | undefined {
+    const front = this.surfaces().at(-1)!;
+    if (y + front.y >= this.keyboardTop) return undefined;
+    return topmostAt(front.node, x, y);
+  }
+
+  /** Drags the lists around an element until it can be seen. */
+  reveal(node: ShadowNode): void {
+    for (let list = node.family.parent; list && !isWindow(list); list = list.family.parent) {
+      if (!/ScrollView$/.test(list.name)) continue;
+      const [one, shown] = [this.frameOf(node), this.frameOf(list)];
+      const bottom = Math.min(shown.y + shown.height, this.keyboardTop);
+      const isSeen = one.y >= shown.y && one.y + one.height <= bottom;
+      if (isSeen && one.x >= shown.x && one.x + one.width <= shown.x + shown.width) continue;
+      const right = middle(one.x, one.width, shown.x, shown.width);
+      this.drag(list, right, middle(one.y, one.height, shown.y, bottom - shown.y));
     }
-    return false;
+  }
+
+  drag(list: ShadowNode, right: number, down: number): void {
+    const { x, y } = list.family.scrolled;
+    this.dispatch(list, 'topScrollBeginDrag', this.scrollEvent(list));
+    this.scrollTo(list, x + right, y + down);
+    this.dispatch(list, 'topScrollEndDrag', this.scrollEvent(list));
   }
 
   scrollTo(list: ShadowNode, x: number, y: number): void {
@@ -149,10 +146,7 @@ export class ShadowTree {
   private show(roots: ShadowNode[]): void {
     this.roots = roots;
     this.isLaidOut = false;
-    this.turn(() => {
-      this.layOut();
-      for (const listener of [...this.watchers]) listener();
-    });
+    this.instance.turn(() => this.layOut());
   }
 
   private layOut(): void {
@@ -166,28 +160,57 @@ export class ShadowTree {
       for (const child of node.children) adopt(child, node);
     };
     for (const root of this.roots) adopt(root);
+    const held = [...before.values()].flatMap(heldBy);
     this.current = shown;
-    this.layout.calculate(this.roots, (node, frame) => {
-      const { family, props } = node;
+    this.windows = [
+      ...this.windows.flatMap(({ tag }) => shown.get(tag) ?? []),
+      ...[...shown.values()].filter(node => isWindow(node) && !before.has(node.tag)),
+    ];
+    const heightOf = (window: ShadowNode) => windowBottom(window, this.keyboardTop) - windowTop(window);
+    const changed: ShadowNode[] = [];
+    this.layout.calculate(this.roots, heightOf, (node, frame) => {
+      const { family } = node;
       const old = before.has(node.tag) ? family.frame : undefined;
       family.frame = frame;
       const isSame =
         old && old.x === frame.x && old.y === frame.y && old.width === frame.width && old.height === frame.height;
-      if (isSame) return;
-      if (props.onLayout) this.dispatch(node, 'topLayout', { layout: frame });
+      if (!isSame) changed.push(node);
     });
+    for (const { list, item, y } of held) {
+      const moved = item.family.frame!.y - y;
+      if (!moved || !shown.has(list.tag) || !shown.has(item.tag)) continue;
+      const { scrolled } = list.family;
+      list.family.scrolled = { x: scrolled.x, y: scrolled.y + moved };
+      this.dispatch(list, 'topScroll', this.scrollEvent(list));
+    }
+    for (const node of changed) {
+      if (node.props.onLayout) this.dispatch(node, 'topLayout', { layout: node.family.frame! });
+      if (node.name === 'RNCSafeAreaProvider') this.tellInsets(node);
+    }
     for (const [tag, node] of shown) {
       if (!before.has(tag)) this.appeared(node);
+      const { x, y } = node.family.scrolled;
+      if (x || y) this.scrollTo(node, x, y);
     }
+    if (this.focused && !shown.has(this.focused.tag)) this.focused = undefined;
+    this.followFocus();
+  }
+
+  /** What the system's bars cover of a view. */
+  private tellInsets(node: ShadowNode): void {
+    const { x, y, width, height } = this.frameOf(node);
+    const window = this.windowOf(node);
+    const top = y + (window ? windowTop(window) : 0);
+    const insets = {
+      top: Math.max(0, BARS.top - top),
+      bottom: Math.max(0, top + height - SCREEN.height + BARS.bottom),
+      left: 0,
+      right: 0,
+    };
+    this.dispatch(node, 'topInsetsChange', { insets, frame: { x, y: top, width, height } });
   }
 
   private appeared(node: ShadowNode): void {
-    if (node.name === 'RNCSafeAreaProvider') {
-      this.dispatch(node, 'topInsetsChange', {
-        insets: { top: 24, right: 0, bottom: 16, left: 0 },
-        frame: { x: 0, y: 0, ...SCREEN },
-      });
-    }
     if (node.name === 'ViewManagerAdapter_ExpoCamera') this.dispatch(node, 'topCameraReady', {});
     if (node.name === 'RCTModalHostView') this.dispatch(node, 'topShow', {});
     if (node.name === 'AndroidTextInput' && node.props.autoFocus) this.focus(node);
@@ -199,20 +222,47 @@ export class ShadowTree {
   }
 
   private focused: ShadowNode | undefined;
+  private typedInto: number | undefined;
 
   focus(field: ShadowNode): void {
     if (this.focused?.tag === field.tag) return;
     this.blur();
     this.focused = field;
+    this.followFocus();
     this.dispatch(field, 'topFocus', {}, OTHER_PRIORITIES.unstable_DiscreteEventPriority);
   }
 
   blur(): void {
     const field = this.focused && (this.nodeOf(this.focused.tag) ?? this.focused);
     this.focused = undefined;
+    this.followFocus();
     if (!field) return;
     this.dispatch(field, 'topEndEditing', { text: field.family.text ?? '' });
     this.dispatch(field, 'topBlur', {}, OTHER_PRIORITIES.unstable_DiscreteEventPriority);
+  }
+
+  /** The keyboard is there while a field has the focus, unless it was put away by hand. */
+  private followFocus(): void {
+    this.instance.turn(() => {
+      if (this.focused?.tag === this.typedInto) return;
+      this.typedInto = this.focused?.tag;
+      this.showKeyboard(this.focused !== undefined);
+    });
+  }
+
+  showKeyboard(isShown: boolean): void {
+    if (this.hasKeyboard === isShown) return;
+    this.hasKeyboard = isShown;
+    this.isLaidOut = false;
+    const { width } = SCREEN;
+    const height = isShown ? KEYBOARD_HEIGHT - BARS.bottom : 0;
+    const endCoordinates = { screenX: 0, screenY: this.keyboardTop, width, height };
+    this.instance.emit(isShown ? 'keyboardDidShow' : 'keyboardDidHide', {
+      endCoordinates,
+      duration: 0,
+      easing: 'keyboard',
+    });
+    this.instance.turn(() => this.layOut());
   }
 
   private command(node: ShadowNode, name: string, values: unknown[]): void {
@@ -271,7 +321,7 @@ export class ShadowTree {
       dispatchCommand: (node: ShadowNode, name: string, values: unknown[]) =>
         this.command(this.nodeOf(node.tag) ?? node, name, values),
       sendAccessibilityEvent: () => {},
-      configureNextLayoutAnimation: (_config: object, end: () => void) => this.turn(() => end?.()),
+      configureNextLayoutAnimation: (_config: object, end: () => void) => this.instance.turn(() => end?.()),
       findShadowNodeByTag_DEPRECATED: (tag: number) => this.nodeOf(tag) ?? null,
       findNodeAtPoint: (_node: ShadowNode, _x: number, _y: number, found: (handle: unknown) => void) => found(null),
       measure: (node: ShadowNode, tell: (...values: number[]) => void) => {
@@ -282,7 +332,8 @@ export class ShadowTree {
       measureInWindow: (node: ShadowNode, tell: (...values: number[]) => void) => {
         if (!inTree(node)) return tell(0, 0, 0, 0);
         const { x, y, width, height } = this.frameOf(node);
-        tell(x, y - (this.isInWindowOfItsOwn(node) ? 0 : STATUS_BAR), width, height);
+        // The app begins at the screen's edge, but Android counts here from below the status bar.
+        tell(x, y - (this.windowOf(node) ? 0 : BARS.top), width, height);
       },
       measureLayout: (node: ShadowNode, other: ShadowNode, fail: () => void, tell: (...values: number[]) => void) => {
         if (!inTree(node) || !inTree(other)) return fail();
@@ -302,3 +353,24 @@ export class ShadowTree {
     };
   }
 }
+
+/** What a list keeps in its place while others come above it. */
+function heldBy(list: ShadowNode) {
+  const { minIndexForVisible } = (list.props.maintainVisibleContentPosition ?? {}) as { minIndexForVisible?: number };
+  if (minIndexForVisible === undefined) return [];
+  const items = list.children[0]?.children.slice(minIndexForVisible) ?? [];
+  const isBelow = ({ family: { frame } }: ShadowNode) => frame && frame.y + frame.height > list.family.scrolled.y;
+  const item = items.find(isBelow) ?? items.at(-1);
+  return item?.family.frame ? [{ list, item, y: item.family.frame.y }] : [];
+}
+
+const isWindow = ({ name }: ShadowNode) => name === 'RCTModalHostView';
+
+/** Windows lie between the system's bars and above the keyboard, unless they ask for the whole screen. */
+const windowTop = ({ props }: ShadowNode) => (props.statusBarTranslucent ? 0 : BARS.top);
+const windowBottom = ({ props }: ShadowNode, keyboardTop: number) =>
+  props.navigationBarTranslucent ? SCREEN.height : Math.min(keyboardTop, SCREEN.height - BARS.bottom);
+
+/** How far something must go to be in the middle. */
+const middle = (start: number, size: number, outerStart: number, outerSize: number) =>
+  start + size / 2 - outerStart - outerSize / 2;

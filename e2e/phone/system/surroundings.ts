@@ -14,6 +14,8 @@ export type Surroundings = {
    */
   away<Answer>(answer: () => Answer): Promise<Answer>;
   dialogs: Dialog[];
+  /** Whether the clock above the app is white. */
+  hasLightBar: boolean;
   link: string | null;
   opened: string[];
   /** What its owner allows when asked. */
@@ -46,6 +48,7 @@ export function createSurroundings(instance: ReactInstance, isHidden: boolean): 
       return given;
     },
     dialogs: [],
+    hasLightBar: false,
     link: null,
     opened: [],
     permissions: new Map(),
