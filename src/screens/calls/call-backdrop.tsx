@@ -1,6 +1,6 @@
 import { memo, useId } from 'react';
-import { StyleSheet } from 'react-native';
-import { Defs, RadialGradient, Rect, Stop, Svg } from 'react-native-svg';
+import { Defs, RadialGradient, Rect, Stop } from 'react-native-svg';
+import { BackgroundDrawing } from '@/ui/theme/background-drawing';
 import { callColors } from './call-look';
 
 const WIDTH = 360;
@@ -20,14 +20,7 @@ export const CallBackdrop = memo(function CallBackdrop() {
   // A reference inside a drawing may hold no colon.
   const id = `evening-${useId().replace(/\W/g, '')}`;
   return (
-    <Svg
-      style={styles.fill}
-      width="100%"
-      height="100%"
-      viewBox={`0 0 ${WIDTH} ${HEIGHT}`}
-      preserveAspectRatio="xMidYMid slice"
-      aria-hidden
-    >
+    <BackgroundDrawing viewBox={`0 0 ${WIDTH} ${HEIGHT}`} preserveAspectRatio="xMidYMid slice">
       <Defs>
         {lights.map(({ x, y, width, height, inner, outer, opacity }, index) => (
           <RadialGradient
@@ -49,8 +42,6 @@ export const CallBackdrop = memo(function CallBackdrop() {
       {lights.map(({ inner }, index) => (
         <Rect key={inner} width={WIDTH} height={HEIGHT} fill={`url(#${id}-${index})`} />
       ))}
-    </Svg>
+    </BackgroundDrawing>
   );
 });
-
-const styles = StyleSheet.create({ fill: { ...StyleSheet.absoluteFill, pointerEvents: 'none' } });

@@ -1,6 +1,6 @@
 import { memo, useId } from 'react';
-import { StyleSheet } from 'react-native';
-import { Defs, LinearGradient, RadialGradient, Rect, Stop, Svg } from 'react-native-svg';
+import { Defs, LinearGradient, RadialGradient, Rect, Stop } from 'react-native-svg';
+import { BackgroundDrawing } from './background-drawing';
 import { useThemePreference } from './theme-preference';
 import { colors } from './themed-styles';
 
@@ -26,7 +26,7 @@ export const SurfaceGradient = memo(function SurfaceGradient(props: SurfaceGradi
     ? { cx: '95%', cy: '0%', r: '100%', gradientTransform: 'scale(1 0.52)' }
     : { cx: '50%', cy: '25%', r: '60%' };
   return (
-    <Svg style={[StyleSheet.absoluteFill, { pointerEvents: 'none' }]} width="100%" height="100%" aria-hidden>
+    <BackgroundDrawing>
       <Defs>
         {radial ? (
           <RadialGradient id={id} {...glow}>
@@ -41,6 +41,6 @@ export const SurfaceGradient = memo(function SurfaceGradient(props: SurfaceGradi
         )}
       </Defs>
       <Rect width="100%" height="100%" fill={`url(#${id})`} />
-    </Svg>
+    </BackgroundDrawing>
   );
 });
