@@ -119,5 +119,5 @@ const styles = StyleSheet.create({
   },
   button: { width: chatUiSize(38), height: chatUiSize(44) },
   status: { flexDirection: 'row', justifyContent: 'space-between', gap: chatUiSize(8) },
-  note: { fontSize: chatUiSize(12) },
+  note: { flexShrink: 1, fontSize: chatUiSize(12) },
 });
