@@ -7,7 +7,7 @@ export function useWindowSize(): WindowSize {
   return { width, height };
 }
 
-/** The parts of the window that cameras, bars and rounded corners cover. `InsetsProvider` stands once, around the whole app. */
+/** The parts of the window that cameras, bars and rounded corners cover. `InsetsProvider` stands around the whole app, and in each window above it. */
 export {
   /** For a part of the window that none of them reaches. */
   SafeAreaInsetsContext as InsetsContext,

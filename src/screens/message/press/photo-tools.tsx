@@ -80,7 +80,15 @@ export function PhotoMessageTools({
           <View key={dot} style={[styles.dot, compact && styles.smallDot]} />
         ))}
       </Pressable>
-      <SequencedModal visible={isOpen} transparent animationType="fade" onRequestClose={close}>
+      <SequencedModal
+        visible={isOpen}
+        transparent
+        // Its places are those of the screen.
+        statusBarTranslucent
+        navigationBarTranslucent
+        animationType="fade"
+        onRequestClose={close}
+      >
         <MenuBackdrop onDismiss={close} color="#102f4b29" label={t('Закрыть')} />
         <View aria-modal style={[styles.menu, place, { borderColor: colors.line }]}>
           <MessageContextMenu

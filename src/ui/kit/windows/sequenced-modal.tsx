@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react';
 import { Modal, StatusBar } from 'react-native';
+import { InsetsProvider, initialInsets } from '@/platform/window-frame';
 import { useReducedMotion } from '../../theme/reduced-motion';
 import { useBackKey } from './back-key';
 import { coverChatWithMedia } from './chat-cover';
@@ -44,6 +45,9 @@ let callOverlay: CallOverlay = {
 export function provideCallOverlay(overlay: CallOverlay): void {
   callOverlay = overlay;
 }
+
+/** A phone's window lies between the bars unless it asks for the whole screen: nothing of it is covered. */
+const betweenBars = { ...initialInsets, insets: { top: 0, right: 0, bottom: 0, left: 0 } };
 
 // Longer than any window takes to leave.
 const LONGEST_EXIT_MS = 400;
@@ -99,6 +103,7 @@ export function SequencedModal({
     statusBarTranslucent: true,
     navigationBarTranslucent: true,
   };
+  const isWhole = edgeToEdge || rest.statusBarTranslucent;
   return (
     <>
       {barStyle && <StatusBar barStyle={barStyle} />}
@@ -114,13 +119,15 @@ export function SequencedModal({
         onRequestClose={tellWindow}
         onDismiss={reportDismissal}
       >
-        {isHost ? (
-          <CallOverlayHost modal active={isShown}>
-            {children}
-          </CallOverlayHost>
-        ) : (
-          children
-        )}
+        <InsetsProvider initialMetrics={isWhole ? undefined : betweenBars}>
+          {isHost ? (
+            <CallOverlayHost modal active={isShown}>
+              {children}
+            </CallOverlayHost>
+          ) : (
+            children
+          )}
+        </InsetsProvider>
       </Modal>
     </>
   );
