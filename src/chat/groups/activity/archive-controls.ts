@@ -4,7 +4,7 @@ import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/mes
 import { isReaction, newerReaction, type StoredReaction } from '@/model/messages/reactions';
 import type { GroupArchiveControl } from '../conversation/history-record';
 
-/** Of one member: all that wait are looked at with each change, and may be about messages that never were. */
+/** Of one other member: all that wait are looked at with each change, and may be about messages that never were. */
 const MOST_WAITING = 100;
 
 /** What somebody says of a message that they have got. */
@@ -34,8 +34,8 @@ export function applyArchiveControls(
 
 /**
  * The controls that may still have something to do: some of their messages aren't here yet. With older pages of the history
- * those come first whose controls are the oldest. Who has read an own secure
- * message, and when, stays known: no server could tell.
+ * those come first whose controls are the oldest. Who has read an own secure message, and when, stays known: no server could
+ * tell.
  */
 export function unfinishedControls(
   controls: readonly GroupArchiveControl[],
@@ -47,6 +47,8 @@ export function unfinishedControls(
     const { secure, type, from, data } = control;
     if (secure && type === 'receipt' && data.stage === 'read' && data.targetAuthor === ownKey) return true;
     if (targetsOf(control).every(target => findGroupMessage(messages, target))) return false;
+    // On a new phone all that was read on the old one waits for its messages.
+    if (from === ownKey) return true;
     const place = waiting.get(from) ?? 0;
     waiting.set(from, place + 1);
     return place < MOST_WAITING;

@@ -191,6 +191,20 @@ test('receipts for messages that never were are not kept without end', async () 
   expect(chat.archiveControls.length).toBeLessThan(150);
 });
 
+test('a new phone knows what was read on the old one, however much that was', async () => {
+  const { chat, write, show } = await start();
+  const read = { targetAuthor: boris.publicKey, stage: 'read' };
+  const items = [];
+  for (let id = 1; id <= 150; id++) items.push(await write(boris, 'text', id, { text: 'Hi' }));
+  for (let id = 1; id <= 150; id++) items.push(await write(anna, 'receipt', id, { ...read, ids: [idOf(id)] }));
+  // The newest rows come first.
+  for (let start = 225; start >= 0; start -= 75) {
+    show({ items: items.slice(start, start + 75) });
+    await chat.syncHistory(true);
+  }
+  expect([chat.messages.length, chat.unread, chat.archiveControls.length]).toEqual([150, 0, 0]);
+});
+
 test('the history is read page by page, and not more often than it changes', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => {
