@@ -61,7 +61,9 @@ test('what was picked in a chat is sent once, also when the app ends before its 
   const work = (signal: AbortSignal) => new Promise<void>(resolve => signal.addEventListener('abort', () => resolve()));
   const before = enqueueAttachmentJob({ scope: {}, name: '', url: '', kind: 'file', dispose() {}, work });
   const notes = { ...(await pickedFile('notes.pdf', new Uint8Array(100))), caption: 'Read this' };
-  sendPicked([notes], pickedMediaSender(chat));
+  const sentAtOnce = await pickedFile('short.pdf', new Uint8Array(1));
+  sendPicked([notes, sentAtOnce], pickedMediaSender(chat));
+  await files.remove(sentAtOnce.uri);
   await eventually(() => expect([...device.disk.keys()].join()).toContain('shared-in'));
   chat.close();
   desk.close();

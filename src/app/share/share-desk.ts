@@ -117,15 +117,25 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     for (const { file, id = newId() } of picked) {
       const { cleanCopy, ...rest } = file;
       // Whoever covers something wants nothing of it to lie about.
-      const uri = cleanCopy ? undefined : await files.keep(file.uri, newCacheFile(file.name, 'share'), LARGEST_COPY);
+      if (cleanCopy) continue;
+      // What was sent meanwhile is gone, and needs no copy.
+      const uri = await files.keep(file.uri, newCacheFile(file.name, 'share'), LARGEST_COPY).catch(() => undefined);
       if (uri) sent.push({ item: { id, file: { ...rest, uri } }, picked: file });
     }
-    if (!sent.length || isClosed) return;
+    if (!sent.length) return;
     begun.add(share);
     const to = chat.peer ?? chat.summary!.id;
     const items = sent.map(({ item }) => item);
-    await change(known => [...known, { id: share, to, since, isPicked: true, options, items }]);
-    follow(share, chat, sent);
+    const noted = { id: share, to, since, isPicked: true, options, items } as const;
+    const isNoted =
+      !isClosed &&
+      (await change(known => [...known, noted]).then(
+        () => true,
+        () => false,
+      ));
+    if (isNoted) return follow(share, chat, sent);
+    // Nobody would know of the copies.
+    for (const { item, picked } of sent) if (item.file!.uri !== picked.uri) await discardPicked(item.file!.uri);
   }
 
   const desk: ShareDesk = {

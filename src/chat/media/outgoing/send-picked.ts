@@ -88,12 +88,13 @@ export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSen
     for (const place of places) place?.cancel();
     throw error;
   }
+  // First of all: a streamed video that is older than its note would be sent twice.
+  sender.note?.(picked.map((file, index) => ({ file, id: places[index]?.id })));
   const isAlbum = picked.length > 1 && picked.every(({ kind }) => kind === 'image');
   picked.forEach((file, index) => {
     const album = isAlbum ? { id: places[0]!.id, index, count: picked.length } : undefined;
     enqueue(file, places[index], album, sender);
   });
-  sender.note?.(picked.map((file, index) => ({ file, id: places[index]?.id })));
 }
 
 function enqueue(
