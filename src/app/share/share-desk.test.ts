@@ -1,7 +1,9 @@
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { groupOf, newPerson } from '@/chat/groups/groups.fixture';
 import { eventually, type FileServer, newFileServer, startChat } from '@/chat/media/file.fixture';
 import { pickedMediaSender, providePickedNotes, sendPicked } from '@/chat/media/outgoing/send-picked';
 import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
+import type { OpenChat } from '@/chat/open-chat';
 import { idOf } from '@/chat/personal/conversation/conversation.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
@@ -11,6 +13,12 @@ import { files } from '@/platform/files';
 import { incomingShares } from '@/platform/shared-content.memory';
 import { createShareDesk } from './share-desk';
 import { collectShares, type Share } from './share-inbox';
+
+const groups = vi.hoisted(() => new Map<string, object>());
+vi.mock('@/chat/groups/runtime/group-runtime', async importOriginal => ({
+  ...(await importOriginal<object>()),
+  retainedGroupRuntime: () => ({ conversations: groups }),
+}));
 
 beforeEach(async () => {
   resetDevice();
@@ -53,13 +61,18 @@ test('a shared file that was on its way when the profile was closed goes on with
   next.desk.close();
 });
 
+/** Holds up all others until it is removed. */
+function startLongJob(scope: object, url: string) {
+  const work = (signal: AbortSignal) => new Promise<void>(resolve => signal.addEventListener('abort', () => resolve()));
+  return enqueueAttachmentJob({ scope, url, name: '', kind: 'file', dispose() {}, work });
+}
+
 test('what was picked in a chat is sent once, also when the app ends before its turn has come', async () => {
   const server = newFileServer();
   const { chat, desk } = await startDesk(server);
   providePickedNotes(desk.note);
   onTestFinished(() => providePickedNotes(undefined));
-  const work = (signal: AbortSignal) => new Promise<void>(resolve => signal.addEventListener('abort', () => resolve()));
-  const before = enqueueAttachmentJob({ scope: {}, name: '', url: '', kind: 'file', dispose() {}, work });
+  const before = startLongJob({}, '');
   const notes = { ...(await pickedFile('notes.pdf', new Uint8Array(100))), caption: 'Read this' };
   const sentAtOnce = await pickedFile('short.pdf', new Uint8Array(1));
   sendPicked([notes, sentAtOnce], pickedMediaSender(chat));
@@ -77,4 +90,22 @@ test('what was picked in a chat is sent once, also when the app ends before its 
   const last = await startDesk(server);
   expect([last.chat.messages.length, last.asked]).toEqual([1, undefined]);
   last.desk.close();
+});
+
+test('what was picked for a group goes to nobody who has come before the next run', async () => {
+  const people = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')];
+  const chat = { summary: groupOf(people.slice(0, 2)), messages: [] } as unknown as OpenChat;
+  const { desk } = await startDesk(newFileServer());
+  const file = await pickedFile('notes.pdf', new Uint8Array(100));
+  const job = startLongJob(chat, file.uri);
+  onTestFinished(() => removeAttachmentJob(job));
+  desk.note(chat, [{ file, id: undefined }]);
+  await eventually(() => expect([...device.disk.keys()].join()).toContain('shared-in'));
+  desk.close();
+
+  const summary = groupOf(people);
+  groups.set(summary.id, { ...chat, summary });
+  const next = await startDesk(newFileServer());
+  await eventually(() => expect(next.asked).toMatchObject({ items: [{ file: { name: 'notes.pdf' } }] }));
+  next.desk.close();
 });

@@ -63,6 +63,10 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
   async function begin(share: Share, chat: OpenChat): Promise<void> {
     const left = share.items.filter(item => !isThere(chat, item, share.since!));
     if (left.length < share.items.length) await forget(share.items.filter(item => !left.includes(item)));
+    if (share.audience && chat.summary?.members.some(({ epoch }) => !share.audience!.includes(epoch))) {
+      // It wasn't meant for those who have come since: the user chooses anew.
+      return change(known => known.map(each => (each.id === share.id ? { id: each.id, items: each.items } : each)));
+    }
     for (const item of left) {
       if (item.text === undefined) continue;
       await sendText(chat, item.id, item.text);
@@ -113,6 +117,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
   async function noteSent(...[chat, picked, options]: Parameters<NotePicked>): Promise<void> {
     const share = newId();
     const since = sharedTime();
+    const audience = chat.summary?.members.map(({ epoch }) => epoch);
     const sent: { item: SharedItem; picked: PickedFile }[] = [];
     for (const { file, id = newId() } of picked) {
       const { cleanCopy, ...rest } = file;
@@ -126,7 +131,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     begun.add(share);
     const to = chat.peer ?? chat.summary!.id;
     const items = sent.map(({ item }) => item);
-    const noted = { id: share, to, since, isPicked: true, options, items } as const;
+    const noted = { id: share, to, since, isPicked: true, options, audience, items } as const;
     const isNoted =
       !isClosed &&
       (await change(known => [...known, noted]).then(

@@ -28,6 +28,8 @@ export type Share = {
   /** It was picked in the chat itself: it goes there, or nowhere. */
   readonly isPicked?: true;
   readonly options?: MessageOptions | undefined;
+  /** The epochs of those who were in the group. */
+  readonly audience?: readonly string[] | undefined;
   /** What their chat doesn't have yet. */
   readonly items: readonly SharedItem[];
 };
