@@ -136,10 +136,12 @@ describe('an account', () => {
   });
 
   it('is not found by somebody who asks for one name after another', async () => {
-    const stranger = new TestPerson('stranger', server);
     const ask = (login: string) => postFrom('127.0.0.3', 'availability', { login });
-    for (let asked = 0; asked < 1000; asked++) expect(await ask(`nobody${asked}`)).toBe(200);
-    expect(await ask(stranger.login)).toBe(429);
+    let asked = 0;
+    while (asked < 10_000 && (await ask(`nobody${asked}`)) === 200) asked++;
+    // A school that signs up at once gets its answers.
+    expect(asked).toBeGreaterThanOrEqual(3000);
+    expect(asked).toBeLessThan(10_000);
   });
 
   it('keeps the newest copy, and takes a repeated upload for done', async () => {

@@ -12,8 +12,9 @@ const MOST_WRONG_CODES = 5;
 const HOUR_MS = 60 * MINUTE_MS;
 /** Within an hour, all from one network: nobody uses up from elsewhere what the owner of an address needs. */
 const MOST_TO_ONE = 10;
-const MOST_LETTERS = 300;
-const MOST_QUESTIONS = 1000;
+/** A whole school may sign up from one network: each person with a letter, and three questions at least. */
+const MOST_LETTERS = 1000;
+const MOST_QUESTIONS = 4000;
 /** From everywhere: each letter brings another code that can be guessed. */
 const MOST_TO_ONE_IN_ALL = 40;
 const RESEND_SECONDS = 60;
