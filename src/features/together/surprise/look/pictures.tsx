@@ -1,0 +1,47 @@
+import { Image, type ImageStyle, type StyleProp, StyleSheet } from 'react-native';
+import { artwork } from '@/platform/artwork';
+import { covered } from '@/ui/kit/windows/covered';
+import { ActivityNineSlice } from '../../frame/nine-slice';
+import { useRolesSkin } from './skin';
+import { type SurfaceKind, surfaceArt } from './surfaces';
+
+type RolesArtProps = {
+  /** The name of the picture, without that of the look. */
+  kind: string;
+  folder?: 'roles-reference' | 'roles-surfaces';
+  /** In units of the look; without it as wide as what is around. */
+  width?: number;
+  height?: number;
+  radius?: number;
+  resizeMode?: 'cover' | 'contain' | 'stretch';
+  style?: StyleProp<ImageStyle>;
+};
+
+/** A picture of the look. */
+export function RolesArt({ kind, folder = 'roles-reference', width, height, radius, ...rest }: RolesArtProps) {
+  const { id, px } = useRolesSkin();
+  const { resizeMode = 'cover', style } = rest;
+  const size = { width: width === undefined ? '100%' : px(width), height: height === undefined ? '100%' : px(height) };
+  return (
+    <Image
+      {...covered}
+      source={artwork(`${folder}/${id}-${kind}`)}
+      resizeMode={resizeMode}
+      fadeDuration={0}
+      style={[styles.untouchable, size as ImageStyle, radius !== undefined && { borderRadius: px(radius) }, style]}
+    />
+  );
+}
+
+/** Stretched over the whole element around it. */
+export function Texture({ kind }: { kind: string }) {
+  return <RolesArt kind={kind} resizeMode="stretch" style={StyleSheet.absoluteFill} />;
+}
+
+/** The ground of the element around it; nothing where the look has none. It comes before all that lies on it. */
+export function RolesSurface({ kind }: { kind: SurfaceKind }) {
+  const art = surfaceArt(useRolesSkin().id, kind);
+  return art ? <ActivityNineSlice art={art} /> : null;
+}
+
+const styles = StyleSheet.create({ untouchable: { flexShrink: 0, pointerEvents: 'none' } });
