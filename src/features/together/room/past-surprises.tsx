@@ -1,11 +1,11 @@
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
-import { surprisePresentation } from '@/model/activities/experiment/surprise';
+import type { OpenChat } from '@/chat/open-chat';
+import { stepKey } from '@/model/activities/chat-steps';
+import { buildExperimentIndex, type ExperimentIndex } from '@/model/activities/experiment/threads';
 import type { ToolEntry } from '@/model/activities/packet-text';
-import { SectionText } from '@/ui/kit/text/section-text';
-import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import type { TogetherSource } from '../recipients/sources';
-import { TogetherExperimentHistory } from '../surprise/experiment-panel';
+import { useHiddenEvents } from '../surprise/hidden-events';
+import { newestThreads } from '../surprise/newest-threads';
+import { RolesHistory } from '../surprise/roles-history';
 
 type PastSurprisesProps = {
   sources: readonly TogetherSource[];
@@ -15,31 +15,38 @@ type PastSurprisesProps = {
 
 /** All surprises that the user has had part in, chat by chat. */
 export function PastSurprises({ sources, enabled, onOpen }: PastSurprisesProps) {
-  useLanguage();
-  const chats = sources
-    .map(source => {
-      const { chat, participants } = source;
-      const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
-      return { source, entries, hasSurprises: surprisePresentation(entries, participants).roots.size > 0 };
-    })
-    .filter(({ hasSurprises }) => hasSurprises);
-  if (!chats.length) {
-    return (
-      <SectionText style={{ color: warmTogetherPalette().muted }}>
-        {t('Начните с маленького настоящего дела.')}
-      </SectionText>
-    );
-  }
-  return chats.map(({ source, entries }) => (
-    <TogetherExperimentHistory
-      key={source.id}
-      tool="surprise"
-      chat={source.chat}
-      entries={entries}
-      participants={source.participants}
-      contextName={source.name}
-      enabled={enabled}
-      onHistoryOpen={root => onOpen(source, root)}
+  const chats = sources.map(source => {
+    const index = indexOf(source);
+    const surprises = [...index.threads.values()].filter(({ root }) => root.packet.tool === 'surprise');
+    return { source, chat: source.chat, index, keys: surprises.map(({ root }) => stepKey(root)) };
+  });
+  const isHidden = useHiddenEvents(chats.filter(({ keys }) => keys.length > 0));
+  const events = chats.flatMap(({ source, chat, index }) =>
+    newestThreads(index, 'surprise', key => isHidden(chat, key)).map(thread => ({
+      source,
+      chat,
+      room: source.name,
+      thread,
+    })),
+  );
+  return (
+    <RolesHistory
+      events={events}
+      disabled={!enabled}
+      onOpen={({ source, thread }) => onOpen(source, thread.root.entry)}
     />
-  ));
+  );
+}
+
+/** Chats are drawn with every change of any of them, and hardly ever has that one a new message. */
+const known = new WeakMap<OpenChat['messages'], { people: string; index: ExperimentIndex }>();
+
+function indexOf({ chat, participants }: TogetherSource): ExperimentIndex {
+  const people = participants.map(({ publicKey, name }) => publicKey + name).join();
+  const held = known.get(chat.messages);
+  if (held?.people === people) return held.index;
+  const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
+  const index = buildExperimentIndex(entries, participants);
+  known.set(chat.messages, { people, index });
+  return index;
 }

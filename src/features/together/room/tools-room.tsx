@@ -17,7 +17,7 @@ import { validTogetherRecipients } from '../recipients/recipients';
 import { TogetherRecipientsPanel } from '../recipients/recipients-panel';
 import { type TogetherSource, useTogetherSourceGetter, useTogetherSources } from '../recipients/sources';
 import { SurpriseHistoryDismissArea } from '../surprise/dismiss-area';
-import { RolesLobby } from '../surprise/lobby';
+import { RolesLobby } from '../surprise/lobby/lobby';
 import { beginTool } from '../tools/begin-tool';
 import type { TogetherTool } from '../tools/catalogue';
 import { PastSurprises } from './past-surprises';

@@ -21,6 +21,9 @@ export const seenEntries = {
   /** Whether an entry is known to be new to the user. */
   isNew: (owner: string, scope: string, entry: string): boolean => known.get(storageKey(owner, scope, entry)) === false,
 
+  /** Whether an entry is known to be marked. */
+  isMarked: (owner: string, scope: string, entry: string): boolean => !!known.get(storageKey(owner, scope, entry)),
+
   /** Finds out about these entries. What can't be read stays unknown, and is read with the next call. */
   async load(owner: string, scope: string, entries: readonly string[]): Promise<void> {
     const keys = entries

@@ -18,7 +18,7 @@ import { type PhotoPointCard, PhotoPointMessage } from '../photo-point/message-c
 import { Photo } from '../photo-point/photo';
 import { photoPointCard } from '../photo-point/thread-card';
 import { useNewEntries } from '../seen/use-seen';
-import { TogetherPlayMessage } from '../surprise/play-message';
+import { TogetherPlayMessage } from '../surprise/cards/play-message';
 import { discussionThread } from './shared-activities';
 import { useTogetherSharedCard } from './use-shared-card';
 

@@ -10,6 +10,7 @@ import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { ActivityStrip } from '../activity/activity-strip';
 import { useActivityItems } from '../activity/use-activity-items';
 import { photoPointCounts } from '../photo-point/texts/counts.words';
+import { TogetherWarmArt } from '../tools/warm-art';
 
 type SurpriseNewsProps = {
   chat: OpenChat;
@@ -39,6 +40,7 @@ export function SurpriseActivity({ items, onOpen }: Pick<ComponentProps<typeof A
     <ActivityStrip
       items={items}
       label={`${t('Сговорились')} · ${photoPointCounts(language, 0, 0, unread).updates}`}
+      art={<TogetherWarmArt kind="surprise" size={30} />}
       look={{ paper: honey, ink, line, accent }}
       onOpen={onOpen}
     />

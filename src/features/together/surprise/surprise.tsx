@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { usePart, useWatched, type WatchedRecord } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
@@ -11,22 +11,21 @@ import {
   surprisePresentation,
   surpriseSummary,
 } from '@/model/activities/experiment/surprise';
-import type { ExperimentThread } from '@/model/activities/experiment/threads';
 import { entryKey, entryRef, type ToolEntry } from '@/model/activities/packet-text';
 import { sharedRhythmMessage } from '@/model/activities/rhythm/packet';
 import type { AnyMessage, MessageRef } from '@/model/messages/message-records';
 import type { ChatTool, ToolChat } from '@/screens/chat/tools/chat-tool';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
-import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { useShownEntries } from '../activity/use-shown-entries';
 import { ActivityWindow } from '../frame/activity-screen';
-import { showEntries, useNewEntries } from '../seen/use-seen';
+import { useNewEntries } from '../seen/use-seen';
 import { isActiveTogetherExperimentTool, type TogetherExperiment } from '../tools/catalogue';
 import { useStepSender } from '../tools/tool-sender';
 import { TogetherToolsSheet } from '../tools/tools-sheet';
 import { SurpriseNews } from './activity';
+import { TogetherPlayMessage } from './cards/play-message';
 import { TogetherExperimentPanel } from './experiment-panel';
-import { TogetherPlayMessage } from './play-message';
 
 /** Something new, or what the message `root` has begun. */
 export type OpenExperiment = { tool: TogetherExperiment; root?: MessageRef };
@@ -51,7 +50,7 @@ export const useSurprise: ChatTool<OpenExperiment> = tool => {
     strip: chat && (
       <SurpriseNews chat={chat} entries={entries} surprises={presentation} shown={shown} onOpen={openMessage} />
     ),
-    window: chat && opened && <OpenPanel {...tool} chat={chat} opened={opened} />,
+    window: chat && opened && <OpenPanel {...tool} chat={chat} opened={opened} index={presentation.index} />,
   };
 };
 
@@ -82,56 +81,53 @@ type PlayCardProps = Omit<ShownSurprises, 'open'> & { entry: ToolEntry; onOpen: 
 /** It follows its surprise by itself: no row of the chat is drawn for that. */
 function PlayCard({ chat, surprises, nameOf, entry, onOpen }: PlayCardProps) {
   const key = entryKey(entry);
-  const { surprise, organizer } = usePart(surprises, ({ index, roots }) => ({
+  const { thread, surprise } = usePart(surprises, ({ index, roots }) => ({
+    thread: index.threads.get(index.targets.get(key) ?? ''),
     surprise: roots.get(key),
-    organizer: index.threads.get(index.targets.get(key) ?? '')?.root.entry.author ?? entry.author,
   }));
   const [unread] = useNewEntries([{ activity: 'surprise', chat, entries: surprise ? surpriseEntries(surprise) : [] }]);
+  // Who has left the chat may still have taken something.
+  const participants = surprise?.root.packet.participants.map(publicKey => ({ publicKey, name: nameOf(publicKey) }));
   return (
     <TogetherPlayMessage
       entry={entry}
+      tool={thread?.root.packet.tool}
       onOpen={onOpen}
-      organizerName={nameOf(organizer)}
-      surpriseSummary={surprise && surpriseSummary(surprise, unread, chat.publicKey)}
+      organizerName={nameOf(thread?.root.entry.author ?? entry.author)}
+      surpriseSummary={
+        surprise && participants && surpriseSummary({ ...surprise, participants }, unread, chat.publicKey)
+      }
     />
   );
 }
 
-type OpenPanelProps = ToolChat<OpenExperiment> & { chat: OpenChat; opened: OpenExperiment };
+type OpenPanelProps = ToolChat<OpenExperiment> & {
+  chat: OpenChat;
+  opened: OpenExperiment;
+  index: SurprisePresentation['index'];
+};
 
-function OpenPanel({ chat, name, entries, people, opened, close, showNewest, afterwards }: OpenPanelProps) {
+function OpenPanel({ chat, name, people, opened, index, close, showNewest, afterwards }: OpenPanelProps) {
   useLanguage();
   const { tool, root } = opened;
-  const [isBusy, setBusy] = useState(false);
-  const isVisible = useAppVisible();
-  const panel = {
-    tool,
-    chat,
-    contextName: name,
-    entries,
-    participants: people,
-    initialRoot: root,
-    sendText: useStepSender(chat),
-    onBusy: setBusy,
-    onThreadVisible(thread: ExperimentThread) {
-      if (isVisible) showEntries({ activity: 'surprise', chat, entries: surpriseEntries(thread) });
-    },
-  };
+  const { isBusy, run } = useTask();
   const leave = (next?: () => void) => () => {
     if (isBusy) return;
     close();
     next?.();
   };
+  const send = useStepSender(chat);
+  const panel = { tool, chat, room: name, people, index, root, send, isBusy, run, discuss: leave(showNewest) };
   if (tool === 'help') {
     return (
       <TogetherToolsSheet title={t('Наши помогут')} busy={isBusy} onClose={leave()}>
-        <TogetherExperimentPanel {...panel} onClose={leave()} />
+        <TogetherExperimentPanel {...panel} close={leave()} />
       </TogetherToolsSheet>
     );
   }
   return (
     <ActivityWindow service="surprise" busy={isBusy} onBack={leave(afterwards)}>
-      <TogetherExperimentPanel {...panel} onClose={leave(afterwards)} onDiscuss={leave(showNewest)} />
+      <TogetherExperimentPanel {...panel} close={leave(afterwards)} />
     </ActivityWindow>
   );
 }

@@ -22,7 +22,7 @@ export function photoPointCounts(language: Language, points: number, replies: nu
   return { stats: `${counted(points, point)} · ${answered}`, replies: answered, updates: counted(updates, update) };
 }
 
-function counted(count: number, [one, few, many]: Forms): string {
+export function counted(count: number, [one, few, many]: Forms): string {
   return `${count} ${many === undefined ? (count === 1 ? one : few) : { one, few, many }[russianForm(count)]}`;
 }
 

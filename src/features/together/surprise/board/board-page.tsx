@@ -1,0 +1,54 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ExperimentStep } from '@/model/activities/experiment/threads';
+import { RolesLabel } from '../look/cards';
+import { RolesHeading } from '../look/heading';
+import type { RolesScene } from '../look/headings';
+import { RolesPage } from '../look/page';
+import type { Experiment } from '../use-experiment';
+
+/** What can be unfolded on the pages of an event. */
+export type Unfolded = { members: boolean; add: boolean; comment: boolean };
+
+/** An event, and where in it the user is. */
+export type EventView = {
+  event: Experiment;
+  unfolded: Unfolded;
+  toggle: (part: keyof Unfolded) => void;
+  /** Leads to a page, and to a task on it; without a page to the one that the event is at. */
+  go: (scene?: RolesScene, step?: ExperimentStep) => void;
+  close: () => void;
+  /** Leads to the chat, to talk about it. */
+  discuss: () => void;
+};
+
+type BoardPageProps = ComponentProps<typeof RolesHeading> & {
+  event: Experiment;
+  /** The heading stays above what scrolls. */
+  isHeadingFixed?: boolean;
+  footer?: ReactNode;
+  children: ReactNode;
+};
+
+/** A page of an event: its heading, then what went wrong. */
+export function BoardPage({ event, isHeadingFixed = false, footer, children, ...heading }: BoardPageProps) {
+  useLanguage();
+  const head = <RolesHeading {...heading} />;
+  return (
+    <RolesPage
+      id="experiment-panel-surprise"
+      scene={heading.scene}
+      header={isHeadingFixed ? head : undefined}
+      footer={footer}
+    >
+      {!isHeadingFixed && head}
+      {event.error !== '' && (
+        <RolesLabel outside={!isHeadingFixed} accessibilityRole="alert" id="experiment-error">
+          {t(event.error)}
+        </RolesLabel>
+      )}
+      {children}
+    </RolesPage>
+  );
+}

@@ -1,0 +1,123 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { covered } from '@/ui/kit/windows/covered';
+import { ActivityOverlay, useActivityHeading } from '../../frame/activity-host';
+import { RolesButton } from '../look/button';
+import { RolesCard, RolesLabel } from '../look/cards';
+import { RolesHeading } from '../look/heading';
+import { RolesPage } from '../look/page';
+import { useRolesSkin } from '../look/skin';
+
+type RolesConfirmProps = {
+  id: string;
+  scene: 'release' | 'hide';
+  /** What the head of the screen says meanwhile. */
+  navTitle: string;
+  title: string;
+  detail: string;
+  accept: string;
+  cancel: string;
+  disabled: boolean;
+  busy: boolean;
+  onAccept: () => void;
+  onCancel: () => void;
+  /** What it is about, behind the question. */
+  preview?: ReactNode;
+};
+
+/** Asks once more. */
+export function RolesConfirm(props: RolesConfirmProps) {
+  const { busy, onCancel } = props;
+  useActivityHeading(props.scene, props.navTitle);
+  const close = useSteadyHandler(() => {
+    if (!busy) onCancel();
+  });
+  return (
+    <ActivityOverlay onClose={close}>
+      <Question {...props} close={close} />
+    </ActivityOverlay>
+  );
+}
+
+function Question({
+  id,
+  scene,
+  title,
+  detail,
+  accept,
+  cancel,
+  preview,
+  ...rest
+}: RolesConfirmProps & { close: () => void }) {
+  const { disabled, busy, onAccept, close } = rest;
+  const { id: look, px, bg, line, layout } = useRolesSkin();
+  const isHiding = scene === 'hide';
+  const acceptance = (
+    <RolesButton key="accept" id={`${id}-accept`} label={accept} disabled={disabled || busy} onPress={onAccept} />
+  );
+  const refusal = (
+    <RolesButton key="cancel" secondary id={`${id}-cancel`} label={cancel} disabled={busy} onPress={close} />
+  );
+  const buttons = isHiding ? [acceptance, refusal] : [refusal, acceptance];
+  if (isHiding && (look === 'theatre' || look === 'print')) {
+    return (
+      <View style={[styles.fill, { paddingTop: layout.navHeight }]}>
+        <RolesPage id={id} scene="hide">
+          <RolesHeading scene="hide" title={title} detail={look === 'print' ? detail : ''} />
+          {look === 'theatre' ? (
+            <RolesCard kind="confirm" style={[styles.spread, { minHeight: px(303) }]}>
+              <RolesLabel style={styles.centred}>{detail}</RolesLabel>
+              {buttons}
+            </RolesCard>
+          ) : (
+            buttons
+          )}
+        </RolesPage>
+      </View>
+    );
+  }
+  const size = px(look === 'theatre' || look === 'workshop' ? 26 : 25);
+  const words = (
+    <>
+      <RolesLabel bold accessibilityRole="header" style={[styles.centred, { fontSize: size, lineHeight: px(31) }]}>
+        {title}
+      </RolesLabel>
+      <RolesLabel style={styles.centred}>{detail}</RolesLabel>
+    </>
+  );
+  return (
+    <View testID={id} style={styles.fill}>
+      {preview && (
+        <View {...covered} style={[styles.fill, { paddingTop: layout.navHeight }]}>
+          {preview}
+        </View>
+      )}
+      <MenuBackdrop testID={`${id}-backdrop`} label={cancel} color="#100c1066" disabled={busy} onDismiss={close} />
+      {look === 'print' ? (
+        <View style={[styles.sheet, { gap: px(8), padding: px(8), backgroundColor: bg }]}>
+          <RolesCard kind="confirm">{words}</RolesCard>
+          {buttons}
+        </View>
+      ) : (
+        <RolesCard
+          kind="confirm"
+          style={[styles.sheet, styles.spread, { minHeight: px(look === 'garden' ? 277 : 294) }]}
+        >
+          <View style={[styles.grip, { width: px(48), backgroundColor: line }]} />
+          {words}
+          {buttons}
+        </RolesCard>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  spread: { justifyContent: 'space-evenly' },
+  centred: { textAlign: 'center' },
+  sheet: { position: 'absolute', left: 0, right: 0, bottom: 0 },
+  grip: { alignSelf: 'center', height: 4, borderRadius: 2 },
+});

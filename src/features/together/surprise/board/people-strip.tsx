@@ -1,0 +1,31 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { RolesLabel } from '../look/cards';
+import { useRolesSkin } from '../look/skin';
+import type { Experiment } from '../use-experiment';
+
+/** Who will see an event. */
+export function PeopleStrip({ event: { people, own } }: { event: Experiment }) {
+  useLanguage();
+  const { px } = useRolesSkin();
+  return (
+    <View style={[styles.strip, { gap: px(9) }]}>
+      {people.map(({ publicKey, name, photo }) => (
+        <View key={publicKey} style={[styles.person, { maxWidth: px(92) }]}>
+          <Avatar name={name} photo={photo} size={px(34)} />
+          <RolesLabel small style={styles.name}>
+            {publicKey === own ? t('Вы') : name}
+          </RolesLabel>
+        </View>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  strip: { flexDirection: 'row', flexWrap: 'wrap' },
+  person: { alignItems: 'center' },
+  name: { textAlign: 'center' },
+});

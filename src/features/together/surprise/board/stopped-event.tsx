@@ -1,0 +1,52 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { RolesButton } from '../look/button';
+import { RolesCard, RolesLabel } from '../look/cards';
+import { RolesRow } from '../look/row';
+import { surpriseNoteForDisplay } from '../note.words';
+import { BoardPage, type EventView } from './board-page';
+
+/** An event that can't go on, or whose messages aren't all here: its plan can still be read. */
+export function StoppedEvent({ event, discuss }: EventView) {
+  useLanguage();
+  const { thread } = event;
+  const start = thread?.root.packet;
+  const { title, text } = thread?.membersChanged
+    ? {
+        title: 'Состав чата изменился',
+        text: 'Состав чата изменился. Начните новую историю для нынешних участников.',
+      }
+    : thread?.conflict
+      ? {
+          title: 'Версии события расходятся',
+          text: 'Получены разные версии действия одного участника. Продолжение приостановлено.',
+        }
+      : {
+          title: 'Сверяем действия с чатом',
+          text: 'Часть действий отсутствует или удалена. Состояние пока нельзя подтвердить.',
+        };
+  return (
+    <BoardPage event={event} scene="info" title={t(title)}>
+      <RolesCard>
+        <RolesLabel>{t(text)}</RolesLabel>
+      </RolesCard>
+      {start && (
+        <RolesCard id="roles-readonly-plan">
+          <RolesLabel bold>{start.title}</RolesLabel>
+          {start.note !== '' && <RolesLabel>{surpriseNoteForDisplay(start.note)}</RolesLabel>}
+          {start.items.map(item => (
+            <RolesRow key={item} title={item} />
+          ))}
+        </RolesCard>
+      )}
+      <View style={styles.free} />
+      {thread?.membersChanged && (
+        <RolesButton label={t('Создать событие')} disabled={!event.isFree} onPress={event.beginNew} />
+      )}
+      <RolesButton secondary label={t('Обсудить в чате')} onPress={discuss} />
+    </BoardPage>
+  );
+}
+
+const styles = StyleSheet.create({ free: { flexGrow: 1 } });

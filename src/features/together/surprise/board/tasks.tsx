@@ -1,0 +1,114 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ExperimentStep } from '@/model/activities/experiment/threads';
+import { refKey } from '@/model/activities/packet-text';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { RolesButton } from '../look/button';
+import { RolesLabel } from '../look/cards';
+import { RolesArt } from '../look/pictures';
+import { RolesRow } from '../look/row';
+import { useRolesSkin } from '../look/skin';
+import type { Experiment } from '../use-experiment';
+import type { EventView } from './board-page';
+
+/** Names a task also when others come before it. */
+export const stepId = ({ index, item }: ExperimentStep): string => (item ? refKey(item) : String(index));
+
+export const namesOf = ({ own, nameOf }: Experiment, keys: readonly string[]): string =>
+  keys.map(key => (key === own ? t('Вы') : nameOf(key))).join(' · ');
+
+export const taskPictures = ['cup', 'rug', 'fruit', 'bowl', 'stool'];
+
+/** Some looks have a picture for each task. */
+export function TaskPicture({ index }: { index: number }) {
+  const { task } = useRolesSkin();
+  return task ? <RolesArt kind={taskPictures[index % taskPictures.length]!} {...task} radius={5} /> : null;
+}
+
+type TaskRowProps = Pick<EventView, 'event' | 'go'> & { step: ExperimentStep };
+
+/** A task that can be taken, and who has it. */
+export function TaskRow({ event, go, step }: TaskRowProps) {
+  useLanguage();
+  const { id } = useRolesSkin();
+  const { index, title, claims, conflict } = step;
+  const names = namesOf(event, claims);
+  const isMine = claims.length === 1 && claims[0] === event.own;
+  const isTaken = claims.length === 1;
+  const hasChip = id === 'garden' || id === 'theatre';
+  const detail = conflict ? names : isMine ? t('Вы') : isTaken ? `${t('Берёт')} · ${names}` : t('Свободно');
+  const open = () => go(conflict ? 'conflict' : 'mine', step);
+  const button = {
+    id: `experiment-claim-${index}`,
+    compact: true,
+    variant: 'mini',
+    disabled: event.isBlocked,
+  } as const;
+  return (
+    <RolesRow
+      variant="task"
+      id={`experiment-role-${index}`}
+      title={id === 'print' && isTaken ? `${title} — ${names}` : title}
+      detail={isTaken && id !== 'workshop' ? '' : detail}
+      leading={<TaskPicture index={index} />}
+      trailing={
+        conflict ? (
+          <RolesButton {...button} label={t('Дело уже занято')} onPress={open} />
+        ) : isTaken && hasChip ? (
+          <Claimer event={event} claims={claims} open={isMine && !event.isBlocked ? open : undefined} id={button.id} />
+        ) : isMine ? (
+          <RolesButton {...button} secondary label={t('Моё дело')} onPress={open} />
+        ) : (
+          !isTaken && <RolesButton {...button} label={t('Беру')} onPress={() => event.act('claim', step)} />
+        )
+      }
+    />
+  );
+}
+
+/** A task of an event in which all are taken. */
+export function GivenTaskRow({ event, go, step }: TaskRowProps) {
+  useLanguage();
+  const { id } = useRolesSkin();
+  const { index, title, claims } = step;
+  return (
+    <RolesRow
+      variant="task"
+      id={`experiment-role-${index}`}
+      title={id === 'print' ? `${title} — ${namesOf(event, claims)}` : title}
+      leading={<TaskPicture index={index} />}
+      trailing={id !== 'print' && <Claimer event={event} claims={claims} />}
+      onPress={claims.includes(event.own) ? () => go('mine', step) : undefined}
+    />
+  );
+}
+
+type ClaimerProps = { event: Experiment; claims: readonly string[]; open?: (() => void) | undefined; id?: string };
+
+function Claimer({ event, claims, open, id }: ClaimerProps) {
+  useLanguage();
+  const { id: look, px } = useRolesSkin();
+  const person = event.people.find(({ publicKey }) => publicKey === claims[0]);
+  const content = (
+    <>
+      {look === 'garden' && <Avatar name={person?.name ?? '—'} photo={person?.photo} size={px(32)} />}
+      <RolesLabel small lines={2} style={styles.name}>
+        {namesOf(event, claims)}
+      </RolesLabel>
+    </>
+  );
+  const place = [styles.claimer, { gap: px(6), maxWidth: px(140) }];
+  return open ? (
+    <Pressable testID={id} accessibilityRole="button" accessibilityLabel={t('Моё дело')} onPress={open} style={place}>
+      {content}
+    </Pressable>
+  ) : (
+    <View style={place}>{content}</View>
+  );
+}
+
+const styles = StyleSheet.create({
+  claimer: { flexDirection: 'row', alignItems: 'center', minHeight: 44 },
+  name: { flexShrink: 1 },
+});

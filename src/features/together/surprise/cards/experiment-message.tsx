@@ -1,0 +1,139 @@
+import { Pressable, type PressableProps, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ExperimentAction, ExperimentPacket, ExperimentTool } from '@/model/activities/experiment/packet';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { warmTogetherPalette } from '@/ui/theme/warm-palette';
+import { TogetherWarmArt } from '../../tools/warm-art';
+
+/** What a press on a card does; a card without it is only there to be read. */
+export type Opening = { press: PressableProps; disabled: boolean };
+
+const titles: { readonly [tool in ExperimentTool]: string } = {
+  things: 'Вещи говорят',
+  surprise: 'Сговорились',
+  help: 'Наши помогут',
+  worlds: 'Два мира',
+  planb: 'Карманный план Б',
+  cook: 'Готовим рядом',
+};
+
+const actions: { readonly [action in ExperimentAction['action']]: string } = {
+  volunteer: 'Я помогу',
+  withdraw: 'Сейчас не смогу',
+  resolve: 'Решение найдено',
+  contribute: 'Добавить своё открытие',
+  claim: 'Беру на себя',
+  release: 'Освободить роль',
+  done: 'Готово',
+  check: 'Готово',
+  uncheck: 'Шаг назад',
+  step: 'Путь',
+  question: 'Вопрос к рецепту…',
+  add: 'Добавить записку',
+  note: 'Добавить записку',
+};
+
+const MOST_ITEMS = 3;
+
+type ExperimentMessageProps = {
+  packet: ExperimentPacket;
+  tool: ExperimentTool | undefined;
+  opening: Opening | undefined;
+};
+
+/** Something that people do together, and what somebody did there. */
+export function TogetherExperimentMessage({ packet, tool, opening }: ExperimentMessageProps) {
+  useLanguage();
+  useThemePreference();
+  const { ink, muted, accent, honey, mint, rose } = warmTogetherPalette();
+  const name = t(tool ? titles[tool] : 'Наши истории');
+  // These texts stand in drawings, where a larger type finds no room.
+  const text = { matchIos: tool === 'surprise' };
+  const items = packet.kind === 'start' ? packet.items : [];
+  const headline =
+    packet.kind === 'start'
+      ? packet.title
+      : packet.action === 'step'
+        ? `${t(actions.step)} · ${packet.index ?? 0}`
+        : t(actions[packet.action]);
+  const content = (
+    <>
+      <View style={styles.head}>
+        <TogetherWarmArt kind={tool ?? 'things'} size={61} />
+        <View style={styles.words}>
+          <SectionText {...text} style={[styles.over, { color: muted }]}>{`${t('ТЕСТ')} · RIVU`}</SectionText>
+          <SectionText {...text} style={[styles.name, { color: ink }]}>
+            {name}
+          </SectionText>
+        </View>
+      </View>
+      <SectionText {...text} style={[styles.headline, { color: ink }]}>
+        {headline}
+      </SectionText>
+      {items.length > 0 && (
+        <View style={styles.items}>
+          {items.slice(0, MOST_ITEMS).map((item, place) => (
+            <View key={item} style={[styles.item, { backgroundColor: [honey, mint, rose][place] }]}>
+              <SectionText {...text} numberOfLines={2} style={[styles.itemText, { color: ink }]}>
+                {item}
+              </SectionText>
+            </View>
+          ))}
+          {items.length > MOST_ITEMS && (
+            <SectionText {...text} style={[styles.itemText, { color: muted }]}>
+              {`+${items.length - MOST_ITEMS}`}
+            </SectionText>
+          )}
+        </View>
+      )}
+      {packet.kind === 'action' && packet.text !== '' && (
+        <SectionText {...text} numberOfLines={3} style={[styles.said, { color: muted }]}>
+          {packet.text}
+        </SectionText>
+      )}
+      {opening && (
+        <SectionText {...text} style={[styles.open, { color: accent }]}>
+          {`${t('Открыть')} ↗`}
+        </SectionText>
+      )}
+    </>
+  );
+  const card = { testID: 'together-experiment-message', style: styles.card };
+  if (!opening) {
+    return (
+      <View {...card} accessibilityLabel={name}>
+        {content}
+      </View>
+    );
+  }
+  return (
+    <Pressable
+      {...card}
+      {...opening.press}
+      accessibilityRole="button"
+      accessibilityLabel={`${name} · ${t('Открыть')}`}
+      accessibilityState={{ disabled: opening.disabled }}
+      style={[styles.card, opening.disabled && styles.faded]}
+    >
+      {content}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { maxWidth: '100%', minWidth: uiSize(200), minHeight: 44, gap: uiSize(7) },
+  faded: { opacity: 0.5 },
+  head: { flexDirection: 'row', alignItems: 'center', gap: uiSize(8) },
+  words: { flexShrink: 1 },
+  over: { fontSize: uiSize(10), letterSpacing: 1 },
+  name: { fontSize: uiSize(17), lineHeight: uiSize(22), fontWeight: '700' },
+  headline: { fontSize: uiSize(16), lineHeight: uiSize(23), fontWeight: '600' },
+  items: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: uiSize(6) },
+  item: { maxWidth: '100%', paddingHorizontal: uiSize(9), paddingVertical: uiSize(5), borderRadius: uiSize(11) },
+  itemText: { fontSize: uiSize(12), lineHeight: uiSize(17) },
+  said: { fontSize: uiSize(14), lineHeight: uiSize(20) },
+  open: { alignSelf: 'flex-end', fontSize: uiSize(12), fontWeight: '600' },
+});

@@ -1,0 +1,95 @@
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ExperimentStart } from '@/model/activities/experiment/packet';
+import type { SurpriseSummary } from '@/model/activities/experiment/surprise';
+import { photoPointCounts } from '../../photo-point/texts/counts.words';
+import { RolesButton } from '../look/button';
+import { RolesCard, RolesLabel } from '../look/cards';
+import { RolesArt } from '../look/pictures';
+import { RolesRow } from '../look/row';
+import type { Opening } from './experiment-message';
+
+type RolesMessageProps = {
+  packet: ExperimentStart;
+  /** How the event stands, once that is known. */
+  summary: SurpriseSummary | undefined;
+  organizer: string;
+  opening: Opening | undefined;
+};
+
+/** More tasks scroll in the card. */
+const MOST_AT_ONCE = 3;
+
+/** An event in the chat: its tasks, and who has taken which. */
+export function RolesMessage({ packet, summary, organizer, opening }: RolesMessageProps) {
+  const language = useLanguage();
+  const { title, items } = packet;
+  const tasks: SurpriseSummary['tasks'] =
+    summary?.tasks ?? items.map(item => ({ title: item, claimed: false, conflict: false, mine: false, people: [] }));
+  const rows = tasks.map((task, place) => (
+    <RolesRow
+      // biome-ignore lint/suspicious/noArrayIndexKey: tasks are only ever added
+      key={place}
+      id={`surprise-card-task-${place}`}
+      title={task.title}
+      detail={!task.claimed ? t('Свободно') : task.mine && !task.conflict ? t('Моё дело') : task.people.join(' · ')}
+    />
+  ));
+  return (
+    <RolesCard id="together-experiment-message" style={styles.card}>
+      <RolesRow
+        variant="event"
+        title={title}
+        detail={t('Сговорились')}
+        leading={<RolesArt kind="basket" width={52} height={48} radius={7} />}
+      />
+      {summary && (
+        <RolesLabel small id="surprise-card-progress">
+          {stateOf(summary)}
+        </RolesLabel>
+      )}
+      {tasks.length > MOST_AT_ONCE ? (
+        <ScrollView testID="surprise-card-tasks" nestedScrollEnabled style={styles.tasks}>
+          {rows}
+        </ScrollView>
+      ) : (
+        <View testID="surprise-card-tasks">{rows}</View>
+      )}
+      {summary?.pending && <RolesLabel small>{t('Сохранено. Ждём обновления истории…')}</RolesLabel>}
+      {!!summary?.unread && (
+        <RolesLabel small id="surprise-card-unread">
+          {photoPointCounts(language, 0, 0, summary.unread).updates}
+        </RolesLabel>
+      )}
+      <View style={styles.foot}>
+        {organizer !== '' && (
+          <RolesLabel small id="surprise-card-organizer" style={styles.organizer}>
+            {t('Организатор: {0}', [organizer])}
+          </RolesLabel>
+        )}
+        {opening && (
+          <RolesButton
+            {...opening.press}
+            compact
+            id="surprise-card-open"
+            label={t('Открыть')}
+            disabled={opening.disabled}
+          />
+        )}
+      </View>
+    </RolesCard>
+  );
+}
+
+function stateOf({ uncertain, resolved, done, total }: SurpriseSummary): string {
+  if (uncertain) return t('Часть действий отсутствует или удалена. Состояние пока нельзя подтвердить.');
+  return resolved ? t('Все роли распределены') : t('Роли распределены: {0} из {1}', [done, total]);
+}
+
+const styles = StyleSheet.create({
+  card: { minWidth: 188, width: '100%' },
+  tasks: { maxHeight: 172 },
+  foot: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'flex-end', gap: 9 },
+  organizer: { flexShrink: 1, textAlign: 'right' },
+});

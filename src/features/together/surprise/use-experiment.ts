@@ -1,0 +1,218 @@
+import { useEffect, useRef, useState } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
+import {
+  EXPERIMENT_MAX_ACTIONS,
+  EXPERIMENT_MAX_PARTICIPANTS,
+  EXPERIMENT_NOTE_LIMIT,
+  type ExperimentActionName,
+  encodeExperiment,
+} from '@/model/activities/experiment/packet';
+import { advanceExperiment, createExperiment } from '@/model/activities/experiment/steps';
+import { surpriseEntries } from '@/model/activities/experiment/surprise';
+import {
+  buildExperimentIndex,
+  type ExperimentIndex,
+  type ExperimentStep,
+  type ExperimentThread,
+} from '@/model/activities/experiment/threads';
+import { refKey, sameRef } from '@/model/activities/packet-text';
+import type { MessageOptions, MessageRef } from '@/model/messages/message-records';
+import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
+import type { RunTask } from '@/ui/kit/pages/use-task';
+import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { showEntries } from '../seen/use-seen';
+import type { TogetherExperiment } from '../tools/catalogue';
+import type { SendStep } from '../tools/tool-sender';
+
+export type ExperimentOptions = {
+  tool: TogetherExperiment;
+  chat: OpenChat;
+  /** What the chat is called. */
+  room: string;
+  people: readonly ToolPerson[];
+  /** All that people of the chat have begun. */
+  index: ExperimentIndex;
+  /** What to open first; without it something new begins. */
+  root: MessageRef | undefined;
+  send: SendStep;
+  /** Something is being sent: nobody leaves meanwhile. */
+  isBusy: boolean;
+  run: RunTask;
+};
+
+/** What somebody writes before it is sent. */
+export type ExperimentDraft = {
+  title: string;
+  note: string;
+  items: readonly string[];
+  /** They are added to the note. */
+  comments: readonly string[];
+  comment: string;
+};
+
+export type Experiment = ReturnType<typeof useExperiment>;
+
+const CHANGED = 'Эта история или ваше действие изменились. Откройте её ещё раз.';
+
+/** What somebody begins or has open, and all that they can do there. */
+export function useExperiment({ tool, chat, room, people, index, root, send, isBusy, run }: ExperimentOptions) {
+  const own = chat.publicKey;
+  const [selected, setSelected] = useState(root ? refKey(root) : '');
+  const [draft, setDraft] = useState<ExperimentDraft>(() => emptyDraft(tool));
+  const [input, setInput] = useState('');
+  const [error, setError] = useState('');
+  const [notice, setNotice] = useState('');
+  /** By the key of a thread: the own latest message there, which it may not know yet. */
+  const sent = useRef(new Map<string, string>());
+  /** Two presses can come before anything is drawn again. */
+  const published = useRef<ExperimentDraft>(undefined);
+
+  const found = index.threads.get(selected);
+  const thread = found?.root.packet.tool === tool ? found : undefined;
+  const isVisible = useAppVisible();
+  useEffect(() => {
+    if (thread && isVisible && tool === 'surprise') {
+      showEntries({ activity: 'surprise', chat, entries: surpriseEntries(thread) });
+    }
+  }, [thread, isVisible, tool, chat]);
+
+  const isWaiting = (of = thread) => {
+    const id = sent.current.get(selected);
+    return id !== undefined && !of?.actions.some(({ entry }) => entry.author === own && entry.message.id === id);
+  };
+  const isPossible =
+    people.length >= 2 &&
+    people.length <= EXPERIMENT_MAX_PARTICIPANTS &&
+    people.some(({ publicKey }) => publicKey === own);
+  const isFree = isPossible && !isBusy;
+  const isStopped =
+    !!thread &&
+    (thread.conflict ||
+      thread.incomplete ||
+      thread.membersChanged ||
+      (thread.actionCounts.get(own) ?? 0) >= EXPERIMENT_MAX_ACTIONS);
+
+  const say = (text: string) => {
+    setError(text);
+    setNotice('');
+  };
+  const edit = (change: Partial<ExperimentDraft>) => {
+    say('');
+    setDraft(known => ({ ...known, ...change }));
+  };
+  const select = (key: string) => {
+    say('');
+    setSelected(key);
+    setDraft(emptyDraft(tool));
+    setInput('');
+  };
+  /** `make` is called at the press: what it builds on is the chat as it is then, and not as it was drawn. */
+  const deliver = (make: () => Outgoing, after: (id: string) => void) =>
+    run(async () => {
+      const { packet, options } = make();
+      const id = await send(encodeExperiment(packet), options);
+      after(id);
+      setNotice('Сохранено в чате. Доставка продолжится автоматически.');
+    }, say);
+
+  const wholeNote = noteOf(draft);
+  const titles = draft.items.map(clean);
+  return {
+    /** Of the thread that is open, also before its first message is here. */
+    key: selected,
+    own,
+    room,
+    people,
+    thread,
+    /** It was begun just now, or its history isn't here yet. */
+    isMissing: selected !== '' && !thread,
+    isPossible,
+    isFree,
+    isBlocked: !isFree || isStopped || isWaiting(),
+    isBusy,
+    isWaiting: isWaiting(),
+    error,
+    notice,
+    nameOf: (key: string) => people.find(({ publicKey }) => publicKey === key)?.name ?? '—',
+
+    draft,
+    edit,
+    canPublish:
+      isFree && clean(draft.title) !== '' && wholeNote.length <= EXPERIMENT_NOTE_LIMIT && areTasks(draft.items),
+    publish() {
+      if (published.current === draft) return;
+      const make = () => createExperiment(tool, clean(draft.title), wholeNote, titles, people, own);
+      void deliver(
+        () => ({ packet: orChanged(make) }),
+        id => {
+          published.current = draft;
+          select(refKey({ author: own, id }));
+        },
+      );
+    },
+
+    input,
+    setInput(text: string) {
+      say('');
+      setInput(text);
+    },
+    act(action: ExperimentActionName, step?: ExperimentStep) {
+      const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
+      const fresh = buildExperimentIndex(entries, people).threads.get(selected);
+      if (isWaiting(fresh)) return;
+      void deliver(
+        () => {
+          if (!thread || !fresh) throw new Error(CHANGED);
+          if (step) checkStep(fresh, step, action, own);
+          const text = action === 'add' ? clean(input) : '';
+          const target = step && (step.item ? { item: step.item } : { index: step.index });
+          return orChanged(() => advanceExperiment(fresh, own, { action, text, ...target }));
+        },
+        id => {
+          sent.current.set(selected, id);
+          setInput('');
+        },
+      );
+    },
+    open: (next: ExperimentThread) =>
+      select(refKey({ author: next.root.entry.author, id: next.root.entry.message.id })),
+    beginNew: () => select(''),
+  };
+}
+
+type Outgoing = { packet: Parameters<typeof encodeExperiment>[0]; options?: MessageOptions };
+
+const emptyDraft = (tool: TogetherExperiment): ExperimentDraft => ({
+  title: '',
+  note: '',
+  items: tool === 'surprise' ? [''] : ['', ''],
+  comments: [],
+  comment: '',
+});
+
+/** Without line breaks and the like: each text has a line of its own in the message. */
+export const clean = (text: string) => text.replace(/[\0-\x1f\x7f]/g, ' ').trim();
+
+export const noteOf = ({ note, comments, comment }: ExperimentDraft) =>
+  clean([note, ...comments, comment].filter(part => part.trim()).join(' · '));
+
+/** Whether each has a text of its own. */
+export function areTasks(items: readonly string[]): boolean {
+  const texts = items.map(item => clean(item).toLowerCase());
+  return texts.every(Boolean) && new Set(texts).size === texts.length;
+}
+
+/** Somebody else may have been faster. */
+function checkStep({ steps }: ExperimentThread, step: ExperimentStep, action: ExperimentActionName, own: string): void {
+  const now = steps.find(({ index, item }) => (step.item ? sameRef(item, step.item) : !item && index === step.index));
+  if (action === 'claim' && now?.claims.length) throw new Error('Дело уже занято');
+  if (!now || (action === 'release' && !now.claims.includes(own))) throw new Error(CHANGED);
+}
+
+function orChanged<Made>(make: () => Made): Made {
+  try {
+    return make();
+  } catch {
+    throw new Error(CHANGED);
+  }
+}
