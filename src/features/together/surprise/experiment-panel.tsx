@@ -9,13 +9,7 @@ export type TogetherExperimentPanelProps = ExperimentOptions & {
 };
 
 /** Where people share out the tasks of a surprise, or ask for help. */
-export function TogetherExperimentPanel(props: TogetherExperimentPanelProps) {
-  const members = props.people.map(({ publicKey }) => publicKey).sort();
-  // Whoever has written something for others than are here now begins anew.
-  return <Panel key={members.join()} {...props} />;
-}
-
-function Panel({ close, discuss, ...options }: TogetherExperimentPanelProps) {
+export function TogetherExperimentPanel({ close, discuss, ...options }: TogetherExperimentPanelProps) {
   const experiment = useExperiment(options);
   if (options.tool === 'help') return <HelpPanel request={experiment} index={options.index} />;
   return <RolesPanel key={experiment.key} event={experiment} close={close} discuss={discuss} />;

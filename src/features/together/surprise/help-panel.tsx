@@ -325,7 +325,7 @@ function WarmButton({ request, palette, id, label, onPress, disabled = false, is
     <Pressable
       testID={id}
       accessibilityRole="button"
-      accessibilityState={{ disabled: isDisabled }}
+      aria-disabled={isDisabled}
       disabled={isDisabled}
       onPress={onPress}
       style={[

@@ -67,6 +67,18 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
   /** Two presses can come before anything is drawn again. */
   const published = useRef<ExperimentDraft>(undefined);
 
+  const members = people
+    .map(({ publicKey }) => publicKey)
+    .sort()
+    .join();
+  const [writtenFor, setWrittenFor] = useState(members);
+  if (writtenFor !== members) {
+    // What was meant for others doesn't go out by an old press.
+    setWrittenFor(members);
+    setDraft(emptyDraft(tool));
+    if (!selected) setError('Состав чата изменился');
+  }
+
   const found = index.threads.get(selected);
   const thread = found?.root.packet.tool === tool ? found : undefined;
   const isVisible = useAppVisible();

@@ -48,10 +48,12 @@ export type SurpriseSummary = {
   unread: number;
   resolved: boolean;
   uncertain: boolean;
+  /** Others are in the chat than those who began: it stays as it is. */
+  membersChanged: boolean;
 };
 
 export function surpriseSummary(thread: ExperimentThread, unread = 0, own?: string): SurpriseSummary {
-  const { steps, actions, participants, resolved } = thread;
+  const { steps, actions, participants, resolved, membersChanged } = thread;
   const names = new Map(participants.map(member => [member.publicKey, member.name]));
   return {
     total: steps.length,
@@ -68,6 +70,7 @@ export function surpriseSummary(thread: ExperimentThread, unread = 0, own?: stri
     unread,
     resolved,
     uncertain: isDamaged(thread) || steps.some(({ conflict }) => conflict),
+    membersChanged,
   };
 }
 

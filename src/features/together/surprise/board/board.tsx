@@ -183,7 +183,7 @@ function Tabs({ unfolded, toggle }: EventView) {
         <Pressable
           key={title}
           accessibilityRole="tab"
-          accessibilityState={{ selected: isChosen }}
+          aria-selected={isChosen}
           onPress={() => !isChosen && toggle('members')}
           style={[
             styles.tab,

@@ -44,7 +44,8 @@ export function RolesEditableTask(props: EditableTaskProps) {
         <Pressable
           accessibilityRole="button"
           accessibilityLabel={`${t('Порядок дел')} · ${value || label}`}
-          accessibilityState={{ expanded: isUnfolded, disabled: !canMove }}
+          aria-expanded={isUnfolded}
+          aria-disabled={!canMove}
           disabled={!canMove}
           onPress={() => setUnfolded(!isUnfolded)}
           style={[styles.end, { width: Math.max(44, px(49)) }]}

@@ -38,7 +38,7 @@ export function PlanLine({ event, members }: PlanLineProps) {
           <Pressable
             accessibilityRole="button"
             accessibilityLabel={t('Участники')}
-            accessibilityState={{ expanded: members.isShown }}
+            aria-expanded={members.isShown}
             onPress={members.toggle}
             style={styles.button}
           >

@@ -115,7 +115,7 @@ export function TogetherExperimentMessage({ packet, tool, opening }: ExperimentM
       {...opening.press}
       accessibilityRole="button"
       accessibilityLabel={`${name} · ${t('Открыть')}`}
-      accessibilityState={{ disabled: opening.disabled }}
+      aria-disabled={opening.disabled}
       style={[styles.card, opening.disabled && styles.faded]}
     >
       {content}

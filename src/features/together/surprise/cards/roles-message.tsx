@@ -82,7 +82,9 @@ export function RolesMessage({ packet, summary, organizer, opening }: RolesMessa
   );
 }
 
-function stateOf({ uncertain, resolved, done, total }: SurpriseSummary): string {
+function stateOf({ membersChanged, tasks, uncertain, resolved, done, total }: SurpriseSummary): string {
+  if (membersChanged) return t('Состав чата изменился');
+  if (tasks.some(({ conflict }) => conflict)) return t('Одно дело выбрали несколько участников.');
   if (uncertain) return t('Часть действий отсутствует или удалена. Состояние пока нельзя подтвердить.');
   return resolved ? t('Все роли распределены') : t('Роли распределены: {0} из {1}', [done, total]);
 }

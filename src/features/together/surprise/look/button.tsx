@@ -47,7 +47,7 @@ export function RolesButton(props: RolesButtonProps) {
       testID={id}
       accessibilityRole="button"
       accessibilityLabel={accessibilityLabel}
-      accessibilityState={{ disabled }}
+      aria-disabled={disabled}
       disabled={disabled}
       hitSlop={compact ? 4 : undefined}
       onPress={onPress}

@@ -82,7 +82,9 @@ export function RolesRow(props: RolesRowProps) {
     <Pressable
       testID={id}
       accessibilityRole={selectionMode ?? 'button'}
-      accessibilityState={{ selected, disabled, ...(selectionMode && { checked: selected }) }}
+      aria-selected={selected}
+      aria-checked={selectionMode && selected}
+      aria-disabled={disabled}
       accessibilityLabel={[title, detail].filter(Boolean).join(', ')}
       disabled={disabled}
       onPress={onPress}

@@ -1,0 +1,94 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { startGroupPhone } from '@/chat/groups/phones.fixture';
+import { encodeExperiment } from '@/model/activities/experiment/packet';
+import { createExperiment } from '@/model/activities/experiment/steps';
+import { browserTest } from './browser-test';
+import { openNewGroup } from './group-steps';
+import { openChat } from './home-steps';
+import { fillPhone, People } from './people';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+browserTest(
+  'people plan an event, and whom it is for learns nothing',
+  async ({ open }) => {
+    const everybody = ['Anna', 'Boris', 'Clara', 'Dora'];
+    const visit = (name: string) =>
+      open(name, { account: true, contacts: everybody.filter(contact => contact !== name) });
+    const [anna, boris, clara, dora] = [
+      await visit('Anna'),
+      await visit('Boris'),
+      await visit('Clara'),
+      await visit('Dora'),
+    ];
+    await openNewGroup('Party', anna, { Boris: boris, Clara: clara });
+
+    await button(anna, 'Действия в разговоре').click();
+    await button(anna, 'Полезное вместе').click();
+    await button(anna, 'Сговорились').click();
+    await anna.getByTestId('experiment-title').fill('Birthday of Dora');
+    await anna.getByTestId('experiment-item-0').fill('Cake');
+    await button(anna, '+ Добавить дело').click();
+    await anna.getByTestId('experiment-item-1').fill('Candles');
+    await button(anna, 'Порядок дел · Candles').click();
+    await button(anna, '↑ Выше').click();
+    await button(anna, 'Опубликовать').dblclick();
+    await anna.getByTestId('experiment-role-0').getByText('Candles').waitFor();
+
+    await button(boris, 'Открыть').click();
+    await button(clara, 'Открыть').click();
+    await button(boris, '+ Добавить дело').click();
+    await boris.getByTestId('experiment-append-input').fill('Songs');
+    await boris.getByTestId('experiment-append-send').click();
+    await clara.getByTestId('experiment-role-2').getByText('Songs').waitFor();
+
+    // Both take the candles at once: one of them gives way.
+    await Promise.all([anna, boris].map(page => page.getByTestId('experiment-claim-0').click()));
+    await button(anna, 'Уступить дело').waitFor();
+    await button(boris, 'Уступить дело').click();
+    await button(anna, 'Моё дело').click();
+    await button(anna, 'Освободить дело').click();
+    await anna.getByTestId('roles-confirm-release-accept').click();
+    await boris.getByTestId('experiment-claim-0').getByText('Беру').click();
+    await anna.getByTestId('experiment-claim-1').click();
+    await clara.getByTestId('experiment-claim-2').click();
+    await clara.getByTestId('experiment-ready').waitFor();
+
+    // The event ends with the group as it was. Who does what can still be read.
+    await button(clara, 'К событиям').click();
+    await button(clara, 'Настройки чата').click();
+    await button(clara, 'Выйти из чата').click();
+    await button(clara, 'Подтвердить').click();
+    await anna.getByText('Состав чата изменился. Начните').waitFor();
+    await button(anna, 'Обсудить в чате').click();
+    await anna.getByTestId('surprise-card-task-2').getByText('Clara').waitFor();
+    expect(await dora.getByText(/Party|Birthday/).count()).toBe(0);
+  },
+  { expected: /status of 404/ },
+);
+
+browserTest('a request for help is answered from its card; what nobody can do any more is only shown', async stage => {
+  const people = new People(stage.server);
+  const anna = await stage.open('Anna');
+  await fillPhone(anna, new URL('/', stage.server.url), await people.phoneOf('Anna', ['Boris']));
+  const boris = await startGroupPhone('Boris', { url: stage.server.url } as never, await people.phoneOf('Boris', []));
+  await anna.goto('/');
+  await openChat(anna, 'Boris');
+  const [contact] = await boris.contacts.listContacts();
+  const { conversation } = await boris.dialog({ key: contact!.publicKey });
+  const own = conversation.publicKey;
+  const both = [{ publicKey: own }, { publicKey: contact!.publicKey }];
+  for (const [tool, title] of [
+    ['cook', 'Soup'],
+    ['help', 'The router is down'],
+  ] as const) {
+    await conversation.sendText(encodeExperiment(createExperiment(tool, title, '', ['Salt'], both, own)));
+  }
+  await anna.getByText('Soup').waitFor();
+  await anna.getByRole('button', { name: /Открыть$/ }).click();
+  await button(anna, 'Я помогу').click();
+  await button(anna, 'Сейчас не смогу').click();
+  await button(anna, 'Я помогу').waitFor();
+  await expect.poll(() => conversation.messages.length).toBe(4);
+});
