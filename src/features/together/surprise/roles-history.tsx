@@ -26,7 +26,7 @@ export type PastEvent = { chat: OpenChat; room: string; thread: ExperimentThread
 type RolesHistoryProps<Event> = { events: readonly Event[]; disabled: boolean; onOpen: (event: Event) => void };
 
 const shortDate = dateWriter({ day: 'numeric', month: 'short' });
-const keyOf = ({ thread }: PastEvent) => stepKey(thread.root);
+const keyOf = ({ chat, thread }: PastEvent) => `${chat.contextKey} ${stepKey(thread.root)}`;
 
 const pictures = ['basket', 'tools', 'plant'];
 const rows = {
@@ -46,6 +46,8 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
   const { isBusy, run } = useTask();
   /** The touch that closes a swiped row does nothing else. */
   const hasClosed = useRef(false);
+  /** What lies behind a swiped row must still be there when the finger leaves it. */
+  const isOnSwiped = useRef(false);
   const { gap, picture } = rows[id];
 
   const row = (event: Event) => {
@@ -59,8 +61,9 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
       hasClosed.current = false;
       setSwiped('');
     };
-    // What lies behind a swiped row must still be there when the finger leaves it.
-    const keep = isOpen ? (touch: { stopPropagation(): void }) => touch.stopPropagation() : undefined;
+    const keep = () => {
+      isOnSwiped.current = isOpen;
+    };
     return (
       <View key={key} onTouchStart={keep} onPointerDown={keep}>
         <SwipeContactRow
@@ -96,8 +99,9 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
     <SurpriseHistoryDismissArea
       testID="experiment-history"
       onInteraction={() => {
-        hasClosed.current = swiped !== '';
-        setSwiped('');
+        hasClosed.current = swiped !== '' && !isOnSwiped.current;
+        if (!isOnSwiped.current) setSwiped('');
+        isOnSwiped.current = false;
       }}
       style={{ gap: px(gap) }}
     >
@@ -130,7 +134,7 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
           busy={isBusy}
           onAccept={() =>
             run(async () => {
-              await hideEvent(leaving.chat, keyOf(leaving));
+              await hideEvent(leaving.chat, stepKey(leaving.thread.root));
               setLeaving(undefined);
               setSwiped('');
             }, setError)
