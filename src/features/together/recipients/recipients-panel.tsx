@@ -14,6 +14,7 @@ type RecipientsPanelProps = Pick<
   'choices' | 'selected' | 'onChange' | 'maxSelected'
 > & {
   title: string;
+  art?: ReactNode;
   busy: boolean;
   canOpen: boolean;
   /** Why it couldn't be opened, in Russian. */
@@ -25,6 +26,7 @@ type RecipientsPanelProps = Pick<
 /** With whom to do something, and the way to it. */
 export function TogetherRecipientsPanel({
   title,
+  art,
   busy,
   canOpen,
   error,
@@ -39,10 +41,13 @@ export function TogetherRecipientsPanel({
   return (
     <ServiceScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
       <View style={[styles.head, { backgroundColor: honey }]}>
-        <SectionText accessibilityRole="header" style={[styles.title, { color: ink }]}>
-          {title}
-        </SectionText>
-        <SectionText style={quiet}>{t('Выберите чат')}</SectionText>
+        <View style={styles.words}>
+          <SectionText accessibilityRole="header" style={[styles.title, { color: ink }]}>
+            {title}
+          </SectionText>
+          <SectionText style={quiet}>{t('Выберите чат')}</SectionText>
+        </View>
+        {art}
       </View>
       <TogetherRecipientChoices {...choices} disabled={busy} />
       <SectionText style={quiet}>{t('Выберите один общий чат или одного либо нескольких контактов.')}</SectionText>
@@ -69,7 +74,8 @@ export function TogetherRecipientsPanel({
 
 const styles = StyleSheet.create({
   page: { gap: uiSize(14), padding: uiSize(14) },
-  head: { gap: uiSize(4), padding: uiSize(16), borderRadius: uiSize(20) },
+  head: { flexDirection: 'row', alignItems: 'center', padding: uiSize(16), borderRadius: uiSize(20) },
+  words: { flex: 1, gap: uiSize(4) },
   title: { fontSize: uiSize(22), fontWeight: '700' },
   open: {
     alignSelf: 'flex-end',

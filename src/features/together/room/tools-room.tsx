@@ -20,6 +20,7 @@ import { SurpriseHistoryDismissArea } from '../surprise/dismiss-area';
 import { RolesLobby } from '../surprise/lobby/lobby';
 import { beginTool } from '../tools/begin-tool';
 import type { TogetherTool } from '../tools/catalogue';
+import { TogetherWarmArt } from '../tools/warm-art';
 import { PastSurprises } from './past-surprises';
 
 const titles: { readonly [tool in TogetherTool]: string } = {
@@ -154,7 +155,15 @@ export function TogetherToolsRoom({ tool, initialPeer, onExitToChat }: ToolsRoom
         />
       </SurpriseHistoryDismissArea>
     ),
-    help: () => <TogetherRecipientsPanel {...lobby} title={t(titles.help)} selected={selected} onChange={select} />,
+    help: () => (
+      <TogetherRecipientsPanel
+        {...lobby}
+        title={t(titles.help)}
+        art={<TogetherWarmArt kind="help" size={78} />}
+        selected={selected}
+        onChange={select}
+      />
+    ),
   };
   return (
     <>

@@ -15,7 +15,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { type WarmPalette, warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { TogetherWarmArt } from '../tools/warm-art';
 import { newestThreads } from './newest-threads';
-import type { Experiment } from './use-experiment';
+import { type Experiment, WRONG_NUMBER } from './use-experiment';
 
 type HelpPanelProps = { request: Experiment; index: ExperimentIndex };
 
@@ -44,7 +44,7 @@ export function HelpPanel({ request, index }: HelpPanelProps) {
       </Paper>
       {!isPossible && (
         <SectionText accessibilityRole="alert" style={{ color: red }}>
-          {t('Тест рассчитан на 2–12 участников. Включаем всех нынешних участников чата.')}
+          {t(WRONG_NUMBER)}
         </SectionText>
       )}
       {error !== '' && (

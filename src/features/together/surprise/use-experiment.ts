@@ -52,6 +52,8 @@ export type ExperimentDraft = {
 
 export type Experiment = ReturnType<typeof useExperiment>;
 
+/** Why nothing can be done in a chat with too many people, or too few. */
+export const WRONG_NUMBER = 'Тест рассчитан на 2–12 участников. Включаем всех нынешних участников чата.';
 const CHANGED = 'Эта история или ваше действие изменились. Откройте её ещё раз.';
 
 /** What somebody begins or has open, and all that they can do there. */

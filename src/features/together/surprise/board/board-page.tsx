@@ -6,7 +6,7 @@ import { RolesLabel } from '../look/cards';
 import { RolesHeading } from '../look/heading';
 import type { RolesScene } from '../look/headings';
 import { RolesPage } from '../look/page';
-import type { Experiment } from '../use-experiment';
+import { type Experiment, WRONG_NUMBER } from '../use-experiment';
 
 /** What can be unfolded on the pages of an event. */
 export type Unfolded = { members: boolean; add: boolean; comment: boolean };
@@ -35,6 +35,7 @@ type BoardPageProps = ComponentProps<typeof RolesHeading> & {
 export function BoardPage({ event, isHeadingFixed = false, footer, children, ...heading }: BoardPageProps) {
   useLanguage();
   const head = <RolesHeading {...heading} />;
+  const error = event.isPossible ? event.error : WRONG_NUMBER;
   return (
     <RolesPage
       id="experiment-panel-surprise"
@@ -43,9 +44,9 @@ export function BoardPage({ event, isHeadingFixed = false, footer, children, ...
       footer={footer}
     >
       {!isHeadingFixed && head}
-      {event.error !== '' && (
+      {error !== '' && (
         <RolesLabel outside={!isHeadingFixed} accessibilityRole="alert" id="experiment-error">
-          {t(event.error)}
+          {t(error)}
         </RolesLabel>
       )}
       {children}

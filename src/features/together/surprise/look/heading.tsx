@@ -84,7 +84,11 @@ export function RolesHeading(props: RolesHeadingProps) {
       {prelude && <View style={{ minHeight: px(prelude.height), paddingHorizontal: px(20) }}>{prelude.node}</View>}
       {titleBox && (
         <View
-          style={[placeOf(titleBox), prelude && { marginTop: px(Math.max(0, textTop - prelude.top - prelude.height)) }]}
+          style={[
+            placeOf(titleBox),
+            { minHeight: px(titleHeight) },
+            prelude && { marginTop: px(Math.max(0, textTop - prelude.top - prelude.height)) },
+          ]}
         >
           {run ? (
             <RolesPrintHeading text={title} scene={scene} run={run} px={px} />
