@@ -125,7 +125,7 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
         <RolesConfirm
           id="experiment-delete-confirm"
           scene="hide"
-          navTitle={t('История событий')}
+          navTitle={t('События')}
           title={t('Скрыть событие у меня?')}
           detail={t('У остальных участников и в чате карточка останется.')}
           accept={t('Скрыть у меня')}
@@ -161,7 +161,7 @@ function Preview({ event, events }: { event: PastEvent; events: readonly PastEve
   const size = isGarden ? { width: 82, height: 74 } : { width: 68, height: 58 };
   return (
     <RolesPage id="experiment-hide-preview" scene="hide">
-      <RolesHeading scene="hide" title={t(isGarden ? 'История события' : 'История событий')} />
+      <RolesHeading scene="hide" title={t(isGarden ? 'История события' : 'События')} />
       {shown.map(({ thread: { root }, room }, place) => (
         <RolesCard key={stepKey(root)}>
           <RolesRow

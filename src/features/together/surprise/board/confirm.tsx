@@ -90,7 +90,7 @@ function Question({
   return (
     <View testID={id} style={styles.fill}>
       {preview && (
-        <View {...covered} style={[styles.fill, { paddingTop: layout.navHeight }]}>
+        <View {...covered} style={[styles.fill, { marginTop: layout.navHeight, backgroundColor: bg }]}>
           {preview}
         </View>
       )}
