@@ -54,6 +54,8 @@ function Question({
   const { disabled, busy, onAccept, close } = rest;
   const { id: look, px, bg, line, layout } = useRolesSkin();
   const isHiding = scene === 'hide';
+  const column = { width: layout.width };
+  const page = [styles.page, column, { marginTop: layout.navHeight, backgroundColor: bg }];
   const acceptance = (
     <RolesButton key="accept" id={`${id}-accept`} label={accept} disabled={disabled || busy} onPress={onAccept} />
   );
@@ -63,7 +65,7 @@ function Question({
   const buttons = isHiding ? [acceptance, refusal] : [refusal, acceptance];
   if (isHiding && (look === 'theatre' || look === 'print')) {
     return (
-      <View style={[styles.fill, { paddingTop: layout.navHeight }]}>
+      <View style={page}>
         <RolesPage id={id} scene="hide">
           <RolesHeading scene="hide" title={title} detail={look === 'print' ? detail : ''} />
           {look === 'theatre' ? (
@@ -90,20 +92,20 @@ function Question({
   return (
     <View testID={id} style={styles.fill}>
       {preview && (
-        <View {...covered} style={[styles.fill, { marginTop: layout.navHeight, backgroundColor: bg }]}>
+        <View {...covered} style={page}>
           {preview}
         </View>
       )}
       <MenuBackdrop testID={`${id}-backdrop`} label={cancel} color="#100c1066" disabled={busy} onDismiss={close} />
       {look === 'print' ? (
-        <View style={[styles.sheet, { gap: px(8), padding: px(8), backgroundColor: bg }]}>
+        <View style={[styles.sheet, column, { gap: px(8), padding: px(8), backgroundColor: bg }]}>
           <RolesCard kind="confirm">{words}</RolesCard>
           {buttons}
         </View>
       ) : (
         <RolesCard
           kind="confirm"
-          style={[styles.sheet, styles.spread, { minHeight: px(look === 'garden' ? 277 : 294) }]}
+          style={[styles.sheet, column, styles.spread, { minHeight: px(look === 'garden' ? 277 : 294) }]}
         >
           <View style={[styles.grip, { width: px(48), backgroundColor: line }]} />
           {words}
@@ -118,6 +120,7 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   spread: { justifyContent: 'space-evenly' },
   centred: { textAlign: 'center' },
-  sheet: { position: 'absolute', left: 0, right: 0, bottom: 0 },
+  page: { flex: 1, alignSelf: 'center' },
+  sheet: { position: 'absolute', bottom: 0, alignSelf: 'center' },
   grip: { alignSelf: 'center', height: 4, borderRadius: 2 },
 });

@@ -110,5 +110,5 @@ function Claimer({ event, claims, open, id }: ClaimerProps) {
 
 const styles = StyleSheet.create({
   claimer: { flexDirection: 'row', alignItems: 'center', minHeight: 44 },
-  name: { flexShrink: 1 },
+  name: { flexShrink: 1, minWidth: 0 },
 });

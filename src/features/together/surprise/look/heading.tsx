@@ -95,7 +95,15 @@ export function RolesHeading(props: RolesHeadingProps) {
           ) : isStacked ? (
             <StackedTitle text={title} size={titleBox[3]} {...line} />
           ) : (
-            <HeadingLine isTitle text={title} input={titleInput} box={titleBox} {...line} />
+            <HeadingLine
+              isTitle
+              // The picture of the example begins right below.
+              isOneLine={!!titleInput || scene === 'example'}
+              text={title}
+              input={titleInput}
+              box={titleBox}
+              {...line}
+            />
           )}
         </View>
       )}
@@ -117,11 +125,23 @@ type HeadingLineProps = Line & {
   input: HeadingInput | undefined;
   box: HeadingTextBox;
   isTitle?: boolean;
+  isOneLine?: boolean;
 };
 
-function HeadingLine({ skin, isCentred, light, text, input, box, isTitle = false }: HeadingLineProps) {
+function HeadingLine({
+  skin,
+  isCentred,
+  light,
+  text,
+  input,
+  box,
+  isTitle = false,
+  isOneLine = false,
+}: HeadingLineProps) {
   const { id, heading, ink, muted, font, px } = skin;
-  const size = isTitle ? titleSize(input ? input.value || input.label : text, box, letterWidth(skin), !!input) : box[3];
+  const size = isTitle
+    ? titleSize(input ? input.value || input.label : text, box, letterWidth(skin), isOneLine)
+    : box[3];
   const style: TextStyle = {
     color: light ?? (isTitle ? heading : ink),
     fontFamily: isTitle ? font : 'sans-serif',
