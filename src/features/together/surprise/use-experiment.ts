@@ -90,9 +90,9 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     }
   }, [thread, isVisible, tool, chat]);
 
-  const isWaiting = (of = thread) => {
+  const isWaiting = () => {
     const id = sent.current.get(selected);
-    return id !== undefined && !of?.actions.some(({ entry }) => entry.author === own && entry.message.id === id);
+    return id !== undefined && !thread?.actions.some(({ entry }) => entry.author === own && entry.message.id === id);
   };
   const isPossible =
     people.length >= 2 &&
@@ -171,9 +171,10 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
       setInput(text);
     },
     act(action: ExperimentActionName, step?: ExperimentStep) {
+      // Of two presses the second comes from before the first was drawn.
+      if (isWaiting()) return;
       const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
       const fresh = buildExperimentIndex(entries, people).threads.get(selected);
-      if (isWaiting(fresh)) return;
       void deliver(
         () => {
           if (!thread || !fresh) throw new Error(CHANGED);

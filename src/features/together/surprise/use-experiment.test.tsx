@@ -1,0 +1,78 @@
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
+import type { OpenChat } from '@/chat/open-chat';
+import { encodeExperiment } from '@/model/activities/experiment/packet';
+import { advanceExperiment, createExperiment } from '@/model/activities/experiment/steps';
+import { buildExperimentIndex } from '@/model/activities/experiment/threads';
+import { entryRef, type ToolEntry } from '@/model/activities/packet-text';
+import type { MessageOptions } from '@/model/messages/message-records';
+import { useTask } from '@/ui/kit/pages/use-task';
+import { useExperiment } from './use-experiment';
+
+afterEach(cleanup);
+
+const [anna, boris] = ['a', 'b'].map(letter => letter.repeat(64)) as [string, string];
+const people = [
+  { publicKey: anna, name: 'Anna' },
+  { publicKey: boris, name: 'Boris' },
+];
+
+/** Anna's phone. What is said later is in the chat, and not yet on the screen. */
+function openEvent(begun: boolean) {
+  const entries: ToolEntry[] = [];
+  const say = (author: string, text: string, options?: MessageOptions) => {
+    const id = String(entries.length + 1).padStart(32, '0');
+    entries.push({
+      author,
+      message: { id, from: 'peer', text, status: 'delivered', time: entries.length, ...options },
+    });
+    return id;
+  };
+  if (begun) say(boris, encodeExperiment(createExperiment('surprise', 'Picnic', '', ['Tea', 'Rug'], people, boris)));
+  const index = buildExperimentIndex([...entries], people);
+  const chat = {
+    publicKey: anna,
+    contextKey: 'lake',
+    get messages() {
+      return entries.map(({ message }) => message);
+    },
+    authorOf: ({ id }: { id: string }) => entries.find(({ message }) => message.id === id)!.author,
+    markRead: async () => {},
+  } as unknown as OpenChat;
+  const root = entries[0] && entryRef(entries[0]);
+  const sent: string[] = [];
+  const send = async (text: string, options?: MessageOptions) => {
+    sent.push(text);
+    return say(anna, text, options);
+  };
+  const { result } = renderHook(() => {
+    const { isBusy, run } = useTask();
+    return useExperiment({ tool: 'surprise', chat, room: 'Lake', people, index, root, send, isBusy, run });
+  });
+  return { result, index, say, sent };
+}
+
+test('a task that somebody has just taken says so, and another one is taken once', async () => {
+  const { result, index, say, sent } = openEvent(true);
+  const thread = [...index.threads.values()][0]!;
+  const { packet, options } = advanceExperiment(thread, boris, { action: 'claim', index: 0 });
+  say(boris, encodeExperiment(packet), options);
+  await act(async () => result.current.act('claim', thread.steps[0]));
+  expect(result.current.error).toBe('Дело уже занято');
+  expect(sent).toEqual([]);
+
+  const { act: press } = result.current;
+  await act(async () => press('claim', thread.steps[1]));
+  await act(async () => press('claim', thread.steps[1]));
+  expect(sent).toHaveLength(1);
+  expect(result.current.error).toBe('');
+});
+
+test('two presses begin one event', async () => {
+  const { result, sent } = openEvent(false);
+  act(() => result.current.edit({ title: 'Picnic', items: ['Tea'] }));
+  const { publish } = result.current;
+  await act(async () => publish());
+  await act(async () => publish());
+  expect(sent).toHaveLength(1);
+});
