@@ -50,7 +50,7 @@ export function RolesMessage({ packet, summary, organizer, opening }: RolesMessa
         </RolesLabel>
       )}
       {tasks.length > MOST_AT_ONCE ? (
-        <ScrollView testID="surprise-card-tasks" nestedScrollEnabled style={styles.tasks}>
+        <ScrollView testID="surprise-card-tasks" nestedScrollEnabled persistentScrollbar style={styles.tasks}>
           {rows}
         </ScrollView>
       ) : (
