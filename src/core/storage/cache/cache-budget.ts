@@ -136,6 +136,18 @@ export class TemporaryCacheBudget {
     return Math.max(0, before - this.entries.size);
   }
 
+  /** What is kept without being in use, and what deletes just that. */
+  spare(): { bytes: number; remove(): Promise<void> } {
+    const spare = this.all(isIdle);
+    return {
+      bytes: bytesOf(spare),
+      remove: async () => {
+        // What was taken into use meanwhile stays.
+        for (const entry of spare) if (isIdle(entry)) await this.erase(entry);
+      },
+    };
+  }
+
   /** Deletes what has expired. A file that can't be deleted keeps its room, and the next call tries again. */
   async expire(time = this.now()): Promise<void> {
     if (this.deadline() > time) return;

@@ -80,6 +80,28 @@ test('a folder is one entry, however its address is written', async () => {
   expect(await cache.temporaryDirectoryBytes(`${files.cache}missing`)).toBe(0);
 });
 
+test('whoever cleans up deletes what was counted, and neither what is in use nor what is newer', async () => {
+  const inUse = `rivu-message-${now}-x1`;
+  const { cache, files, names } = await startWith({ [`rivu-preview-${now}-a.jpg`]: 4, [`${inUse}/photo.jpg`]: 2 });
+  cache.pinTemporaryCache(files.cache + inUse);
+  const spare = await cache.spareTemporaryCache();
+  expect(spare.bytes).toBe(4);
+  const later = `${files.cache}rivu-voice-${now}-b.m4a`;
+  const request = {
+    key: later,
+    kind: 'media' as const,
+    bytes: 1,
+    expires: now + 1000,
+    remove: () => files.remove(later),
+  };
+  const written = await cache.reserveTemporaryCache(request);
+  await files.write(later, new Uint8Array(1));
+  written!.commit(1);
+  written!.release();
+  await spare.remove();
+  expect(names()).toEqual([`${inUse}/photo.jpg`, `rivu-voice-${now}-b.m4a`]);
+});
+
 test('with a deleted profile all of it goes, also what is in use or shared', async () => {
   const inUse = `rivu-message-${now}-x1`;
   const { cache, files, names } = await startWith({ [`${inUse}/photo.jpg`]: 4, [`rivu-envelope-${now}-share1`]: 3 });

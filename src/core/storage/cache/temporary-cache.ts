@@ -122,6 +122,13 @@ export async function trimTemporaryCache(): Promise<number> {
   }
 }
 
+/** How much could go at once, as nothing needs it now, and what deletes just that. */
+export async function spareTemporaryCache(): Promise<{ bytes: number; remove(): Promise<void> }> {
+  await trimTemporaryCache();
+  const { bytes, remove } = budget.spare();
+  return { bytes, remove: () => remove().finally(() => announce()) };
+}
+
 /** Deletes everything, what is in use as well: the profile that it came from is gone. */
 export async function clearTemporaryCache(): Promise<void> {
   await scanned();
