@@ -127,7 +127,7 @@ browserTest('whom the server lets choose chooses how good calls are, and finds o
   const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
   await stage.dedicate('Anna');
   await anna.reload();
-  await openSettings(anna);
+  await openSettings(anna, 'Качество связи');
   await press(anna, 'Проверить скорость связи');
   await press(anna, 'Начать проверку');
   await anna.getByText(/^С сервера: \d+\.\d\d Мбит/).waitFor();

@@ -14,7 +14,7 @@ export async function recognisePerson(page: Page): Promise<(isRecognised: boolea
 
 /** From the home screen: the app locks itself from now on. */
 export async function protectEntry(page: Page): Promise<void> {
-  await openSettings(page);
+  await openSettings(page, 'Безопасность и данные');
   const lock = page.getByRole('switch', { name: 'Защита входа' });
   await lock.click();
   await expect.poll(() => lock.isChecked()).toBe(true);

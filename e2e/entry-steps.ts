@@ -21,7 +21,7 @@ export function onPage({ page, language }: Pick<Newcomer, 'page' | 'language'>) 
 /** Goes from the home screen to the account's card. */
 export async function seesAccount({ page, language, login }: Newcomer): Promise<void> {
   const { say } = onPage({ page, language });
-  await openSettings(page, say('Настройки'));
+  await openSettings(page, say('Профиль и аккаунт'), say('Настройки'));
   await page.getByRole('heading', { name: `${say('Ваш аккаунт:')} ${login}` }).waitFor();
 }
 

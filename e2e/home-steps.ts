@@ -8,7 +8,8 @@ export async function openChat(page: Page, name: string): Promise<void> {
     .click();
 }
 
-/** From the home screen to the settings, where the account is. `title` is the tab's name in another language. */
-export async function openSettings(page: Page, title = 'Настройки'): Promise<void> {
-  await page.getByRole('tab', { name: title }).click();
+/** From the home screen to a page of the settings: that of the account, unless `title` names another. */
+export async function openSettings(page: Page, title = 'Профиль и аккаунт', tab = 'Настройки'): Promise<void> {
+  await page.getByRole('tab', { name: tab }).click();
+  await page.getByRole('button', { name: title }).click();
 }

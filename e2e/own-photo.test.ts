@@ -87,7 +87,7 @@ browserTest('contacts see the cover, and no longer once it is gone', async ({ op
   await openSettings(anna);
   await choose(anna, 'Выбрать фото', await drawPhoto(anna));
   await anna.getByRole('button', { name: 'Использовать фото' }).click();
-  await anna.getByRole('button', { name: 'Сохранить' }).click();
+  await anna.getByRole('button', { name: 'Сохранить', exact: true }).click();
   await anna.getByText('Обложка сохранена.').waitFor();
   const cover = boris.locator('img[alt="Обложка профиля"]');
   await cover.waitFor({ state: 'attached' });
@@ -100,7 +100,7 @@ browserTest('contacts see the cover, and no longer once it is gone', async ({ op
   await openCard();
   await cover.waitFor({ state: 'attached' });
   await anna.getByRole('button', { name: 'Убрать' }).click();
-  await anna.getByRole('button', { name: 'Сохранить' }).click();
+  await anna.getByRole('button', { name: 'Сохранить', exact: true }).click();
   await cover.waitFor({ state: 'detached' });
   // A cover is no message.
   expect(await boris.getByText('Обложка профиля').count()).toBe(0);

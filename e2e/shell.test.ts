@@ -95,6 +95,7 @@ browserTest('a locked app shows nothing until the device has recognised its pers
   const account = page.getByRole('heading', { name: 'Ваш аккаунт: anna' });
   const recognise = await recognisePerson(page);
   await protectEntry(page);
+  await openSettings(page);
   await account.waitFor();
 
   await setHidden(page, true);

@@ -37,11 +37,11 @@ browserTest(
     await card.waitFor({ state: 'detached' });
 
     await page.goBack();
-    await openSettings(page);
+    await openSettings(page, 'Темы');
     await page.waitForTimeout(1000);
     expect(await card.count()).toBe(0);
     await page.getByRole('switch', { name: 'Пару раз показать подсказки' }).click();
-    await page.getByText('Как меня видят пользователи').scrollIntoViewIfNeeded();
-    await card.getByText('Покажи себя').waitFor();
+    await button('Назад к настройкам').click();
+    await card.getByText('Твой любимый цвет').waitFor();
   },
 );

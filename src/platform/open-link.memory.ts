@@ -7,6 +7,8 @@ export async function openLink(url: string): Promise<void> {
   openedLinks.push(checkedLink(url, ['http:', 'https:', 'mailto:', 'tel:', 'geo:']));
 }
 
+export const hasAppSettings: boolean = true;
+
 export async function openAppSettings(): Promise<void> {
   openedLinks.push('settings');
 }

@@ -6,7 +6,10 @@ export async function openLink(url: string): Promise<void> {
   await Linking.openURL(checkedLink(url, ['http:', 'https:', 'mailto:', 'tel:', 'geo:']));
 }
 
-/** The app's own page in the system's settings. */
+/** Whether the system's settings have a page for this app. */
+export const hasAppSettings: boolean = true;
+
+/** Opens it. */
 export function openAppSettings(): Promise<void> {
   return Linking.openSettings();
 }

@@ -14,6 +14,8 @@ export async function openLink(url: string): Promise<void> {
   page.opener = null;
 }
 
+export const hasAppSettings: boolean = false;
+
 export async function openAppSettings(): Promise<void> {
   throw new Error('A browser has no settings page of this app');
 }

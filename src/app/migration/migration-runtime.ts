@@ -6,11 +6,11 @@ import { runningAttachmentJobCount, watchAttachmentJobs } from '@/core/storage/m
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { appState } from '@/platform/app-state';
 import { recordingIsActive, watchRecordingActivity } from '@/screens/media/recording/recording-activity';
+import { clearLocalContentMigration, publishLocalContentMigration } from '@/screens/shell/content-migration';
 import { type MessengerSource, useCallBusy, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { mediaViewerCount, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { createLocalContentWork, invalidateLocalContentLayout } from './content-pass';
 import { createLocalContentMigration, type LocalContentMigration } from './migration-scheduler';
-import { clearLocalContentMigration, publishLocalContentMigration } from './migration-state';
 
 /** Brings what older versions have stored into the present layout while the device has nothing else to do. */
 export function LocalContentMigrationRuntime(): null {

@@ -1,20 +1,15 @@
 import { isAbortError } from '@/basics/abort';
+import type { LocalContentMigrationState } from '@/screens/shell/content-migration';
 import { type LocalContentProgress, type LocalContentWork, paused } from './progress';
 
-export type LocalContentMigrationState = Omit<LocalContentProgress, 'done'> & {
-  owner: string;
-  state: 'waiting' | 'running' | 'paused' | 'error' | 'done';
-  done?: boolean;
-  /** A Russian text, while `state` is "error". */
-  error?: string | undefined;
-};
+export type MigrationState = Omit<LocalContentProgress, 'done'> & LocalContentMigrationState & { done?: boolean };
 
 type MigrationOptions = {
   /** Whether a step may run now. */
   allowed(): boolean;
   /** One pass over all that is stored. */
   create(signal: AbortSignal, check: () => void): Promise<LocalContentWork> | LocalContentWork;
-  changed(state: LocalContentMigrationState): void;
+  changed(state: MigrationState): void;
   /** Milliseconds between two steps, in which the page is free. */
   delay?: number;
 };
@@ -26,7 +21,7 @@ export type LocalContentMigration = ReturnType<typeof createLocalContentMigratio
  * step ends it: the next one begins anew, and finds what is done already.
  */
 export function createLocalContentMigration(owner: string, { allowed, create, changed, delay = 24 }: MigrationOptions) {
-  let state: LocalContentMigrationState = {
+  let state: MigrationState = {
     owner,
     state: 'waiting',
     phase: 'prepare',
@@ -40,7 +35,7 @@ export function createLocalContentMigration(owner: string, { allowed, create, ch
   let pass: LocalContentWork | undefined;
   let control: AbortController | undefined;
 
-  const publish = (next: Partial<LocalContentMigrationState>) => {
+  const publish = (next: Partial<MigrationState>) => {
     if (isClosed) return;
     state = { ...state, ...next };
     changed(state);

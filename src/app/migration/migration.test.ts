@@ -16,7 +16,7 @@ import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { localMediaValue } from '@/core/storage/media/media-records';
 import { randomBytes } from '@/platform/random';
 import { createLocalContentWork } from './content-pass';
-import { createLocalContentMigration, type LocalContentMigrationState } from './migration-scheduler';
+import { createLocalContentMigration, type MigrationState } from './migration-scheduler';
 import { type LocalContentProgress, paused } from './progress';
 
 const identity = makeIdentity(randomBytes);
@@ -145,7 +145,7 @@ test('the move pauses and goes on, and after a failure waits to be asked', async
       passes++;
       return { next: async () => ({ ...progress, done: await step() }) };
     },
-    changed: ({ state }: LocalContentMigrationState) => void (seen.at(-1) !== state && seen.push(state)),
+    changed: ({ state }: MigrationState) => void (seen.at(-1) !== state && seen.push(state)),
   });
   const allow = async (next: boolean) => {
     isAllowed = next;

@@ -9,7 +9,7 @@ import { useContacts, useOwnSettings } from '@/model/contacts/use-account';
 import { readLaunch } from '@/net/api/access/launch-link';
 import { watchCacheSettingsNavigation } from '@/screens/shell/cache-warnings';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
-import type { ConnectScreenProps, HomeScreenProps, HomeTab } from '@/screens/shell/screen-properties';
+import type { ConnectScreenProps, HomeScreenProps, HomeTab, SettingsSection } from '@/screens/shell/screen-properties';
 import { watchAppHome } from '@/ui/kit/brand/app-home';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
@@ -49,7 +49,7 @@ export function useRouter(): RouterState {
   const [place, setPlace] = useState<Place>();
   const [tab, setTab] = useState<HomeTab>('Чаты');
   const [error, setError] = useState('');
-  const [profileSettingsRequest, setProfileSettingsRequest] = useState(false);
+  const [settingsRequest, setSettingsRequest] = useState<SettingsSection>();
   const hasSettings = typeof settings === 'object';
   const link = useSyncExternalStore(watchLaunchLink, launchLink, launchLink);
   const launch = useMemo(() => readLaunch(link), [link]);
@@ -86,7 +86,7 @@ export function useRouter(): RouterState {
         onAdd: () => setPlace({ kind: 'connection' }),
         onInvitation: () => setPlace({ kind: 'connection', invitation: readLaunch(launchLink()).contact }),
         onHome: returnHome,
-        onProfileSettingsOpened: () => setProfileSettingsRequest(false),
+        onSettingsOpened: () => setSettingsRequest(undefined),
       },
     };
   });
@@ -147,7 +147,7 @@ export function useRouter(): RouterState {
       watchAppHome(target => {
         returnHome();
         const isProfile = target === 'profile' && hasSettings;
-        setProfileSettingsRequest(isProfile);
+        setSettingsRequest(isProfile ? 'account' : undefined);
         if (isProfile) setTab('Настройки');
       }),
     [hasSettings, returnHome],
@@ -158,6 +158,7 @@ export function useRouter(): RouterState {
       watchCacheSettingsNavigation(owner => {
         if (owner !== messenger.current().hub?.publicKey || !hasSettings) return;
         returnHome();
+        setSettingsRequest('security');
         setTab('Настройки');
       }),
     [messenger, hasSettings, returnHome],
@@ -168,7 +169,7 @@ export function useRouter(): RouterState {
     settings,
     restore,
     chat,
-    home: { ...ways.home, contacts, tab, externalError: error, profileSettingsRequest, pending: launch.contact },
+    home: { ...ways.home, contacts, tab, externalError: error, settingsRequest, pending: launch.contact },
   };
 }
 

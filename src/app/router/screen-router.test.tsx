@@ -170,9 +170,9 @@ test('what people do together opens chats of the own profile only', async () => 
   act(() => requestTogetherChat({ owner: me.publicKey, id }));
   expect(shown()).toBe('group d');
   act(goToAppProfile);
-  expect([shown(), home.profileSettingsRequest]).toEqual(['home Настройки ', true]);
+  expect([shown(), home.settingsRequest]).toEqual(['home Настройки ', 'account']);
   act(goToAppHome);
-  expect([shown(), home.profileSettingsRequest]).toEqual(['home Чаты ', false]);
+  expect([shown(), home.settingsRequest]).toEqual(['home Чаты ', undefined]);
 });
 
 test('a contact is deleted through the server, and the name changes between calls only', async () => {

@@ -5,6 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { HomeLogo } from '@/screens/account/look/home-logo';
+import { ProfileRecovery } from '@/screens/settings/advanced/profile-recovery';
 import { BrandText } from '@/ui/kit/brand/wordmark';
 import { Button } from '@/ui/kit/pages/button';
 import { Page } from '@/ui/kit/pages/page';
@@ -29,6 +30,7 @@ export function AccountSession({ children }: { children: ReactNode }) {
           {t(session.error)}
         </SectionText>
         <Button onPress={session.retry}>{t('Попробовать снова')}</Button>
+        <ProfileRecovery compact />
       </Page>
     );
   }

@@ -1,9 +1,11 @@
 import { ActivityIndicator } from 'react-native';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { ToolLooks } from '@/features/together/tool-looks';
 import { provideChatTools } from '@/screens/chat/tools/chat-tool';
 import { ContactAvatarMenu } from '@/screens/people/pictures/avatar-menu';
 import { changeContactPhoto } from '@/screens/people/pictures/contact-photo';
+import { provideToolLooks } from '@/screens/settings/look/theme-preferences';
 import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';
@@ -29,6 +31,7 @@ provideServices();
 provideCallOverlay(callOverlay);
 provideTutorialSurface(TutorialSurface);
 provideChatTools(chatTools);
+provideToolLooks(() => <ToolLooks />);
 provideContactPictures({
   // Its module runs when the first menu opens.
   get ContactAvatarMenu() {

@@ -86,8 +86,8 @@ function Home({ source, ...more }: { source: MessengerSource } & Partial<HomeScr
           onSaveProfile={nothing}
           onHome={nothing}
           externalError=""
-          profileSettingsRequest={false}
-          onProfileSettingsOpened={nothing}
+          settingsRequest={undefined}
+          onSettingsOpened={nothing}
           {...more}
         />
       </MessengerProvider>

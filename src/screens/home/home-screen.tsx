@@ -9,7 +9,7 @@ import { GroupList } from '@/screens/groups/list/group-list';
 import { SettingsPanel } from '@/screens/settings/hub/settings-panel';
 import { AndroidSigningUpdateNotice } from '@/screens/settings/update/update-notice';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
-import type { HomeScreenProps, HomeTab } from '@/screens/shell/screen-properties';
+import type { HomeScreenProps, HomeTab, SettingsSection } from '@/screens/shell/screen-properties';
 import { TutorialFrame } from '@/screens/shell/tutorial-targets';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useNotice } from '@/ui/kit/pages/use-task';
@@ -30,7 +30,7 @@ import { useFavorites } from './use-favorites';
 /** The main screen of somebody who has a name: their contacts, their calls, and the settings. */
 export function HomeScreen(props: HomeScreenProps) {
   const { settings, contacts, tab, externalError, onTabChange, onOpen, onAdd, onHome } = props;
-  const { profileSettingsRequest, onProfileSettingsOpened } = props;
+  const { settingsRequest, onSettingsOpened } = props;
   useLanguage();
   useThemePreference();
   const insets = useInsets();
@@ -40,7 +40,10 @@ export function HomeScreen(props: HomeScreenProps) {
   const [view] = useState(() => homeViewOf(messenger));
   const [query, setQuery] = useState(view.query);
   const [callFilter, setCallFilter] = useState(view.callFilter);
-  const [settingsVisit, setSettingsVisit] = useState(0);
+  const [settingsPage, setSettingsPage] = useState<{ section: SettingsSection; visit: number }>({
+    section: 'main',
+    visit: 0,
+  });
   const [groupRequest, setGroupRequest] = useState(0);
   const [error, say] = useNotice();
   const favorites = useFavorites(props.onFavorite);
@@ -53,10 +56,14 @@ export function HomeScreen(props: HomeScreenProps) {
   useEffect(() => {
     Object.assign(view, { query, callFilter });
   }, [view, query, callFilter]);
+  /** At its top. */
+  const openSettings = useSteadyHandler((section: SettingsSection) =>
+    setSettingsPage(({ visit }) => ({ section, visit: visit + 1 })),
+  );
   const toTop = useSteadyHandler(() => {
     Object.assign(view, { offset: 0, callOffset: 0 });
     list.current?.scrollTo({ y: 0, animated: false });
-    setSettingsVisit(settingsVisit + 1);
+    openSettings('main');
   });
   const returnHome = () => {
     setQuery('');
@@ -74,10 +81,10 @@ export function HomeScreen(props: HomeScreenProps) {
     say(await placeCall(messenger.current(), publicKey, isVideo));
   };
   useEffect(() => {
-    if (!profileSettingsRequest || tab !== 'Настройки') return;
-    toTop();
-    onProfileSettingsOpened();
-  }, [profileSettingsRequest, tab, toTop, onProfileSettingsOpened]);
+    if (!settingsRequest || tab !== 'Настройки') return;
+    openSettings(settingsRequest);
+    onSettingsOpened();
+  }, [settingsRequest, tab, openSettings, onSettingsOpened]);
 
   const notices = <HomeNotices error={error} externalError={externalError} favorite={favorites.notice} />;
   return (
@@ -95,7 +102,12 @@ export function HomeScreen(props: HomeScreenProps) {
           addHint={isGroups ? 'create-group' : props.pending ? undefined : 'invite'}
           onAdd={isGroups ? () => setGroupRequest(groupRequest + 1) : canAdd ? onAdd : undefined}
         />
-        <AndroidSigningUpdateNotice onOpen={() => changeTab('Настройки')} />
+        <AndroidSigningUpdateNotice
+          onOpen={() => {
+            changeTab('Настройки');
+            openSettings('update');
+          }}
+        />
         <TutorialFrame>
           {isBoard && (
             <BoardTab
@@ -124,7 +136,17 @@ export function HomeScreen(props: HomeScreenProps) {
             />
           )}
           {isGroups && <GroupList onOpen={props.onOpenGroup} createRequest={groupRequest} listHeader={notices} />}
-          {tab === 'Настройки' && <SettingsPanel mode={settings.mode} visit={settingsVisit} notices={notices} />}
+          {tab === 'Настройки' && (
+            <SettingsPanel
+              {...settingsPage}
+              settings={settings}
+              contacts={contacts}
+              onSection={openSettings}
+              onSaveProfile={props.onSaveProfile}
+              onUpdate={props.onUpdate}
+              notices={notices}
+            />
+          )}
         </TutorialFrame>
       </SectionTypography>
       <HomeTabBar tab={tab} onSelect={changeTab} bottomInset={insets.bottom} />

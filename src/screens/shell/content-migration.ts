@@ -1,6 +1,15 @@
 import { useSyncExternalStore } from 'react';
 import { createListeners } from '@/basics/listeners';
-import type { LocalContentMigrationState } from './migration-scheduler';
+
+/** How far the move of a profile's content into its present layout has come. */
+export type LocalContentMigrationState = {
+  owner: string;
+  state: 'waiting' | 'running' | 'paused' | 'error' | 'done';
+  movedRecords: number;
+  movedBytes: number;
+  /** A Russian text, while `state` is "error". */
+  error?: string | undefined;
+};
 
 const listeners = createListeners();
 let held: { state: LocalContentMigrationState; retry: () => void } | undefined;

@@ -10,6 +10,19 @@ import type { ServerAccess } from '@/net/api/access/server-access';
 export const homeTabs = ['Чаты', 'Звонки', 'Общие чаты', 'Настройки'] as const;
 export type HomeTab = (typeof homeTabs)[number];
 
+/** The pages of the settings, from the one that leads to all others. */
+export type SettingsSection =
+  | 'main'
+  | 'account'
+  | 'security'
+  | 'themes'
+  | 'language'
+  | 'sound'
+  | 'quality'
+  | 'contacts'
+  | 'advanced'
+  | 'update';
+
 export type ContactActions = {
   /** What the user set about a contact; all else stays as it is by then. */
   onUpdate: (contact: Contact, changes: ContactChanges) => Promise<void>;
@@ -35,9 +48,9 @@ export type HomeScreenProps = ContactActions & {
   onHome: () => void;
   /** What went wrong outside of the screen, translated; or the empty text. */
   externalError: string;
-  /** The own profile is to be opened in the settings. */
-  profileSettingsRequest: boolean;
-  onProfileSettingsOpened: () => void;
+  /** The page that the settings are to open. */
+  settingsRequest: SettingsSection | undefined;
+  onSettingsOpened: () => void;
 };
 
 export type NetworkChatProps = ContactActions & { contact: Contact; onBack: () => void };

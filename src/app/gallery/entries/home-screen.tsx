@@ -90,8 +90,8 @@ function Home() {
           onSaveProfile={nothing}
           onHome={() => setTab('Чаты')}
           externalError=""
-          profileSettingsRequest={false}
-          onProfileSettingsOpened={nothing}
+          settingsRequest={undefined}
+          onSettingsOpened={nothing}
         />
       </View>
     </MessengerProvider>

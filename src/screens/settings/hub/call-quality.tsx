@@ -13,12 +13,11 @@ import { VideoQualityChoices } from '../device/video-quality';
 export function CallQuality() {
   useLanguage();
   useThemePreference();
-  if (!useQualityAccess(true)) return null;
+  if (!useQualityAccess()) {
+    return <SectionText style={g.body}>{t('Качество звонков подстраивается автоматически.')}</SectionText>;
+  }
   return (
     <View style={g.card}>
-      <SectionText accessibilityRole="header" style={g.heading}>
-        {t('Качество связи')}
-      </SectionText>
       <VoiceQualityChoices />
       <VideoQualityChoices />
       <ConnectionSpeedTest />

@@ -2,25 +2,46 @@ import { type ReactNode, useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { g } from '@/ui/kit/pages/page-styles';
+import { themeChoiceSize } from '@/ui/kit/pages/service-theme-choices';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
+/** One thing to choose. All its texts are translated. */
+export type Choice<Id extends string> = {
+  id: Id;
+  name: string;
+  /** Before the name. */
+  picture?: ReactNode;
+  /** A word or two behind the name. */
+  note?: string | undefined;
+  /** A sentence below it. */
+  description?: string;
+};
+
 type ChoicesProps<Id extends string> = {
+  /** Translated. Where the page has said it already, it is only read out. */
   title: string;
+  isTitled?: boolean;
+  /** Below the title, translated. */
+  text?: string;
   /** The Russian text for a choice that could not be stored. */
   failure: string;
-  options: readonly { id: Id; name: string }[];
+  options: readonly Choice<Id>[];
   chosen: Id;
   save: (id: Id) => Promise<unknown>;
+  /** Below the choices. */
+  children?: ReactNode;
 };
 
 /** One setting, as a list of which one thing is chosen. */
-export function Choices<Id extends string>({ title, failure, options, chosen, save }: ChoicesProps<Id>): ReactNode {
+export function Choices<Id extends string>(props: ChoicesProps<Id>): ReactNode {
+  const { title, isTitled = true, text, failure, options, chosen, save, children } = props;
   useLanguage();
   useThemePreference();
   const [isSaving, setSaving] = useState(false);
@@ -34,19 +55,30 @@ export function Choices<Id extends string>({ title, failure, options, chosen, sa
   };
   return (
     <View style={g.card}>
-      <SectionText accessibilityRole="header" style={g.heading}>
-        {title}
-      </SectionText>
+      {isTitled && (
+        <SectionText accessibilityRole="header" style={g.heading}>
+          {title}
+        </SectionText>
+      )}
+      {text && <SectionText style={g.small}>{text}</SectionText>}
       <View accessibilityRole="radiogroup" accessibilityLabel={title} style={{ gap: uiSize(8) }}>
-        {options.map(({ id, name }) => (
+        {options.map(({ id, name, picture, note, description }) => (
           <Pressable
             key={id}
             {...choiceProps('radio', id === chosen)}
+            accessibilityLabel={name}
+            accessibilityHint={description}
             disabled={isSaving}
             onPress={() => void choose(id)}
-            style={[looks.option, id === chosen && looks.chosen]}
+            style={[themeChoiceSize, looks.option, id === chosen && looks.chosen]}
           >
-            <SectionText style={g.label}>{id === chosen ? `${name} ✓` : name}</SectionText>
+            {picture}
+            <View style={g.flex}>
+              <SectionText style={looks.name}>{name}</SectionText>
+              {description && <SectionText style={looks.description}>{description}</SectionText>}
+            </View>
+            {note && <SectionText style={looks.description}>{note}</SectionText>}
+            {id === chosen && <Icon name="check" size={20} color={colors.blue} />}
           </Pressable>
         ))}
       </View>
@@ -55,18 +87,21 @@ export function Choices<Id extends string>({ title, failure, options, chosen, sa
           {t(failure)}
         </TransientNotice>
       )}
+      {children}
     </View>
   );
 }
 
 const looks = themedStyles(() => ({
   option: {
-    justifyContent: 'center',
-    minHeight: uiSize(46),
-    paddingHorizontal: uiSize(14),
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: uiSize(12),
     borderWidth: uiSize(1),
     borderRadius: uiSize(14),
     borderColor: colors.line,
   },
   chosen: { borderColor: colors.blue, backgroundColor: colors.blueLight },
+  name: { fontSize: uiSize(16), fontWeight: '600', color: colors.ink },
+  description: { fontSize: uiSize(13), lineHeight: uiSize(18), color: colors.muted },
 }));

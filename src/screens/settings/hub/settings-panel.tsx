@@ -1,75 +1,132 @@
-import { type ReactNode, useSyncExternalStore } from 'react';
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import type { AccountSettings } from '@/core/formats/account-settings';
 import { type Language, languageLabels, t } from '@/core/i18n/language';
 import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { Contact } from '@/model/contacts/contact-record';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
-import { DefaultChatWallpaper } from '@/screens/chat/wallpaper/wallpaper-editor';
 import { ProfileCoverEditor } from '@/screens/people/covers/cover-editor';
-import { MyStatusEntry } from '@/screens/settings/own-card/my-status';
-import { OwnProfileEntry } from '@/screens/settings/own-card/own-profile';
-import { AndroidSigningUpdatePanel } from '@/screens/settings/update/update-panel';
-import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
-import { HintPreference } from '@/screens/shell/hint-switch';
-import { TutorialTarget } from '@/screens/shell/tutorial-targets';
+import type { ContactActions, SettingsSection } from '@/screens/shell/screen-properties';
+import { Icon } from '@/ui/kit/icons/icon';
 import { Page } from '@/ui/kit/pages/page';
-import { chatAuraPreference, saveChatAuraPreference, watchChatAuraPreference } from '@/ui/theme/chat-aura-preference';
-import { chatAuras } from '@/ui/theme/chat-auras';
-import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
-import { themes } from '@/ui/theme/themes';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { ProfileRecovery } from '../advanced/profile-recovery';
+import { TestContacts } from '../advanced/test-contacts';
+import { ThemePreferences } from '../look/theme-preferences';
+import { MyStatusEntry } from '../own-card/my-status';
+import { OwnProfileEntry } from '../own-card/own-profile';
+import { ProfileDetails } from '../own-card/profile-details';
+import { SecurityData } from '../security/security-data';
+import { PushSettings } from '../sound/push-settings';
+import { SoundPreferences } from '../sound/sound-preferences';
+import { AndroidSigningUpdatePanel } from '../update/update-panel';
 import { CallQuality } from './call-quality';
 import { Choices } from './choices';
+import { ContactsPage } from './contacts-page';
+import { MainPage } from './main-page';
 
-type SettingsPanelProps = {
-  /** The way of the profile's connection. */
-  mode: string;
+const titles: { readonly [section in SettingsSection]: string } = {
+  main: 'Настройки',
+  account: 'Профиль и аккаунт',
+  security: 'Безопасность и данные',
+  themes: 'Темы',
+  language: 'Язык приложения/language',
+  sound: 'Звук, звонки',
+  quality: 'Качество связи',
+  contacts: 'Имена и фото',
+  advanced: 'Дополнительно',
+  update: 'Обновление Rivu',
+};
+
+/** Takes no room: a line may end here. */
+const LINE_END = '\u200b';
+
+type SettingsPanelProps = Pick<ContactActions, 'onUpdate'> & {
+  settings: AccountSettings;
+  contacts: readonly Contact[];
+  section: SettingsSection;
+  onSection: (section: SettingsSection) => void;
+  onSaveProfile: (name: string) => Promise<void>;
   /** Another number leads back to the top. */
   visit: number;
   /** Above the settings. */
   notices: ReactNode;
 };
 
-/** What can be set so far. */
-export function SettingsPanel({ mode, visit, notices }: SettingsPanelProps) {
+/** The settings, of which one page is open. */
+export function SettingsPanel(props: SettingsPanelProps) {
+  const { settings, contacts, section, onSection, onSaveProfile, onUpdate, visit, notices } = props;
   const language = useLanguage();
-  const theme = useThemePreference();
-  const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference, chatAuraPreference);
+  useThemePreference();
+  const toMain = () => onSection('main');
+  useBackRequest(section !== 'main', toMain);
   return (
     <Page screen={`settings-${visit}`}>
       {notices}
-      <AndroidSigningUpdatePanel />
-      <TutorialTarget id="profile">
-        <OwnProfileEntry />
-      </TutorialTarget>
-      <ProfileCoverEditor />
-      <MyStatusEntry />
-      <AccountPanel mode={mode} />
-      <Choices
-        title={t('Язык приложения')}
-        failure="Не удалось сохранить язык. Попробуйте ещё раз."
-        options={Object.entries(languageLabels).map(([id, name]) => ({ id: id as Language, name }))}
-        chosen={language}
-        save={saveLanguagePreference}
-      />
-      <TutorialTarget id="themes">
+      <View>
+        {section !== 'main' && (
+          <Pressable
+            accessibilityRole="button"
+            accessibilityLabel={t('Назад к настройкам')}
+            onPress={toMain}
+            style={styles.back}
+          >
+            <Icon name="back" size={20} color={colors.blue} />
+            <SectionText style={[styles.backText, { color: colors.blue }]}>{t('Настройки')}</SectionText>
+          </Pressable>
+        )}
+        <SectionText accessibilityRole="header" style={g.title}>
+          {t(titles[section]).replace('/', `/${LINE_END}`)}
+        </SectionText>
+      </View>
+      {section === 'main' && <MainPage hasContacts={contacts.length > 0} onSection={onSection} />}
+      {section === 'account' && (
+        <>
+          <ProfileDetails name={settings.displayName} onSave={onSaveProfile} />
+          <ProfileCoverEditor />
+          <OwnProfileEntry />
+          <MyStatusEntry />
+          <AccountPanel compact mode={settings.mode} />
+        </>
+      )}
+      {section === 'security' && <SecurityData />}
+      {section === 'themes' && <ThemePreferences />}
+      {section === 'language' && (
         <Choices
-          title={t('Оформление')}
-          failure="Не удалось сохранить тему. Попробуйте ещё раз."
-          options={themes.map(({ id, name }) => ({ id, name: t(name) }))}
-          chosen={theme}
-          save={saveThemePreference}
+          title={t('Язык приложения')}
+          isTitled={false}
+          failure="Не удалось сохранить язык. Попробуйте ещё раз."
+          options={Object.entries(languageLabels).map(([id, name]) => ({ id: id as Language, name }))}
+          chosen={language}
+          save={saveLanguagePreference}
         />
-      </TutorialTarget>
-      <Choices
-        title={t('Аура чата')}
-        failure="Не удалось сохранить ауру чата. Попробуйте ещё раз."
-        options={chatAuras.map(({ id, name }) => ({ id, name: t(name) }))}
-        chosen={aura}
-        save={saveChatAuraPreference}
-      />
-      <HintPreference replay />
-      <DefaultChatWallpaper />
-      <CallQuality />
-      <EntryProtectionPreference />
+      )}
+      {section === 'sound' && (
+        <>
+          <SoundPreferences />
+          <PushSettings />
+        </>
+      )}
+      {section === 'quality' && <CallQuality />}
+      {section === 'contacts' && <ContactsPage contacts={contacts} onUpdate={onUpdate} />}
+      {section === 'advanced' && (
+        <>
+          <ProfileRecovery />
+          <TestContacts />
+        </>
+      )}
+      {section === 'update' && <AndroidSigningUpdatePanel />}
     </Page>
   );
 }
+
+const styles = StyleSheet.create({
+  back: { flexDirection: 'row', alignItems: 'center', alignSelf: 'flex-start', gap: uiSize(6), minHeight: 44 },
+  backText: { fontSize: uiSize(16), fontWeight: '600' },
+});

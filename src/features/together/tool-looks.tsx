@@ -1,0 +1,49 @@
+import { View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { artwork } from '@/platform/artwork';
+import { g } from '@/ui/kit/pages/page-styles';
+import { ServiceThemeChoices } from '@/ui/kit/pages/service-theme-choices';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { ActivityThemeChoices } from './frame/theme-choices';
+import { photoPointPreference, photoPointThemes, usePhotoPointAppearance } from './photo-point/look/appearance';
+
+const photoPointNames = {
+  workshop: 'Мастерская',
+  lightbox: 'Световой стол',
+  tracing: 'Калька',
+  field: 'Полевой блокнот',
+};
+
+/** For the settings: how all that people do together looks. */
+export function ToolLooks() {
+  useLanguage();
+  useThemePreference();
+  const { choice } = usePhotoPointAppearance();
+  return (
+    <>
+      <View style={g.card}>
+        <ServiceThemeChoices
+          label={t('Оформление «Покажи где»')}
+          sectionHeading
+          testPrefix="photo-point-theme"
+          options={[
+            { id: 'auto', name: t('Как в приложении') },
+            ...photoPointThemes.map(id => ({
+              id,
+              name: t(photoPointNames[id]),
+              artwork: artwork(`photo-point-reference/${id}-sample`),
+            })),
+          ]}
+          selected={choice}
+          onSelect={photoPointPreference.save}
+        />
+      </View>
+      {(['surprise', 'challenge'] as const).map(service => (
+        <View key={service} style={g.card}>
+          <ActivityThemeChoices service={service} />
+        </View>
+      ))}
+    </>
+  );
+}

@@ -1,0 +1,42 @@
+import { useState } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { hasAppSettings, openAppSettings } from '@/platform/open-link';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { g } from '@/ui/kit/pages/page-styles';
+import { useTask } from '@/ui/kit/pages/use-task';
+import { Row, RowGroup } from '../hub/settings-row';
+
+/** The way back to permissions that were refused. */
+export function NativeDeviceSettings() {
+  useLanguage();
+  const [error, setError] = useState('');
+  const { isBusy, run } = useTask();
+  if (!hasAppSettings) return null;
+  const open = () =>
+    void run(async () => {
+      try {
+        await openAppSettings();
+      } catch {
+        throw new Error('Не удалось открыть настройки устройства. Откройте настройки Rivu на телефоне.');
+      }
+    }, setError);
+  return (
+    <>
+      <RowGroup>
+        <Row
+          title={t('Открыть настройки устройства')}
+          detail={t('Разрешения Rivu, камера, микрофон, уведомления и работа в фоне')}
+          icon="settings"
+          isDisabled={isBusy}
+          onPress={open}
+        />
+      </RowGroup>
+      {error !== '' && (
+        <TransientNotice accessibilityRole="alert" style={g.error}>
+          {t(error)}
+        </TransientNotice>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,71 @@
+import { useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { Contact } from '@/model/contacts/contact-record';
+import { ContactEditor } from '@/screens/contact/card/contact-editor';
+import type { ContactActions } from '@/screens/shell/screen-properties';
+import { Icon } from '@/ui/kit/icons/icon';
+import { g } from '@/ui/kit/pages/page-styles';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { RowGroup, rowLooks } from './settings-row';
+
+type ContactsPageProps = Pick<ContactActions, 'onUpdate'> & { contacts: readonly Contact[] };
+
+/** How the user's contacts are called and look here. */
+export function ContactsPage({ contacts, onUpdate }: ContactsPageProps) {
+  useLanguage();
+  useThemePreference();
+  const [editedKey, setEditedKey] = useState<string>();
+  const edited = contacts.find(({ publicKey }) => publicKey === editedKey);
+  return (
+    <>
+      <SectionText style={g.body}>
+        {t('Выберите человека, чтобы изменить фото, подпись или добавить его в избранные.')}
+      </SectionText>
+      <RowGroup>
+        {contacts.map(({ publicKey, name, photo, profilePhoto, favorite, service }) => {
+          const edit = () => setEditedKey(publicKey);
+          return (
+            <View key={publicKey} style={rowLooks.row}>
+              <Avatar
+                name={name}
+                photo={photo}
+                size={uiSize(44)}
+                {...(service !== 'support' && { peer: publicKey, profilePhoto, onPress: edit })}
+              />
+              <Pressable
+                accessibilityRole="button"
+                accessibilityLabel={t('Оформить контакт: {0}', [name])}
+                onPress={edit}
+                style={({ pressed }) => [styles.person, pressed && styles.pressed]}
+              >
+                <SectionText numberOfLines={1} style={[g.label, g.flex]}>
+                  {name}
+                </SectionText>
+                {favorite && <Icon filled name="star" size={18} color={colors.blue} />}
+                <Icon name="chevron" size={17} color={colors.muted} />
+              </Pressable>
+            </View>
+          );
+        })}
+      </RowGroup>
+      {edited && (
+        <ContactEditor
+          contact={edited}
+          onSave={changes => onUpdate(edited, changes)}
+          onClose={() => setEditedKey(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  person: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: uiSize(10), minHeight: uiSize(52) },
+  pressed: { opacity: 0.6 },
+});

@@ -1,0 +1,125 @@
+import { useEffect, useState } from 'react';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import {
+  type BlockedContact,
+  changeBlockedContact,
+  readBlockedContacts,
+  refreshBlockedContacts,
+} from '@/chat/personal/messenger/blocked-contacts';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useMessengerSource } from '@/screens/shell/messenger-context';
+import { Icon } from '@/ui/kit/icons/icon';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { g } from '@/ui/kit/pages/page-styles';
+import { themeChoiceSize } from '@/ui/kit/pages/service-theme-choices';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { cardLooks } from '@/ui/kit/windows/card-looks';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+
+/** A window with everybody whom the user has blocked. One at a time may write again. */
+export function BlockedContacts({ onClose }: { onClose: () => void }) {
+  useLanguage();
+  useThemePreference();
+  const messenger = useMessengerSource();
+  const [blocked, setBlocked] = useState<readonly BlockedContact[]>([]);
+  const [isReading, setReading] = useState(true);
+  const [chosenKey, setChosenKey] = useState<string>();
+  const [notice, say] = useNotice();
+  const { isBusy: isUnblocking, run } = useTask();
+  const isBusy = isReading || isUnblocking;
+  const chosen = blocked.find(({ publicKey }) => publicKey === chosenKey);
+
+  useEffect(() => {
+    let isShown = true;
+    const show = (list: readonly BlockedContact[]) => void (isShown && setBlocked(list));
+    readBlockedContacts()
+      .then(show)
+      .then(refreshBlockedContacts)
+      .then(show)
+      .catch(() => {
+        if (isShown) say('Не удалось обновить список с сервера. Проверьте подключение и откройте окно снова.');
+      })
+      .finally(() => isShown && setReading(false));
+    return () => {
+      isShown = false;
+    };
+  }, [say]);
+
+  const unblock = ({ publicKey }: BlockedContact) =>
+    void run(async () => {
+      const { hub } = messenger.current();
+      if (hub && [hub.active, hub.upgrading?.peer].includes(publicKey)) {
+        throw new Error('Сначала завершите текущий звонок.');
+      }
+      const list = await changeBlockedContact(publicKey, false);
+      setBlocked(list);
+      setChosenKey(undefined);
+      hub?.applyBlocklist(list.map(contact => contact.publicKey));
+    }, say);
+  const close = () => {
+    if (!isUnblocking) onClose();
+  };
+  return (
+    <SequencedModal transparent animationType="fade" onRequestClose={close}>
+      <View aria-modal style={cardLooks.room}>
+        <MenuBackdrop onDismiss={close} label={t('Закрыть чёрный список')} color="#102b4480" />
+        <View style={[cardLooks.card, styles.card]}>
+          <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
+            <SectionText accessibilityRole="header" style={g.heading}>
+              {t('Чёрный список')}
+            </SectionText>
+            <SectionText style={g.body}>
+              {t('Здесь можно разблокировать контакт. Пропущенные за время блокировки сообщения не восстанавливаются.')}
+            </SectionText>
+            {isBusy && <SectionText style={g.small}>{t('Обновляем список…')}</SectionText>}
+            {!isBusy && !notice && blocked.length === 0 && (
+              <SectionText style={g.small}>{t('Заблокированных контактов нет.')}</SectionText>
+            )}
+            <View accessibilityRole="radiogroup" accessibilityLabel={t('Чёрный список')}>
+              {blocked.map(({ publicKey, name }) => (
+                <Pressable
+                  key={publicKey}
+                  {...choiceProps('radio', publicKey === chosenKey)}
+                  accessibilityLabel={name}
+                  disabled={isBusy}
+                  onPress={() => setChosenKey(publicKey)}
+                  style={[g.row, themeChoiceSize]}
+                >
+                  <Avatar name={name} size={uiSize(36)} />
+                  <SectionText style={[g.label, g.flex]}>{name}</SectionText>
+                  {publicKey === chosenKey && <Icon name="check" size={20} color={colors.blue} />}
+                </Pressable>
+              ))}
+            </View>
+            <Button compact secondary disabled={isBusy || !chosen} onPress={() => chosen && unblock(chosen)}>
+              {t('Разблокировать')}
+            </Button>
+            {notice && (
+              <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
+                {t(notice.text)}
+              </TransientNotice>
+            )}
+            <Button compact disabled={isUnblocking} onPress={close}>
+              {t('Закрыть')}
+            </Button>
+          </ScrollView>
+        </View>
+      </View>
+    </SequencedModal>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { maxWidth: uiSize(440) },
+  scroll: { flexGrow: 0 },
+  content: { gap: uiSize(12), padding: uiSize(20) },
+});

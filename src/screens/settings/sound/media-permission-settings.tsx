@@ -1,0 +1,44 @@
+import { useState } from 'react';
+import { View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { androidRuntime } from '@/native/android-runtime';
+import { hasAppSettings, openAppSettings } from '@/platform/open-link';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { useTask } from '@/ui/kit/pages/use-task';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+
+/** The way to where the phone's system governs calls. */
+export function MediaPermissionSettings() {
+  useLanguage();
+  useThemePreference();
+  const [error, setError] = useState('');
+  const { isBusy, run } = useTask();
+  if (!hasAppSettings) return null;
+  const open = () =>
+    void run(async () => {
+      try {
+        await (androidRuntime().openCallNotificationSettings?.() ?? openAppSettings());
+      } catch {
+        throw new Error('Не удалось открыть настройки. Откройте их вручную.');
+      }
+    }, setError);
+  return (
+    <View style={g.card}>
+      <SectionText accessibilityRole="header" style={g.heading}>
+        {t('Камера и микрофон')}
+      </SectionText>
+      <Button compact secondary icon="speaker" disabled={isBusy} onPress={open}>
+        {t('Системные настройки')}
+      </Button>
+      {error !== '' && (
+        <TransientNotice accessibilityRole="alert" style={g.error}>
+          {t(error)}
+        </TransientNotice>
+      )}
+    </View>
+  );
+}

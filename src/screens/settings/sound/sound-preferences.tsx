@@ -1,0 +1,199 @@
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { ActivityIndicator, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useCallBusy } from '@/screens/shell/messenger-context';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { ThemedSwitch } from '@/ui/kit/pages/themed-switch';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { SectionText } from '@/ui/kit/text/section-text';
+import {
+  type AlertPreferences,
+  alertPreferences,
+  alertsLoaded,
+  loadAlertPreferences,
+  saveAlertPreferences,
+  watchAlertPreferences,
+} from '@/ui/sounds/alert-preferences';
+import { previewRingtone, stopPreview } from '@/ui/sounds/tone-preview';
+import {
+  isToneOf,
+  type MessageToneId,
+  messageToneNames,
+  type RingtoneId,
+  ringtoneNames,
+  selectedNativeRingtones,
+  softRingtones,
+} from '@/ui/sounds/tones';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { type Choice, Choices } from '../hub/choices';
+import { MediaPermissionSettings } from './media-permission-settings';
+
+const NOT_SAVED = 'Не удалось сохранить настройки. Попробуйте ещё раз.';
+
+const switches = {
+  incomingCalls: 'Звук входящих звонков',
+  incomingMessages: 'Звук сообщений',
+  system: 'Системные звуки',
+  vibration: 'Вибрация',
+};
+
+/** What this device lets people hear. */
+export function SoundPreferences() {
+  useLanguage();
+  useThemePreference();
+  const isLoaded = useSyncExternalStore(watchAlertPreferences, alertsLoaded, alertsLoaded);
+  const [hasFailed, setFailed] = useState(false);
+  const load = () => {
+    setFailed(false);
+    loadAlertPreferences().catch(() => setFailed(true));
+  };
+  useEffect(load, []);
+  if (isLoaded) return <LoadedPreferences />;
+  if (!hasFailed) return <ActivityIndicator accessibilityLabel={t('Подождите…')} color={colors.blue} />;
+  return (
+    <Button secondary onPress={load}>
+      {t('Повторить')}
+    </Button>
+  );
+}
+
+function LoadedPreferences() {
+  useLanguage();
+  useThemePreference();
+  const preferences = useSyncExternalStore(watchAlertPreferences, alertPreferences, alertPreferences);
+  const isCalling = useCallBusy();
+  const [notice, say] = useNotice();
+  const { isBusy, run } = useTask();
+  const { save, listen } = useSamples(isCalling, say);
+  const change = (changes: Partial<AlertPreferences>) =>
+    void run(async () => {
+      await save(changes).catch(() => {
+        throw new Error(NOT_SAVED);
+      });
+    }, say);
+  const listenButton = (text: string, isMessage: boolean) => (
+    <Button compact secondary icon="play" disabled={!preferences.sound || isCalling} onPress={() => listen(isMessage)}>
+      {text}
+    </Button>
+  );
+  return (
+    <>
+      {notice && (
+        <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
+          {t(notice.text)}
+        </TransientNotice>
+      )}
+      <View style={g.card}>
+        <SwitchRow
+          isHeading
+          title={t('Звуки приложения')}
+          isOn={preferences.sound}
+          disabled={isBusy}
+          onChange={sound => change({ sound })}
+        />
+        <SectionText style={g.small}>
+          {t(
+            'Выключает все сигналы и эффекты, включая контакты с персонально включённым звуком. Голос собеседника и вручную включённые записи остаются слышны.',
+          )}
+        </SectionText>
+        {(Object.keys(switches) as (keyof typeof switches)[]).map(name => (
+          <SwitchRow
+            key={name}
+            title={t(switches[name])}
+            isOn={preferences[name]}
+            disabled={isBusy || !preferences.sound}
+            onChange={isOn => change({ [name]: isOn })}
+          />
+        ))}
+      </View>
+      <Choices
+        title={t('Мелодия звонка')}
+        failure={NOT_SAVED}
+        options={tones<RingtoneId>({ ...ringtoneNames, ...selectedNativeRingtones }, id =>
+          isToneOf(softRingtones, id) ? t('{0} с', [softRingtones[id].seconds]) : undefined,
+        )}
+        chosen={preferences.ringtone}
+        save={ringtone => save({ ringtone })}
+      >
+        {listenButton(t('Прослушать звонок'), false)}
+      </Choices>
+      <Choices
+        title={t('Мелодия сообщений')}
+        failure={NOT_SAVED}
+        options={tones<MessageToneId>(messageToneNames, id => (id === 'drop' ? t('По умолчанию') : undefined))}
+        chosen={preferences.message}
+        save={message => save({ message })}
+      >
+        {listenButton(t('Прослушать сообщение'), true)}
+      </Choices>
+      <MediaPermissionSettings />
+    </>
+  );
+}
+
+function tones<Id extends string>(
+  names: Readonly<Record<Id, string>>,
+  noteOf: (id: Id) => string | undefined,
+): Choice<Id>[] {
+  return (Object.keys(names) as Id[]).map(id => ({ id, name: t(names[id]), note: noteOf(id) }));
+}
+
+/** Saves preferences, and plays what was chosen. A sample ends when something else is chosen, with a call and with the page. */
+function useSamples(isCalling: boolean, say: (text: string) => void) {
+  const saving = useRef<Promise<void>>(undefined);
+  const wishes = useRef(0);
+  const stop = () => {
+    wishes.current++;
+    stopPreview();
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `stop` always does the same
+  useEffect(() => {
+    if (isCalling) stop();
+    return stop;
+  }, [isCalling]);
+  return {
+    async save(changes: Partial<AlertPreferences>) {
+      if (changes.ringtone || changes.message || changes.sound === false) stop();
+      const own = saveAlertPreferences(changes);
+      saving.current = own;
+      try {
+        await own;
+      } finally {
+        if (saving.current === own) saving.current = undefined;
+      }
+    },
+    async listen(isMessage: boolean) {
+      const own = ++wishes.current;
+      say('');
+      try {
+        await saving.current;
+      } catch {
+        // What was chosen last isn't stored, and is told already.
+        return;
+      }
+      if (own !== wishes.current) return;
+      await previewRingtone(isMessage).catch(failure => own === wishes.current && say(failure.message));
+    },
+  };
+}
+
+type SwitchRowProps = {
+  title: string;
+  isHeading?: boolean;
+  isOn: boolean;
+  disabled: boolean;
+  onChange: (isOn: boolean) => void;
+};
+
+function SwitchRow({ title, isHeading = false, ...state }: SwitchRowProps) {
+  return (
+    <View style={g.row}>
+      <SectionText style={[isHeading ? g.heading : g.body, g.flex]}>{title}</SectionText>
+      <ThemedSwitch label={title} {...state} />
+    </View>
+  );
+}
