@@ -64,7 +64,12 @@ export function HomeHeader({ settings, isBoard, onHome, addLabel, addHint, onAdd
 }
 
 const looks = themedStyles(() => ({
-  header: { paddingHorizontal: uiSize(18), paddingTop: uiSize(10), paddingBottom: uiSize(8) },
+  header: {
+    paddingHorizontal: uiSize(18),
+    paddingTop: uiSize(10),
+    paddingBottom: uiSize(8),
+    backgroundColor: colors.header,
+  },
   add: { width: ADD_SIZE, height: ADD_SIZE, borderRadius: ADD_SIZE / 2, backgroundColor: colors.blue },
   name: { maxWidth: uiSize(120), fontSize: uiSize(15), fontWeight: '600', color: colors.headerText },
   subtitle: { fontSize: uiSize(16), color: colors.headerMuted },
