@@ -92,20 +92,25 @@ function usePhotoPick(
   const pick = useSteadyHandler(async () => {
     if (isPicking.current || disabled) return;
     isPicking.current = true;
+    // Whoever has cut their photo may go on: it's no longer a question.
+    let isCut = false;
     tell(true);
     fail('');
     try {
       const photo = await pickPhoto({
         variant,
         camera,
-        isWanted: () => isShown.current,
+        isWanted: () => isCut || isShown.current,
         crop: shown =>
           new Promise(resolve => {
-            answer.current = resolve;
+            answer.current = part => {
+              isCut = part !== null;
+              resolve(part);
+            };
             setAsset(shown);
           }),
       });
-      if (photo && isShown.current) give(photo);
+      if (photo) give(photo);
     } catch (failure) {
       if (isShown.current) fail(t((failure instanceof Error && failure.message) || 'Не удалось добавить фото.'));
     } finally {
