@@ -1,3 +1,4 @@
+import { buildInfo } from '@/net/api/client/build-info';
 import { invalid } from '../ground/fields';
 import { type Area, forAnyone, forPeople, OK, type Route } from '../ground/server';
 import { legalEdition } from '../records/legal-documents';
@@ -13,6 +14,8 @@ export const constants: Area = {
   open: server => ({
     routes: {
       'GET /health': forAnyone(() => ({ ok: true, version: 1 })),
+      // The app that asks is the newest.
+      'GET /api/downloads/native-release-v1.json': forAnyone(() => ({ v: 1, ios: buildInfo, android: buildInfo })),
       'GET /api/server/info': forAnyone(() => ({ version: 1, serverId: server.settings.serverId })),
       'GET /api/legal': forAnyone(({ query }) => {
         const region = query.get('region');

@@ -21,9 +21,11 @@ export const SERVICE_ENDPOINT_BUILD_CONFIG: { enabled: boolean; expectedServerId
   ? { enabled: false }
   : { enabled: true, expectedServerId: released.serverId };
 
-/** Downloads of the app and the feed of its releases. Maps are drawn on a host of their own below it. */
+/** Downloads of the app. Maps are drawn on a host of their own below it. */
 export const RIVU_INSTALL_ORIGIN = 'https://get.rivu.example';
 export const RIVU_MAP_ORIGIN = 'https://maps.get.rivu.example';
+/** Says which release of the app is the newest. */
+export const RIVU_RELEASE_FEED = `${localServer ? `${localServer}/api` : RIVU_INSTALL_ORIGIN}/downloads/native-release-v1.json`;
 export const RIVU_WEBSITE = 'https://www.rivu.example';
 
 /** SHA-256 of the certificates that the app was signed with before, and is signed with now. Examples, too. */

@@ -1,12 +1,11 @@
 import { followWithin } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
-import { RIVU_INSTALL_ORIGIN } from '@/net/deployment';
+import { RIVU_INSTALL_ORIGIN, RIVU_RELEASE_FEED } from '@/net/deployment';
 import { plainFetch } from '@/platform/http';
 
 /** Both are texts: "v178" and "196". */
 export type NativeRelease = { readonly version: string; readonly build: string };
 
-export const NATIVE_RELEASE_FEED = `${RIVU_INSTALL_ORIGIN}/downloads/native-release-v1.json`;
 const LONGEST_WAIT_MS = 7000;
 const LONGEST_FEED = 16_384;
 
@@ -40,7 +39,7 @@ export function nativeReleaseIsNewer(current: NativeRelease, candidate: NativeRe
 export async function loadNativeRelease(signal: AbortSignal): Promise<NativeRelease> {
   const { controller, close } = followWithin(LONGEST_WAIT_MS, signal);
   try {
-    const response = await plainFetch(NATIVE_RELEASE_FEED, {
+    const response = await plainFetch(RIVU_RELEASE_FEED, {
       headers: { Accept: 'application/json', 'Cache-Control': 'no-cache' },
       credentials: 'omit',
       redirect: 'error',
