@@ -67,7 +67,8 @@ browserTest(
     await anna.reload();
     await openSettings(anna, 'Темы');
     for (const name of ['Тёмная тема', 'Объятие']) await expect.poll(() => radio(anna, name).isChecked()).toBe(true);
-    await openSettings(anna, 'Звук, звонки');
+    await anna.goBack();
+    await button(anna, 'Звук, звонки').click();
     await expect.poll(() => radio(anna, 'Звонкий колокольчик').isChecked()).toBe(true);
   },
 );

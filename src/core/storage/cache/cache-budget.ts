@@ -136,9 +136,9 @@ export class TemporaryCacheBudget {
     return Math.max(0, before - this.entries.size);
   }
 
-  /** What is kept without being in use, and what deletes just that. */
-  spare(): { bytes: number; remove(): Promise<void> } {
-    const spare = this.all(isIdle);
+  /** What is kept without being in use, and what deletes just that. `isAwaited` names what will be used yet. */
+  spare(isAwaited: (key: string) => boolean): { bytes: number; remove(): Promise<void> } {
+    const spare = this.all(entry => isIdle(entry) && !isAwaited(entry.key));
     return {
       bytes: bytesOf(spare),
       remove: async () => {

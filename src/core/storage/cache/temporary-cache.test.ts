@@ -82,7 +82,11 @@ test('a folder is one entry, however its address is written', async () => {
 
 test('whoever cleans up deletes what was counted, and neither what is in use nor what is newer', async () => {
   const inUse = `rivu-message-${now}-x1`;
-  const { cache, files, names } = await startWith({ [`rivu-preview-${now}-a.jpg`]: 4, [`${inUse}/photo.jpg`]: 2 });
+  const { cache, files, names } = await startWith({
+    [`rivu-preview-${now}-a.jpg`]: 4,
+    [`${inUse}/photo.jpg`]: 2,
+    'ImagePicker/unsent.jpg': 8,
+  });
   cache.pinTemporaryCache(files.cache + inUse);
   const spare = await cache.spareTemporaryCache();
   expect(spare.bytes).toBe(4);
@@ -99,7 +103,7 @@ test('whoever cleans up deletes what was counted, and neither what is in use nor
   written!.commit(1);
   written!.release();
   await spare.remove();
-  expect(names()).toEqual([`${inUse}/photo.jpg`, `rivu-voice-${now}-b.m4a`]);
+  expect(names()).toEqual([`${inUse}/photo.jpg`, 'ImagePicker/unsent.jpg', `rivu-voice-${now}-b.m4a`]);
 });
 
 test('with a deleted profile all of it goes, also what is in use or shared', async () => {

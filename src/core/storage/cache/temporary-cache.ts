@@ -125,7 +125,9 @@ export async function trimTemporaryCache(): Promise<number> {
 /** How much could go at once, as nothing needs it now, and what deletes just that. */
 export async function spareTemporaryCache(): Promise<{ bytes: number; remove(): Promise<void> }> {
   await trimTemporaryCache();
-  const { bytes, remove } = budget.spare();
+  // What was picked or recorded in an earlier run may still have to be sent.
+  const awaited = [PICKED, ...DEVICE_FOLDERS].map(name => `${keyOf(files.cache + name)}/`);
+  const { bytes, remove } = budget.spare(key => awaited.some(folder => key.startsWith(folder)));
   return { bytes, remove: () => remove().finally(() => announce()) };
 }
 

@@ -7,6 +7,7 @@ import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { profileReport } from './profile-report';
 
@@ -26,7 +27,7 @@ export function ProfileRecovery({ compact = false }: { compact?: boolean }) {
   };
   const copy = async () => setCopied(await clipboard.setText(report).catch(() => false));
   return (
-    <View style={compact ? { gap: 10 } : g.card}>
+    <View style={compact ? { gap: uiSize(10) } : g.card}>
       {!compact && (
         <>
           <SectionText accessibilityRole="header" style={g.heading}>

@@ -17,13 +17,14 @@ const MEASURED_EVERY_MS = 15_000;
 /** How much the app keeps for a while on this device, measured again and again while somebody sees it. */
 function CacheUsage({ isCleaning }: { isCleaning: boolean }) {
   useLanguage();
-  const [bytes, setBytes] = useState<number>();
+  /** Nothing before it was measured, null when it can't be. */
+  const [bytes, setBytes] = useState<number | null>();
   useEffect(() => {
     if (isCleaning) return;
     let isLatest = true;
     const measure = async () => {
       if (appState.current !== 'active') return;
-      const measured = await temporaryDirectoryBytes(files.cache).catch(() => undefined);
+      const measured = await temporaryDirectoryBytes(files.cache).catch(() => null);
       if (isLatest) setBytes(measured);
     };
     void measure();
@@ -35,9 +36,13 @@ function CacheUsage({ isCleaning }: { isCleaning: boolean }) {
       unwatch();
     };
   }, [isCleaning]);
+  const text = () => {
+    if (bytes === undefined) return t('Проверяем…');
+    return bytes === null ? t('Размер кэша недоступен') : t('Занято кэшем: {0}', [fileSize(bytes)]);
+  };
   return (
     <SectionText accessibilityLiveRegion="polite" style={g.body}>
-      {bytes === undefined ? t('Размер кэша недоступен') : t('Занято кэшем: {0}', [fileSize(bytes)])}
+      {text()}
     </SectionText>
   );
 }

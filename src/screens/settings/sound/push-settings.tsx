@@ -51,6 +51,7 @@ export function PushSettings() {
     if (own !== checks.current) return;
     if (next) setStatus(next);
     else say(UNCHECKED);
+    return next;
   }, [say]);
   useEffect(() => {
     void check();
@@ -64,10 +65,15 @@ export function PushSettings() {
 
   const change = () =>
     void run(async () => {
-      await announceMessages(!status?.isReady).catch(() => {
+      const wanted = !status?.isReady;
+      await announceMessages(wanted).catch(() => {
         throw new Error(UNCHECKED);
       });
-      await check();
+      const next = await check();
+      // Whoever has refused once too often isn't asked any more.
+      if (wanted && next?.permission === false) {
+        throw new Error('Уведомления запрещены. Разрешите их для Rivu в настройках устройства.');
+      }
     }, say);
   const open = (page: 'openFullScreenSettings' | 'openCallNotificationSettings') =>
     void run(async () => {
