@@ -56,13 +56,14 @@ browserTest('a question about a photo opens over the chat, and the photo alone i
   await anna.getByText('Куда подключить кабель?').waitFor();
   expect(await restOfRows(anna)).toEqual([]);
 
-  await button(anna, 'Переслать только фото').click();
+  await button(anna, 'Ещё действия').click();
+  await button(anna, 'Переслать фото').click();
   await anna.getByRole('radio', { name: 'Clara' }).click();
   expect(await drawnRows(anna)).toEqual([]);
   await button(anna, 'Отправить').click();
   await anna.getByRole('radio', { name: 'Clara' }).waitFor({ state: 'detached' });
 
-  await button(anna, 'Переслать только фото').click();
+  await button(anna, 'Переслать фото').click();
   await anna.getByRole('radio', { name: 'Clara' }).waitFor();
   // One layer at a time.
   await anna.keyboard.press('Escape');

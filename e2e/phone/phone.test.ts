@@ -82,3 +82,23 @@ phoneTest('a photo is shared for a day, and its author learns who likes it', asy
   await anna.press('Просмотры истории');
   await anna.press('👍: 1');
 });
+
+phoneTest('somebody asks where, and the other answers there', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  await openChat(anna, 'Boris');
+  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  for (const name of ['Действия в разговоре', 'Полезное вместе', /^Покажи где/, 'Галерея']) await anna.press(name);
+  await anna.press(/^icon/, 'img');
+  await anna.type('Комментарий…', 'Which half?');
+  for (const name of ['Ещё действия', 'Уточнить положение', 'Точку вправо', 'Готово', 'Отправить'])
+    await anna.press(name);
+
+  await openChat(boris, 'Anna');
+  await boris.press(/^Открыть «Покажи где»/);
+  await boris.sees('Which half?');
+  await boris.press('Написать комментарий…');
+  await boris.type('Комментарий…', 'The white one');
+  await boris.press('Отправить');
+  await anna.press(/^Открыть «Покажи где»/);
+  await anna.sees('The white one');
+});

@@ -15,8 +15,9 @@ import { toggleTogetherRecipient, validTogetherRecipients } from '../recipients/
 import { type TogetherSource, useTogetherSourceGetter, useTogetherSources } from '../recipients/sources';
 import { forwardPhotoOnly } from './forward-photo';
 import { type PhotoPointStyle, type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from './look/appearance';
+import { PhotoPointAction } from './look/controls';
 import { PhotoPointIcon } from './look/icon';
-import { PhotoPointAction, PhotoPointSurface } from './look/surface';
+import { PhotoPointSurface } from './look/surface';
 import { Photo } from './photo';
 
 type PhotoPointForwardProps = {
@@ -59,7 +60,7 @@ export function PhotoPointForward({ entry, source, onClose }: PhotoPointForwardP
     />
   );
   return (
-    <PhotoPointSurface title={title} busy={isBusy} onClose={onClose} backdrop={look.backdrop}>
+    <PhotoPointSurface stage="forward" title={title} busy={isBusy} onClose={onClose} backdrop={look.backdrop}>
       <View style={[styles.header, look.header]}>
         {look.headerArt}
         {/* Else a browser draws it below the picture. */}

@@ -32,7 +32,7 @@ type PhotoPointMessageProps = {
 /** Stands below such a photo, and opens what people say about it. */
 export function PhotoPointMessage({ card, onPress, receipt }: PhotoPointMessageProps) {
   const language = useLanguage();
-  const { ink, blue, muted, button, white } = usePhotoPointStyle();
+  const { ink, blue, muted, button, white, paper } = usePhotoPointStyle();
   const press = useInnerPress(onPress);
   const disabled = !useContext(CanOpenTools);
   const { topic, points, replies, unread, finished, finalPoint } = card;
@@ -45,7 +45,7 @@ export function PhotoPointMessage({ card, onPress, receipt }: PhotoPointMessageP
       accessibilityRole="button"
       accessibilityLabel={label}
       accessibilityState={{ disabled }}
-      style={[styles.card, disabled && styles.faded]}
+      style={[styles.card, { backgroundColor: paper }, disabled && styles.faded]}
     >
       <View style={styles.row}>
         <PhotoPointIcon name="layers" size={23} color={blue} />

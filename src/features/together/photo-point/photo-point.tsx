@@ -16,11 +16,11 @@ import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { useShownEntries } from '../activity/use-shown-entries';
 import { showEntries, useNewEntries } from '../seen/use-seen';
 import { PhotoPointNews } from './activity';
-import { PhotoPointDraftSheet } from './draft-sheet';
+import { PhotoPointDraftSheet } from './draft/draft-sheet';
 import { PhotoPointForward } from './forward';
 import { PhotoPointMessage } from './message-card';
+import { PhotoPointSheet, type PhotoPointSheetProps } from './thread/thread-sheet';
 import { photoPointCard } from './thread-card';
-import { PhotoPointSheet, type PhotoPointSheetProps } from './thread-sheet';
 
 /** What is open: a new photo, or what people say about one, at the question that a message belongs to. */
 export type OpenPhotoPoint = 'new' | ToolEntry;
@@ -90,7 +90,7 @@ function hiddenMessages({ hidden, rootOf, roots }: PhotoPointPresentation): Read
 }
 
 function photoPointWindow(tool: ToolChat<OpenPhotoPoint>, { index }: PhotoPointPresentation): ReactNode {
-  const { chat, name, nameOf, opened, open, close, afterwards } = tool;
+  const { chat, name, nameOf, people, opened, open, close, afterwards } = tool;
   if (!chat || !opened) return undefined;
   const leave = () => {
     close();
@@ -118,7 +118,7 @@ function photoPointWindow(tool: ToolChat<OpenPhotoPoint>, { index }: PhotoPointP
         chat={chat}
         thread={target.thread}
         initialQuestion={questionOf(opened, target)}
-        authorName={nameOf}
+        company={{ people, nameOf }}
         onNew={begin}
         onClose={leave}
       />

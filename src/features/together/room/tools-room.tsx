@@ -12,7 +12,7 @@ import { useCallBusy, useMessenger } from '@/screens/shell/messenger-context';
 import { useShown } from '@/ui/kit/pages/use-shown';
 import { useTask } from '@/ui/kit/pages/use-task';
 import { ChallengeLobby } from '../challenge/lobby';
-import { PhotoPointLobby } from '../photo-point/lobby';
+import { PhotoPointLobby } from '../photo-point/lobby/lobby';
 import { validTogetherRecipients } from '../recipients/recipients';
 import { TogetherRecipientsPanel } from '../recipients/recipients-panel';
 import { type TogetherSource, useTogetherSourceGetter, useTogetherSources } from '../recipients/sources';

@@ -1,4 +1,5 @@
 import { isOneOf } from '@/basics/record-checks';
+import { artwork } from '@/platform/artwork';
 import { deviceStylePreference, useDeviceStyle } from '@/ui/theme/device-style';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 
@@ -97,6 +98,12 @@ export function usePhotoPointStyle(): PhotoPointStyle {
   const { id } = usePhotoPointAppearance();
   return { ...palettes[id], id };
 }
+
+/** A picture that the look has: `photoPointArt('field-paper')`. */
+export const photoPointArt = (name: string) => artwork(`photo-point-reference/${name}`);
+
+/** Two looks are written on paper: their pages lie on a sheet, and much of them is arranged in another way. */
+export const isPaperLook = (theme: PhotoPointTheme) => theme === 'field' || theme === 'tracing';
 
 /** The face of titles and names; nothing for the usual one. */
 export const photoPointSerif = (theme: PhotoPointTheme) => (theme === 'field' ? 'serif' : undefined);

@@ -2,141 +2,213 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { InsetsProvider, useInsets } from '@/platform/window-frame';
+import { InsetsProvider, useInsets, useWindowSize } from '@/platform/window-frame';
 import { Icon } from '@/ui/kit/icons/icon';
+import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
+import { useDragDismissal } from '@/ui/kit/keyboard/drag-dismissal';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { covered } from '@/ui/kit/windows/covered';
+import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
 import { TogetherToolModal } from '@/ui/kit/windows/tool-host';
 import { photoPointSerif, usePhotoPointStyle } from './appearance';
+import { PhotoPointButton } from './button';
+import { PhotoPointPanel } from './controls';
+import { PhotoPointIcon } from './icon';
+import { PhotoPointBackdrop } from './texture';
+import { PhotoPointBrand, PhotoPointHeaderFrame, PhotoPointTitle, PhotoPointWorkshopTag } from './title';
 
-type PhotoPointScreenProps = {
+type PhotoPointStage = 'lobby' | 'source' | 'editor' | 'comparison' | 'discussion' | 'finished' | 'forward';
+
+export type PhotoPointScreenProps = {
   title: string;
+  /** What people are doing: the page is arranged for that. */
+  stage: PhotoPointStage;
+  subtitle?: string | undefined;
+  /** Of the point that the page is about. */
+  number?: number | undefined;
   onClose: () => void;
   /** Something is being sent: nobody leaves meanwhile. */
-  busy?: boolean;
-  /** Lies behind the page. */
+  busy?: boolean | undefined;
+  /** Shows more that can be done. */
+  onMenu?: (() => void) | undefined;
+  /** Takes back the point that was placed. */
+  onUndo?: (() => void) | undefined;
+  /** The page is drawn up over another one. */
+  isSheet?: boolean | undefined;
+  /** Lies over all this, and closes first. */
+  overlay?: ReactNode;
+  onOverlayClose?: (() => void) | undefined;
+  /** Lies behind the page in place of what the look has there. */
   backdrop?: ReactNode;
   children?: ReactNode;
 };
 
 /** A page about a photo, in the look that was chosen for them. */
 export function PhotoPointScreen(props: PhotoPointScreenProps) {
+  const { stage, busy, overlay } = props;
   return (
     <InsetsProvider>
-      <Page {...props} />
+      <TogetherBackSurface onBack={() => goBack(props)} enabled={!!overlay || !busy} screenKey={`${stage}${!!overlay}`}>
+        <Page {...props} />
+      </TogetherBackSurface>
     </InsetsProvider>
   );
 }
 
 /** The same over whatever opened it. */
 export function PhotoPointSurface(props: PhotoPointScreenProps) {
-  const { busy = false, onClose } = props;
   const { id } = usePhotoPointStyle();
   return (
     <TogetherToolModal
       edgeToEdgeBarStyle={id === 'tracing' ? 'dark-content' : 'light-content'}
-      swipeBack={!busy}
-      onRequestClose={() => {
-        if (!busy) onClose();
-      }}
+      swipeBack={false}
+      onRequestClose={() => goBack(props)}
     >
       <PhotoPointScreen {...props} />
     </TogetherToolModal>
   );
 }
 
-function Page({ title, onClose, busy = false, backdrop, children }: PhotoPointScreenProps) {
+function goBack({ overlay, onOverlayClose, busy, onClose }: PhotoPointScreenProps): void {
+  if (overlay) onOverlayClose?.();
+  else if (!busy) onClose();
+}
+
+function Page(props: PhotoPointScreenProps) {
+  const { title, stage, busy = false, onMenu, onUndo, isSheet = false, overlay, backdrop, children } = props;
   useLanguage();
-  const { id, background, header, headerInk } = usePhotoPointStyle();
+  const { id, background, headerInk, ink } = usePhotoPointStyle();
   const insets = useInsets();
+  const { ref, onLayout, style: aboveKeyboard } = useComposerViewport();
+  const dragDismissal = useDragDismissal();
+  const back = () => goBack(props);
+  const hasFolder = id === 'tracing' && folderStages.includes(stage);
+  const hasTitle = id !== 'field' && !isSheet && !untitledStages.includes(stage);
+  const menu = (color: string, size: number) =>
+    onMenu && (
+      <PhotoPointButton id="photo-point-editor-menu" label={t('Ещё действия')} onPress={onMenu}>
+        <PhotoPointIcon name="more" size={size} color={color} />
+      </PhotoPointButton>
+    );
+  const space = stage === 'lobby' || stage === 'finished' || isSheet ? 0 : SIDE;
+  const below = isSheet ? 0 : stage === 'finished' ? 0 : Math.max(uiSize(12), insets.bottom + uiSize(8));
   return (
-    <View style={[styles.fill, { backgroundColor: background }]}>
-      <View style={[styles.header, { paddingTop: insets.top, backgroundColor: header }]}>
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Назад')}
-          accessibilityState={{ disabled: busy }}
-          disabled={busy}
-          onPress={onClose}
-          style={[styles.back, busy && styles.faded]}
-        >
-          <Icon name="back" color={headerInk} />
-        </Pressable>
-        <SectionText
-          accessibilityRole="header"
-          numberOfLines={1}
-          style={[styles.title, { color: headerInk, fontFamily: photoPointSerif(id) }]}
-        >
-          {title}
-        </SectionText>
-      </View>
-      <View style={styles.fill}>
-        {backdrop}
-        <ServiceScrollView
-          keyboardShouldPersistTaps="handled"
-          contentContainerStyle={[styles.page, { paddingBottom: Math.max(uiSize(12), insets.bottom + uiSize(8)) }]}
-        >
-          {children}
-        </ServiceScrollView>
+    <View testID="photo-point-surface" style={[styles.fill, { backgroundColor: background }]}>
+      <View ref={ref} onLayout={onLayout} style={[styles.fill, aboveKeyboard]}>
+        <View style={styles.fill} {...(overlay ? covered : undefined)}>
+          <PhotoPointHeaderFrame>
+            <PhotoPointButton label={t('Назад')} disabled={busy} onPress={back}>
+              <Icon name="back" size={23} color={headerInk} />
+            </PhotoPointButton>
+            {id === 'field' && stage !== 'lobby' ? (
+              <SectionText
+                accessibilityRole="header"
+                numberOfLines={1}
+                adjustsFontSizeToFit
+                minimumFontScale={0.7}
+                style={[styles.title, { color: headerInk, fontFamily: photoPointSerif(id) }]}
+              >
+                {title}
+              </SectionText>
+            ) : (
+              <PhotoPointBrand />
+            )}
+            {id === 'lightbox' && onUndo && (
+              <PhotoPointButton label={t('Убрать отметку')} onPress={onUndo}>
+                <PhotoPointIcon name="undo" size={22} color={headerInk} />
+              </PhotoPointButton>
+            )}
+            {!hasFolder && menu(headerInk, 21)}
+          </PhotoPointHeaderFrame>
+          <View style={styles.column}>
+            {backdrop ?? <PhotoPointBackdrop isMat={stage === 'lobby' || isSheet} />}
+            {isSheet && id !== 'tracing' && (
+              <Pressable
+                accessibilityRole="button"
+                accessibilityLabel={t('Назад')}
+                onPress={back}
+                style={[StyleSheet.absoluteFill, styles.scrim]}
+              />
+            )}
+            {isSheet && id === 'workshop' && <LobbyBelow title={title} />}
+            {hasTitle && (
+              <View style={hasFolder && styles.folder}>
+                <PhotoPointTitle
+                  title={title}
+                  subtitle={props.subtitle}
+                  number={props.number}
+                  onBack={hasFolder && !busy ? back : undefined}
+                  isLarge={id === 'lightbox' && stage === 'source'}
+                  isComparison={stage === 'comparison'}
+                />
+                {hasFolder && <View style={styles.corner}>{menu(ink, 20)}</View>}
+              </View>
+            )}
+            <ServiceScrollView
+              keyboardAvoidanceEnabled={!overlay}
+              keyboardShouldPersistTaps="handled"
+              {...dragDismissal}
+              style={isSheet && styles.passing}
+              contentContainerStyle={[
+                styles.page,
+                { paddingHorizontal: uiSize(space), paddingBottom: below },
+                isSheet && styles.passing,
+              ]}
+            >
+              {isSheet && <SheetSpace onPress={back} />}
+              {children}
+            </ServiceScrollView>
+          </View>
+        </View>
+        {overlay && <View style={[StyleSheet.absoluteFill, styles.overlay]}>{overlay}</View>}
       </View>
     </View>
   );
 }
 
-type PhotoPointActionProps = {
-  id?: string;
-  label: string;
-  run: () => void;
-  primary?: boolean;
-  disabled?: boolean;
-};
+const folderStages: readonly PhotoPointStage[] = ['editor', 'comparison', 'discussion'];
+const untitledStages: readonly PhotoPointStage[] = ['finished', 'forward', 'lobby'];
+const SIDE = 10;
 
-export function PhotoPointAction({ id, label, run, primary = false, disabled = false }: PhotoPointActionProps) {
-  const style = usePhotoPointStyle();
-  const colors = primary
-    ? { backgroundColor: style.button, borderColor: style.button }
-    : { backgroundColor: style.paper, borderColor: style.line };
+/** What is seen of the page below a sheet. */
+function LobbyBelow({ title }: { title: string }) {
+  useLanguage();
   return (
-    <Pressable
-      testID={id}
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      accessibilityState={{ disabled }}
-      disabled={disabled}
-      onPress={run}
-      style={[styles.action, colors, disabled && styles.faded]}
-    >
-      <SectionText
-        style={[styles.label, { color: primary ? style.white : style.ink, fontFamily: photoPointSerif(style.id) }]}
-      >
-        {label}
-      </SectionText>
-    </Pressable>
+    <View aria-hidden style={styles.banner}>
+      <PhotoPointWorkshopTag />
+      <PhotoPointPanel>
+        <PhotoPointTitle isLarge title={title} subtitle={t('Отметьте на фото нужное место и отправьте близким.')} />
+      </PhotoPointPanel>
+    </View>
   );
+}
+
+/** Above a sheet: a touch there closes it. */
+function SheetSpace({ onPress }: { onPress: () => void }) {
+  const { width, height } = useWindowSize();
+  const room = Math.min(206, 0.48 * Math.min(width, 600), Math.max(24, height - 435));
+  return <Pressable aria-hidden tabIndex={-1} onPress={onPress} style={{ height: room }} />;
 }
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  header: { flexDirection: 'row', alignItems: 'center' },
-  back: { width: uiSize(48), height: uiSize(48), alignItems: 'center', justifyContent: 'center' },
-  faded: { opacity: 0.6 },
-  title: { flex: 1, paddingRight: uiSize(48), fontSize: uiSize(18), fontWeight: '700', textAlign: 'center' },
-  page: {
-    flexGrow: 1,
-    width: '100%',
-    maxWidth: uiSize(600),
-    alignSelf: 'center',
-    gap: uiSize(12),
-    padding: uiSize(12),
+  title: { flex: 1, fontSize: uiSize(21) },
+  column: { flex: 1, width: '100%', maxWidth: 600, alignSelf: 'center' },
+  scrim: { backgroundColor: '#15141277' },
+  banner: {
+    position: 'absolute',
+    top: uiSize(6),
+    left: 0,
+    right: 0,
+    gap: uiSize(8),
+    paddingHorizontal: uiSize(12),
+    pointerEvents: 'none',
   },
-  action: {
-    minHeight: uiSize(50),
-    alignItems: 'center',
-    justifyContent: 'center',
-    paddingHorizontal: uiSize(16),
-    borderWidth: 1,
-    borderRadius: uiSize(10),
-  },
-  label: { fontSize: uiSize(16), fontWeight: '700', textAlign: 'center' },
+  folder: { borderTopLeftRadius: uiSize(18), borderTopRightRadius: uiSize(18), overflow: 'hidden' },
+  corner: { position: 'absolute', top: uiSize(3), right: uiSize(5) },
+  passing: { pointerEvents: 'box-none' },
+  page: { flexGrow: 1, gap: uiSize(12), paddingTop: uiSize(12) },
+  overlay: { backgroundColor: 'transparent' },
 });

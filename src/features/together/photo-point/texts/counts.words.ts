@@ -3,16 +3,37 @@ import type { Language } from '@/core/i18n/language';
 /** For one, for a few, for many. A language with two forms has no few. */
 type Forms = readonly [one: string, few: string, many?: string];
 
-const words: { [language in Language]: { point: Forms; reply: Forms; update: Forms } } = {
+const words: { [language in Language]: { point: Forms; reply: Forms; update: Forms; recipient: Forms } } = {
   ru: {
     point: ['точка', 'точки', 'точек'],
     reply: ['ответ', 'ответа', 'ответов'],
     update: ['новый', 'новых', 'новых'],
+    recipient: ['получатель', 'получателя', 'получателей'],
   },
-  en: { point: ['point', 'points'], reply: ['reply', 'replies'], update: ['new', 'new'] },
-  de: { point: ['Punkt', 'Punkte'], reply: ['Antwort', 'Antworten'], update: ['neu', 'neu'] },
-  fr: { point: ['point', 'points'], reply: ['réponse', 'réponses'], update: ['nouveau', 'nouveaux'] },
-  it: { point: ['punto', 'punti'], reply: ['risposta', 'risposte'], update: ['nuovo', 'nuovi'] },
+  en: {
+    point: ['point', 'points'],
+    reply: ['reply', 'replies'],
+    update: ['new', 'new'],
+    recipient: ['recipient', 'recipients'],
+  },
+  de: {
+    point: ['Punkt', 'Punkte'],
+    reply: ['Antwort', 'Antworten'],
+    update: ['neu', 'neu'],
+    recipient: ['Empfänger', 'Empfänger'],
+  },
+  fr: {
+    point: ['point', 'points'],
+    reply: ['réponse', 'réponses'],
+    update: ['nouveau', 'nouveaux'],
+    recipient: ['destinataire', 'destinataires'],
+  },
+  it: {
+    point: ['punto', 'punti'],
+    reply: ['risposta', 'risposte'],
+    update: ['nuovo', 'nuovi'],
+    recipient: ['destinatario', 'destinatari'],
+  },
 };
 
 /** How many points, replies and new ones a photo has: “3 точки · 5 ответов”, “5 ответов”, “1 новый”. */
@@ -21,6 +42,9 @@ export function photoPointCounts(language: Language, points: number, replies: nu
   const answered = counted(replies, reply);
   return { stats: `${counted(points, point)} · ${answered}`, replies: answered, updates: counted(updates, update) };
 }
+
+/** “3 получателя” */
+export const countedRecipients = (language: Language, count: number) => counted(count, words[language].recipient);
 
 export function counted(count: number, [one, few, many]: Forms): string {
   return `${count} ${many === undefined ? (count === 1 ? one : few) : { one, few, many }[russianForm(count)]}`;

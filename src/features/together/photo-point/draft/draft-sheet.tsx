@@ -1,0 +1,112 @@
+import { StyleSheet, View } from 'react-native';
+import type { OpenChat } from '@/chat/open-chat';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ToolEntry } from '@/model/activities/packet-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { isPaperLook, usePhotoPointStyle } from '../look/appearance';
+import { PhotoPointSurface } from '../look/surface';
+import { PhotoPointStationery } from '../look/texture';
+import { PhotoPointCamera } from '../photo/camera';
+import { PhotoPointFullscreen } from '../photo/fullscreen';
+import { PhotoPointUnavailablePanel } from '../photo/unavailable';
+import { ChatPhotos } from './chat-photos';
+import { DraftEditor, draftCanvas } from './editor';
+import { DraftOptions } from './options';
+import { PhotoSources } from './sources';
+import { isCameraFailure, useDraft } from './use-draft';
+
+export type PhotoPointDraftSheetProps = {
+  chat: OpenChat;
+  recipientName: string;
+  /** The photos of the chat. */
+  entries: readonly ToolEntry[];
+  /** One of them was chosen. */
+  onExisting: (entry: ToolEntry) => void;
+  /** A new one has been sent. */
+  onSent: () => void;
+  onClose: () => void;
+};
+
+/** Where people ask about a photo: they take or choose it, put a finger on it, and write what they want to know. */
+export function PhotoPointDraftSheet(props: PhotoPointDraftSheetProps) {
+  const { chat, recipientName, entries, onExisting, onSent, onClose } = props;
+  useLanguage();
+  const { id } = usePhotoPointStyle();
+  const draft = useDraft(chat, onSent, onClose);
+  const { page, overlay, failure, photos, isSaved, doing, point, looked, back } = draft;
+  if (page === 'camera') {
+    return (
+      <PhotoPointCamera
+        onShot={draft.shot}
+        onGallery={() => {
+          back();
+          draft.choose('gallery');
+        }}
+        onFailure={draft.cameraFailed}
+        onClose={back}
+      />
+    );
+  }
+
+  const isEditing = page === 'photo' && !failure;
+  const isComparing = isEditing && photos.length > 1;
+  const isLightbox = id === 'lightbox';
+  const subtitle = isComparing
+    ? t('Сопоставьте нужное место на двух снимках.')
+    : page === 'chat'
+      ? t('Выберите фото из переписки.')
+      : isLightbox
+        ? t(page === 'sources' ? 'Откуда взять фото?' : 'Отметьте нужное место на фото и добавьте комментарий.')
+        : undefined;
+  const layer = isEditing && overlay;
+  return (
+    <PhotoPointSurface
+      title={t(isComparing ? 'Сравнить с фото' : page === 'chat' && !isLightbox ? 'Фото из чата' : 'Покажи где')}
+      subtitle={subtitle}
+      stage={isComparing ? 'comparison' : isEditing ? 'editor' : 'source'}
+      isSheet={page === 'sources' && !failure && (id === 'workshop' || id === 'tracing')}
+      busy={doing === 'sending'}
+      onMenu={isEditing ? draft.toggleOptions : undefined}
+      onUndo={isEditing && point && !isSaved ? () => draft.place(undefined) : undefined}
+      overlay={
+        layer === 'options' ? (
+          <DraftOptions draft={draft} />
+        ) : layer ? (
+          <PhotoPointFullscreen
+            {...draftCanvas(draft, looked)}
+            isPrecise={layer === 'magnifier'}
+            onClose={() => draft.show(undefined)}
+          />
+        ) : undefined
+      }
+      onOverlayClose={() => draft.show(undefined)}
+      onClose={back}
+    >
+      <View style={[styles.page, isPaperLook(id) && styles.paper]}>
+        {isPaperLook(id) && !isComparing && <PhotoPointStationery hasGrass={!isEditing} />}
+        {failure ? (
+          <PhotoPointUnavailablePanel
+            title={isCameraFailure(failure.text) ? t('Нет доступа к камере') : undefined}
+            detail={t(failure.text)}
+            retry={isCameraFailure(failure.text) ? t('Из галереи') : undefined}
+            disabled={!!doing}
+            onRetry={draft.retry}
+            onBack={back}
+          />
+        ) : page === 'sources' ? (
+          <PhotoSources draft={draft} recipientName={recipientName} hasPhotos={entries.length > 0} />
+        ) : page === 'chat' ? (
+          <ChatPhotos entries={entries} disabled={!!doing} onChoose={onExisting} />
+        ) : (
+          <DraftEditor draft={draft} />
+        )}
+      </View>
+    </PhotoPointSurface>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flexGrow: 1, gap: uiSize(12) },
+  paper: { padding: uiSize(12) },
+});

@@ -1,0 +1,107 @@
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { isPaperLook, usePhotoPointStyle } from '../look/appearance';
+import { PhotoPointAction, PhotoPointPanel } from '../look/controls';
+import type { DraftControl, Slot } from './use-draft';
+
+/** What else can be done with the photo. */
+export function DraftOptions({ draft }: { draft: DraftControl }) {
+  useLanguage();
+  const { id, ink, muted, line } = usePhotoPointStyle();
+  const { photos, point, doing, isSaved, isReady, ready, topic, show } = draft;
+  const isBusy = !!doing;
+  return (
+    <View style={styles.room}>
+      <MenuBackdrop
+        label={t('Ещё действия')}
+        testID="dismiss-photo-point-options"
+        color="#00000055"
+        onDismiss={() => show(undefined)}
+      />
+      <PhotoPointPanel style={styles.menu}>
+        <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.items}>
+          {isPaperLook(id) &&
+            photos.map(({ url }, slot) => (
+              <PhotoPointAction
+                key={url}
+                id={`photo-point-view-${slot + 1}`}
+                label={t('На весь экран') + (photos.length > 1 ? ` · ${t('Фото')} ${slot + 1}` : '')}
+                icon="expand"
+                disabled={isBusy || !ready.includes(url)}
+                run={() => show('photo', slot as Slot)}
+              />
+            ))}
+          {point && !isSaved && (
+            <PhotoPointAction
+              id="photo-point-precision"
+              label={t('Уточнить положение')}
+              icon="target"
+              disabled={isBusy}
+              run={() => show('magnifier', point.photo ?? 0)}
+            />
+          )}
+          {!isSaved && (
+            <PhotoPointAction
+              id="photo-point-replace"
+              label={t('Выбрать другое фото')}
+              icon="gallery"
+              disabled={isBusy}
+              run={draft.replace}
+            />
+          )}
+          {photos.length === 1 && !isSaved && (
+            <PhotoPointAction
+              id="photo-point-add-photo"
+              label={t('Добавить фото для сравнения')}
+              icon="compare"
+              disabled={isBusy || !isReady}
+              run={draft.compare}
+            />
+          )}
+          {id === 'tracing' && !isSaved && (
+            <PhotoPointAction
+              id="photo-point-add"
+              label={t('Убрать отметку')}
+              icon="undo"
+              disabled={isBusy || !point}
+              run={() => {
+                draft.place(undefined);
+                show(undefined);
+              }}
+            />
+          )}
+          <SectionText style={[styles.label, { color: ink }]}>{t('Тема обсуждения')}</SectionText>
+          <SectionTextInput
+            testID="photo-point-draft-topic"
+            accessibilityLabel={t('Тема обсуждения')}
+            placeholder={t('Покажи где')}
+            placeholderTextColor={muted}
+            maxLength={80}
+            editable={!isBusy && !isSaved}
+            value={topic}
+            onChangeText={draft.name}
+            style={[styles.topic, { color: ink, borderColor: line }]}
+          />
+        </ScrollView>
+      </PhotoPointPanel>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  room: { flex: 1, alignItems: 'center', paddingTop: uiSize(56) },
+  menu: { width: '94%', maxWidth: 576, maxHeight: '79%' },
+  items: { gap: uiSize(10) },
+  label: { fontSize: uiSize(15), fontWeight: '700' },
+  topic: {
+    minHeight: uiSize(48),
+    paddingHorizontal: uiSize(12),
+    borderWidth: 1,
+    borderRadius: uiSize(10),
+    fontSize: uiSize(17),
+  },
+});

@@ -1,0 +1,89 @@
+import { StyleSheet, View } from 'react-native';
+import { Path, Svg } from 'react-native-svg';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { StretchedArt } from '../look/texture';
+import { PhotoPointTitle } from '../look/title';
+
+type PhotoPointLobbyHeadingProps = { title: string; subtitle?: string | undefined };
+
+/** At the top of where people begin: each look has it on its own thing. */
+export function PhotoPointLobbyHeading({ title, subtitle }: PhotoPointLobbyHeadingProps) {
+  const { id, ink, line } = usePhotoPointStyle();
+  if (id === 'lightbox') return <PhotoPointTitle isLarge title={title} subtitle={subtitle} />;
+  const color = { color: ink };
+  const below = subtitle && <SectionText style={[styles.subtitle, color]}>{subtitle}</SectionText>;
+  if (id === 'field') {
+    return (
+      <View style={[styles.field, { borderColor: line }]}>
+        <View style={styles.label}>
+          <StretchedArt name="field-lobby-label" />
+          <SectionText
+            accessibilityRole="header"
+            numberOfLines={1}
+            adjustsFontSizeToFit
+            minimumFontScale={0.78}
+            style={[styles.title, color, { fontFamily: photoPointSerif(id) }]}
+          >
+            {title}
+          </SectionText>
+        </View>
+        {below}
+      </View>
+    );
+  }
+  if (id === 'tracing') {
+    return (
+      <View style={[styles.folder, { minHeight: uiSize(subtitle ? 143 : 90) }]}>
+        <StretchedArt name="tracing-lobby-heading" />
+        <SectionText accessibilityRole="header" style={[styles.title, color]}>
+          {title}
+        </SectionText>
+        {below}
+      </View>
+    );
+  }
+  return (
+    <View style={[styles.workshop, { borderColor: line }]}>
+      <PinnedMap />
+      <View style={styles.words}>
+        <SectionText accessibilityRole="header" style={[styles.title, color]}>
+          {title}
+        </SectionText>
+        {below}
+      </View>
+    </View>
+  );
+}
+
+function PinnedMap() {
+  const side = uiSize(49);
+  return (
+    <Svg aria-hidden width={side} height={side} viewBox="0 0 49 49">
+      <Path
+        d="M5 27l12-4 15 5 12-4v17l-12 4-15-5-12 4zM17 23v17M32 28v17M24.5 31s9-8.5 9-15.5a9 9 0 0 0-18 0c0 7 9 15.5 9 15.5zM27.5 15.5a3 3 0 1 1-6 0 3 3 0 0 1 6 0z"
+        fill="#f6dfc0"
+        stroke="#8a4a16"
+        strokeWidth={2.4}
+        strokeLinejoin="round"
+      />
+    </Svg>
+  );
+}
+
+const styles = StyleSheet.create({
+  title: { fontSize: uiSize(27), fontWeight: '800' },
+  subtitle: { fontSize: uiSize(16), lineHeight: uiSize(21) },
+  field: { alignItems: 'center', gap: uiSize(8), paddingBottom: uiSize(10), borderBottomWidth: 1 },
+  label: { width: '96%', minHeight: uiSize(78), justifyContent: 'center', alignItems: 'center', padding: uiSize(14) },
+  folder: { justifyContent: 'center', gap: uiSize(5), paddingTop: uiSize(26), paddingHorizontal: uiSize(22) },
+  workshop: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: uiSize(12),
+    paddingBottom: uiSize(12),
+    borderBottomWidth: 1,
+  },
+  words: { flex: 1, gap: uiSize(3) },
+});

@@ -1,0 +1,192 @@
+import { type ReactNode, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
+import { Avatar } from '@/ui/kit/people/avatar';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import type { TogetherSource } from '../../recipients/sources';
+import { PhotoPointError } from '../draft/notices';
+import { isPaperLook, type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { PhotoPointButton } from '../look/button';
+import { PhotoPointAction, PhotoPointChoice, PhotoPointPanel } from '../look/controls';
+import { PhotoPointIcon } from '../look/icon';
+import { PhotoPointBackdrop, PhotoPointStationery } from '../look/texture';
+import { countedRecipients } from '../texts/counts.words';
+import { type Audience, audiences, photoOfSource } from './audiences';
+import { Example } from './example';
+import { PhotoPointLobbyHeading } from './heading';
+import { RecipientEditor } from './recipient-editor';
+
+export type PhotoPointLobbyProps = {
+  title: string;
+  choices: readonly TogetherSource[];
+  /** Their ids. */
+  selected: readonly string[];
+  onChange: (ids: string[]) => void;
+  disabled: boolean;
+  /** A room for those who were chosen is being made. */
+  pending: boolean;
+  error: string;
+  canNext: boolean;
+  onNext: () => void;
+  children?: ReactNode;
+};
+
+const intros: { readonly [theme in PhotoPointTheme]: string } = {
+  workshop: 'Отметьте на фото нужное место и отправьте близким.',
+  lightbox: 'Отметьте на фото нужное место и отправьте близким.',
+  tracing: 'Отметьте на фото нужное место и отправьте выбранным людям.',
+  field: 'Отправьте фото и отметьте на нём нужное место.',
+};
+
+/** Where people choose who sees a photo, and can try how it works. */
+export function PhotoPointLobby(props: PhotoPointLobbyProps) {
+  const { title, choices, selected, onChange, disabled, pending, error, canNext, onNext, children } = props;
+  useLanguage();
+  const { id, ink } = usePhotoPointStyle();
+  const [edited, edit] = useState<Audience>();
+  /** One contact was chosen among “several”: it stays that. */
+  const [isMany, setMany] = useState(false);
+  const [hasExample, setExample] = useState(false);
+
+  const writable = choices.filter(choice => choice.writable);
+  const recipients = selected.flatMap(chosen => writable.find(choice => choice.id === chosen) ?? []);
+  const audience: Audience | undefined = !recipients.length
+    ? undefined
+    : recipients[0]!.chat.summary
+      ? 'group'
+      : recipients.length > 1 || isMany
+        ? 'many'
+        : 'one';
+  const open = (next: Audience) => {
+    setExample(false);
+    edit(next);
+  };
+  const apply = (ids: readonly string[]) => {
+    setMany(edited === 'many');
+    edit(undefined);
+    onChange(ids.filter(each => writable.some(choice => choice.id === each)));
+  };
+  const hasContact = writable.some(({ chat }) => !chat.summary);
+  const hasGroup = writable.some(({ chat }) => chat.summary);
+  const heading = (
+    <PhotoPointLobbyHeading
+      title={id === 'field' && !edited ? t('Полевой блокнот') : title}
+      subtitle={edited ? undefined : t(intros[id])}
+    />
+  );
+  return (
+    <View testID={`photo-point-lobby-${id}`} style={styles.fill}>
+      <PhotoPointBackdrop isMat />
+      <ServiceScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
+        {id === 'lightbox' && heading}
+        <PhotoPointPanel style={[styles.panel, isPaperLook(id) && styles.sheet]}>
+          <PhotoPointStationery hasGrass={edited === 'many'} />
+          {id !== 'lightbox' && heading}
+          {edited ? (
+            <RecipientEditor
+              key={edited}
+              audience={edited}
+              choices={choices}
+              recipients={recipients}
+              disabled={disabled}
+              onApply={apply}
+              onCancel={() => edit(undefined)}
+            />
+          ) : (
+            <>
+              <View style={styles.row}>
+                <SectionText
+                  accessibilityRole="header"
+                  style={[styles.question, { color: ink, fontFamily: photoPointSerif(id) }]}
+                >
+                  {t(id === 'field' ? 'Кому показать?' : 'Кому отправить?')}
+                </SectionText>
+                <PhotoPointButton
+                  id="photo-point-example"
+                  label={t(hasExample ? 'Уменьшить' : 'Посмотреть пример')}
+                  isExpanded={hasExample}
+                  onPress={() => setExample(!hasExample)}
+                >
+                  <SectionText style={[styles.help, { color: ink }]}>?</SectionText>
+                </PhotoPointButton>
+              </View>
+              {hasExample && <Example />}
+              {(Object.keys(audiences) as Audience[]).map(each => (
+                <PhotoPointChoice
+                  key={each}
+                  id={`photo-point-audience-${each}`}
+                  label={t(audiences[each].label)}
+                  hint={t(audiences[each].hints[id])}
+                  icon={audiences[each].icon}
+                  selected={each === audience}
+                  disabled={disabled || !(each === 'group' ? hasGroup : hasContact)}
+                  run={() => open(each)}
+                />
+              ))}
+              {choices.length > 0 ? (
+                <Summary
+                  recipients={recipients}
+                  disabled={disabled || !writable.length}
+                  onPress={() => open(audience ?? (hasContact ? 'many' : 'group'))}
+                />
+              ) : (
+                <SectionText style={{ color: ink }}>{t('Здесь появятся доступные контакты и чаты.')}</SectionText>
+              )}
+              <PhotoPointAction
+                id="photo-point-next"
+                label={t(pending ? 'Подготавливаем обсуждение…' : 'Далее')}
+                primary
+                disabled={disabled || !canNext}
+                run={onNext}
+              />
+            </>
+          )}
+          <PhotoPointError id="photo-point-lobby-error" text={error} />
+        </PhotoPointPanel>
+        {children}
+      </ServiceScrollView>
+    </View>
+  );
+}
+
+type SummaryProps = { recipients: readonly TogetherSource[]; disabled: boolean; onPress: () => void };
+
+/** Who has been chosen. */
+function Summary({ recipients, disabled, onPress }: SummaryProps) {
+  const language = useLanguage();
+  const { ink, muted } = usePhotoPointStyle();
+  const count = countedRecipients(language, recipients.length);
+  const text = recipients.length === 1 ? recipients[0]!.name : recipients.length ? count : t('Выберите получателей');
+  return (
+    <PhotoPointButton
+      id="photo-point-selection-summary"
+      label={recipients.length ? `${t('Изменить')} · ${text}` : text}
+      disabled={disabled}
+      onPress={onPress}
+      style={styles.summary}
+    >
+      {recipients.slice(0, 3).map(source => (
+        <Avatar key={source.id} name={source.name} photo={photoOfSource(source)} size={uiSize(38)} />
+      ))}
+      <SectionText numberOfLines={2} style={[styles.names, { color: ink }]}>
+        {text}
+      </SectionText>
+      <PhotoPointIcon name="chevron" size={18} color={muted} />
+    </PhotoPointButton>
+  );
+}
+
+const styles = StyleSheet.create({
+  fill: { flex: 1 },
+  page: { flexGrow: 1, gap: uiSize(12), padding: uiSize(12) },
+  panel: { gap: uiSize(12) },
+  sheet: { flexGrow: 1, padding: uiSize(14), paddingBottom: uiSize(60) },
+  row: { flexDirection: 'row', alignItems: 'center' },
+  question: { flex: 1, fontSize: uiSize(19), fontWeight: '800' },
+  help: { fontSize: uiSize(21), fontWeight: '800' },
+  summary: { flexDirection: 'row', alignItems: 'center', gap: uiSize(8), minHeight: uiSize(54) },
+  names: { flex: 1, fontSize: uiSize(16) },
+});

@@ -1,0 +1,77 @@
+import { Image, StyleSheet, View } from 'react-native';
+import { Path, Rect, Svg } from 'react-native-svg';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { isPaperLook, photoPointArt, usePhotoPointStyle } from './appearance';
+
+/** All looks have these: the pictures of their things, as stretched over whatever is made of them. */
+type PhotoPointMaterial = 'header' | 'paper' | 'accent' | 'detail';
+
+export function PhotoPointTexture({ kind, opacity = 1 }: { kind: PhotoPointMaterial; opacity?: number }) {
+  const { id } = usePhotoPointStyle();
+  return <StretchedArt name={`${id}-${kind}`} opacity={opacity} />;
+}
+
+/** Lies behind what its container has. */
+export function StretchedArt({ name, opacity = 1 }: { name: string; opacity?: number }) {
+  return (
+    // A phone would leave out what its container has as padding.
+    <View aria-hidden style={[StyleSheet.absoluteFill, styles.backdrop, { opacity }]}>
+      <Image source={photoPointArt(name)} resizeMode="stretch" fadeDuration={0} style={styles.whole} />
+    </View>
+  );
+}
+
+/** Lies behind a whole page. `isMat`: where the workshop shows its table. */
+export function PhotoPointBackdrop({ isMat }: { isMat: boolean }) {
+  const { id } = usePhotoPointStyle();
+  return (
+    <View aria-hidden style={[StyleSheet.absoluteFill, styles.backdrop]}>
+      {id === 'workshop' && isMat ? (
+        <>
+          <CuttingMat />
+          <Image source={photoPointArt('workshop-ruler')} style={styles.ruler} />
+        </>
+      ) : (
+        <PhotoPointTexture kind="paper" opacity={id === 'lightbox' ? 0.27 : 1} />
+      )}
+      {id === 'tracing' && (
+        <Image source={photoPointArt('tracing-folder')} resizeMode="stretch" style={styles.folder} />
+      )}
+    </View>
+  );
+}
+
+/** The sheet that the pages of two looks are written on. `hasGrass`: something grows on that of the field. */
+export function PhotoPointStationery({ hasGrass = false }: { hasGrass?: boolean }) {
+  const { id } = usePhotoPointStyle();
+  if (!isPaperLook(id)) return null;
+  return (
+    <View aria-hidden style={[StyleSheet.absoluteFill, styles.backdrop]}>
+      <StretchedArt name={`${id}-stationery`} />
+      {hasGrass && id === 'field' && (
+        <Image source={photoPointArt('field-page-grass')} resizeMode="contain" style={styles.grass} />
+      )}
+    </View>
+  );
+}
+
+const lines = Array.from({ length: 34 }, (_, place) => 22 * place - 154);
+const grid = lines.map(at => `M${at} -140V810M-120 ${at}H580`).join('');
+
+function CuttingMat() {
+  return (
+    <Svg width="100%" height="100%" viewBox="0 0 400 640" preserveAspectRatio="xMidYMin slice">
+      <Rect x={-400} width={1200} height={1600} fill="#926037" />
+      <Path d="M-125 92L344 -52L518 537L36 688Z" fill="#243e54" />
+      <Path d={grid} transform="rotate(-14 178 100)" stroke="#c7a578" strokeWidth={1} opacity={0.5} />
+    </Svg>
+  );
+}
+
+const styles = StyleSheet.create({
+  whole: { width: '100%', height: '100%' },
+  backdrop: { overflow: 'hidden', pointerEvents: 'none' },
+  ruler: { position: 'absolute', top: 0, right: 0, width: uiSize(80), height: uiSize(55) },
+  grass: { position: 'absolute', right: '5%', bottom: '3%', width: uiSize(137), height: uiSize(154) },
+  folder: { position: 'absolute', top: 0, left: 0, width: '100%', height: uiSize(232) },
+});

@@ -1,0 +1,96 @@
+import type { Size } from '@/basics/fitted-size';
+import type { PhotoPoint } from '@/core/formats/photo-point';
+import type { PhotoPointTheme } from '../look/appearance';
+
+/** The picture around a lens, with its opening: all in units of that picture. */
+type Rim = Size & { x: number; y: number; radiusX: number; radiusY: number };
+
+/** How much of the photo's width the lens takes, and what stands on the point in it. */
+type LoupeLook = { share: number; rim: Rim; marker: LoupeMarkerLook };
+
+export type LoupeMarkerLook = {
+  /** Of the head, and how far it stands above the point and to its right. */
+  radius: number;
+  stem: number;
+  lean: number;
+  color: string;
+  fill: string;
+  ink: string;
+};
+
+/** The workshop has a plain glass that keeps out of the way. */
+export const loupeLooks: { [theme in PhotoPointTheme]?: LoupeLook } = {
+  field: {
+    share: 0.68,
+    rim: { width: 315, height: 280, x: 123, y: 129, radiusX: 120, radiusY: 125 },
+    marker: { radius: 24, stem: 79, lean: 16, color: '#f4b52d', fill: '#f4b52d', ink: '#171313' },
+  },
+  lightbox: {
+    share: 0.69,
+    rim: { width: 263, height: 298, x: 131, y: 132, radiusX: 128, radiusY: 130 },
+    marker: { radius: 26, stem: 61, lean: 0, color: '#58ebee', fill: '#122427', ink: '#69f4f4' },
+  },
+  tracing: {
+    share: 0.59,
+    rim: { width: 225, height: 230, x: 112, y: 116, radiusX: 109.5, radiusY: 113 },
+    marker: { radius: 21, stem: 108, lean: 24, color: '#eb321c', fill: '#fff9f9', ink: '#171313' },
+  },
+};
+
+const LARGEST = 320;
+const EDGE = 10;
+
+/** What of a loupe stays the same while the point moves. `photo` is the size in which the photo is drawn. */
+export function loupeSizes(photo: Size, theme: PhotoPointTheme) {
+  const look = loupeLooks[theme];
+  const width = look
+    ? Math.min(photo.width * look.share, photo.height * 0.86, LARGEST)
+    : Math.min(186, photo.width * 0.46, photo.height * 0.64);
+  const scale = look ? width / (2 * look.rim.radiusX) : 1;
+  const magnified = look ? 1.55 : 2.2;
+  return {
+    photo,
+    look,
+    scale,
+    lens: { width, height: look ? 2 * look.rim.radiusY * scale : width },
+    picture: { width: photo.width * magnified, height: photo.height * magnified },
+  };
+}
+
+export type LoupeSizes = ReturnType<typeof loupeSizes>;
+
+/** Where the lens lies on the photo, what it shows, and where the point is seen through it: all from its own corner. */
+export function loupeView({ x, y }: PhotoPoint, { photo, look, scale, lens, picture }: LoupeSizes) {
+  const place = look
+    ? rimInside({ x: x * photo.width, y: y * photo.height }, photo, look.rim, lens, scale)
+    : aside(x, photo, lens);
+  const left = Math.min(0, Math.max(lens.width - picture.width, lens.width / 2 - x * picture.width));
+  const top = Math.min(0, Math.max(lens.height - picture.height, lens.height / 2 - y * picture.height));
+  return { ...place, left, top, tipX: left + x * picture.width, tipY: top + y * picture.height };
+}
+
+/** Over the point, as far as the whole rim stays on the photo. */
+function rimInside(point: { x: number; y: number }, photo: Size, rim: Rim, lens: Size, scale: number) {
+  const middle = (at: number, half: number, end: number) => Math.max(half, Math.min(at, end));
+  return {
+    x: middle(point.x, lens.width / 2, photo.width - (rim.width - rim.x) * scale) - lens.width / 2,
+    y: middle(point.y, lens.height / 2, photo.height - (rim.height - rim.y) * scale) - lens.height / 2,
+  };
+}
+
+/** In the upper corner away from the point. */
+function aside(x: number, photo: Size, lens: Size) {
+  return { x: x > 0.5 ? EDGE : photo.width - EDGE - lens.width, y: 6 };
+}
+
+/** Where the head of the marker stands, from the point: it stays on the photo. */
+export function loupeHead(tip: { x: number; y: number }, { photo, scale }: LoupeSizes, marker: LoupeMarkerLook) {
+  const [radius, stem, lean] = [marker.radius, marker.stem, marker.lean].map(size => size * scale) as [
+    number,
+    number,
+    number,
+  ];
+  const x = Math.max(radius + 2, Math.min(tip.x + lean, photo.width - radius - 2));
+  const y = tip.y - stem - radius > 1 ? tip.y - stem : Math.min(photo.height - radius - 2, tip.y + stem);
+  return { dx: x - tip.x, dy: y - tip.y };
+}

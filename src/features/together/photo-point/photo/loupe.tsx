@@ -1,0 +1,148 @@
+import { memo, type ReactNode, useMemo } from 'react';
+import { Image, StyleSheet, View } from 'react-native';
+import { Circle, Path, Rect, Svg } from 'react-native-svg';
+import type { Size } from '@/basics/fitted-size';
+import { usePart } from '@/basics/use-part';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { photoPointArt, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { PhotoPointIcon } from '../look/icon';
+import type { MovingPoint } from './canvas';
+import { type LoupeMarkerLook, type LoupeSizes, loupeHead, loupeSizes, loupeView } from './loupe-view';
+
+type LoupeProps = {
+  moving: MovingPoint;
+  /** How large the photo below is drawn. */
+  photo: Size;
+  number: number;
+  /** Draws the photo, as large as its container. */
+  children: ReactNode;
+};
+
+const moved = (x: number, y: number) => ({ transform: [{ translateX: x }, { translateY: y }] });
+
+/** Shows the place around the point larger. A finger reaches through it. */
+export function Loupe({ moving, photo: { width, height }, number, children }: LoupeProps) {
+  const { id, paper, line, pin } = usePhotoPointStyle();
+  const sizes = useMemo(() => loupeSizes({ width, height }, id), [width, height, id]);
+  const { x, y, left, top, tipX, tipY } = usePart(moving, point => loupeView(point, sizes));
+  const { look, lens, scale, picture } = sizes;
+  const rim = look?.rim;
+  return (
+    <View testID="photo-point-loupe" style={[StyleSheet.absoluteFill, styles.untouchable]}>
+      <View
+        style={[
+          styles.lens,
+          lens,
+          { borderRadius: Math.min(lens.width, lens.height) / 2, backgroundColor: paper },
+          !look && { borderWidth: 4, borderColor: line },
+          moved(x, y),
+        ]}
+      >
+        <View style={[styles.placed, picture, moved(left, top)]}>{children}</View>
+        {!look && (
+          <View>
+            <PhotoPointIcon name="target" size={29} color={pin} />
+          </View>
+        )}
+      </View>
+      {rim && (
+        <Image
+          source={photoPointArt(`${id}-precision-rim`)}
+          resizeMode="stretch"
+          fadeDuration={0}
+          style={[
+            styles.placed,
+            { width: rim.width * scale, height: rim.height * scale },
+            moved(x + lens.width / 2 - rim.x * scale, y + lens.height / 2 - rim.y * scale),
+          ]}
+        />
+      )}
+      {look && <LoupeMarker tip={{ x: x + tipX, y: y + tipY }} sizes={sizes} look={look.marker} number={number} />}
+    </View>
+  );
+}
+
+type LoupeMarkerProps = { tip: { x: number; y: number }; sizes: LoupeSizes; look: LoupeMarkerLook; number: number };
+
+function LoupeMarker({ tip, sizes, look, number }: LoupeMarkerProps) {
+  const { dx, dy } = loupeHead(tip, sizes, look);
+  const reach = Math.ceil((look.stem + 2 * look.radius) * sizes.scale);
+  return (
+    <View style={[styles.placed, moved(tip.x - reach, tip.y - reach)]}>
+      <Marker dx={Math.round(dx)} dy={Math.round(dy)} reach={reach} scale={sizes.scale} look={look} number={number} />
+    </View>
+  );
+}
+
+type MarkerProps = { dx: number; dy: number; reach: number; scale: number; look: LoupeMarkerLook; number: number };
+
+/** Stays the same drawing wherever the point is, but near the edges. */
+const Marker = memo(function Marker({ dx, dy, reach, scale, look, number }: MarkerProps) {
+  const { id } = usePhotoPointStyle();
+  const { color, fill, ink } = look;
+  const radius = look.radius * scale;
+  const stem = `M${reach} ${reach}l${dx} ${dy}`;
+  const isField = id === 'field';
+  return (
+    <>
+      <Svg width={2 * reach} height={2 * reach} strokeLinecap="round">
+        {id === 'tracing' && (
+          <Rect
+            x={reach - 43 * scale}
+            y={reach - 36 * scale}
+            width={86 * scale}
+            height={72 * scale}
+            rx={4 * scale}
+            fill="none"
+            stroke={color}
+            strokeWidth={2.8 * scale}
+          />
+        )}
+        {id !== 'lightbox' && <Path d={stem} stroke="#fef4e2" strokeWidth={6 * scale} />}
+        <Path d={stem} stroke={color} strokeWidth={(id === 'tracing' ? 3 : 4) * scale} />
+        {id !== 'tracing' && (
+          <Circle
+            cx={reach}
+            cy={reach}
+            r={6 * scale}
+            fill={isField ? color : '#202a2d'}
+            stroke={isField ? '#fff5de' : color}
+            strokeWidth={(isField ? 2 : 3) * scale}
+          />
+        )}
+        <Circle
+          cx={reach + dx}
+          cy={reach + dy}
+          r={radius}
+          fill={fill}
+          stroke={isField ? '#fff6df' : color}
+          strokeWidth={(isField ? 2 : 3) * scale}
+        />
+      </Svg>
+      <SectionText
+        matchIos
+        style={[
+          styles.number,
+          {
+            left: reach + dx - radius,
+            top: reach + dy - radius,
+            width: 2 * radius,
+            fontSize: 1.25 * radius,
+            lineHeight: 2 * radius,
+            color: ink,
+            fontFamily: photoPointSerif(id),
+          },
+        ]}
+      >
+        {number}
+      </SectionText>
+    </>
+  );
+});
+
+const styles = StyleSheet.create({
+  untouchable: { pointerEvents: 'none' },
+  placed: { position: 'absolute', top: 0, left: 0 },
+  lens: { position: 'absolute', top: 0, left: 0, alignItems: 'center', justifyContent: 'center', overflow: 'hidden' },
+  number: { position: 'absolute', fontWeight: '700', textAlign: 'center' },
+});

@@ -1,0 +1,90 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useWindowSize } from '@/platform/window-frame';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { PhotoPointAction, Tick } from '../look/controls';
+import { StretchedArt } from '../look/texture';
+
+type PhotoPointOutcomeProps = {
+  /** Of the point that was chosen. */
+  number: number | undefined;
+  /** What was asked there. */
+  description: string;
+  /** Draws the place in this size. */
+  thumbnail: (size: { width: number; height: number }) => ReactNode;
+  disabled: boolean;
+  onForward: () => void;
+};
+
+/** How large the place is shown, in a window of this width, and whether the words stand beside it. */
+type OutcomeLook = { window: number; width: number; height: number; isBeside?: boolean; hasDescription?: boolean };
+
+const looks: { [theme in PhotoPointTheme]: OutcomeLook } = {
+  workshop: { window: 395, width: 166, height: 137, isBeside: true },
+  lightbox: { window: 401, width: 258, height: 133 },
+  tracing: { window: 379, width: 229, height: 125 },
+  field: { window: 392, width: 187, height: 135, isBeside: true, hasDescription: true },
+};
+
+export const outcomeTitle = (theme: PhotoPointTheme) =>
+  t(theme === 'workshop' ? 'Решение автора' : 'Обсуждение завершено');
+
+/** What the author of a question sees of it in the end: the place that they chose. */
+export function PhotoPointOutcome({ number, description, thumbnail, disabled, onForward }: PhotoPointOutcomeProps) {
+  useLanguage();
+  const { id, ink, muted, paper, line, radius } = usePhotoPointStyle();
+  const look = looks[id];
+  const scale = Math.min(1.38, useWindowSize().width / look.window);
+  const picture = thumbnail({ width: Math.round(look.width * scale), height: Math.round(look.height * scale) });
+  const chosen = id === 'workshop' ? 'Выбрана точка №{0}' : 'Автор выбрал точку №{0}';
+  const result = number === undefined ? t('Обсуждение завершено') : t(chosen, [number]);
+  const serif = { color: ink, fontFamily: photoPointSerif(id) };
+  return (
+    <View style={styles.page}>
+      {id !== 'lightbox' && <StretchedArt name={`${id}-outcome-backdrop`} />}
+      <SectionText accessibilityRole="header" style={[styles.title, serif]}>
+        {outcomeTitle(id)}
+      </SectionText>
+      <View style={[styles.box, { backgroundColor: paper, borderColor: line, borderRadius: uiSize(radius) }]}>
+        {id === 'lightbox' && <StretchedArt name="lightbox-outcome-panel" />}
+        <View testID="photo-point-result" accessibilityLabel={result} style={styles.result}>
+          <Tick />
+          <SectionText style={[styles.words, serif]}>{result}</SectionText>
+        </View>
+        <View style={look.isBeside ? styles.beside : styles.below}>
+          {picture}
+          {look.hasDescription && (
+            <SectionText style={[styles.description, { color: muted }]}>{description}</SectionText>
+          )}
+        </View>
+      </View>
+      <PhotoPointAction
+        label={t('Переслать только фото')}
+        icon={id === 'lightbox' || id === 'field' ? 'send' : 'gallery'}
+        disabled={disabled}
+        run={onForward}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: {
+    flexGrow: 1,
+    gap: uiSize(18),
+    paddingHorizontal: uiSize(16),
+    paddingTop: uiSize(22),
+    paddingBottom: uiSize(160),
+  },
+  title: { fontSize: uiSize(25), fontWeight: '800', textAlign: 'center' },
+  box: { gap: uiSize(14), padding: uiSize(22), borderWidth: 1, overflow: 'hidden' },
+  result: { flexDirection: 'row', alignItems: 'center', gap: uiSize(10) },
+  words: { flex: 1, fontSize: uiSize(19), fontWeight: '700' },
+  beside: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: uiSize(12) },
+  below: { alignItems: 'center' },
+  description: { flex: 1, minWidth: uiSize(100), fontSize: uiSize(16) },
+});

@@ -1,0 +1,38 @@
+import { StyleSheet, View } from 'react-native';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { isPaperLook, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { PhotoPointIcon } from '../look/icon';
+
+/** Above the field where people write about a point. */
+export function PhotoPointQuestionHeading({ label, number }: { label: string; number?: number | undefined }) {
+  const { id, ink, blue } = usePhotoPointStyle();
+  const named = number === undefined ? '' : `№${number}`;
+  if (isPaperLook(id)) {
+    return (
+      <SectionText accessibilityRole="header" style={[styles.paper, { color: ink, fontFamily: photoPointSerif(id) }]}>
+        {[label, named].join(' ').trim()}
+      </SectionText>
+    );
+  }
+  return (
+    <View style={styles.row}>
+      <PhotoPointIcon name="chat" color={blue} />
+      <SectionText accessibilityRole="header" style={[styles.label, { color: ink }]}>
+        {label}
+      </SectionText>
+      {named !== '' && (
+        <>
+          <PhotoPointIcon name="dot" size={16} />
+          <SectionText style={[styles.label, { color: ink }]}>{named}</SectionText>
+        </>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  paper: { fontSize: uiSize(17), fontWeight: '700' },
+  row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(8) },
+  label: { flexShrink: 1, fontSize: uiSize(18), fontWeight: '700' },
+});

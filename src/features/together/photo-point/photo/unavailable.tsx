@@ -1,0 +1,68 @@
+import { Image, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { type PhotoPointTheme, photoPointArt, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { PhotoPointAction, PhotoPointPanel } from '../look/controls';
+
+type PhotoPointUnavailablePanelProps = {
+  onRetry: () => void;
+  onBack: () => void;
+  disabled?: boolean;
+  title?: string;
+  /** Says more than that it can't be loaded. */
+  detail?: string | undefined;
+  /** What the other button says and does. */
+  retry?: string;
+};
+
+/** An empty, torn photo, and its size. */
+const pictures: { [theme in PhotoPointTheme]: { name: string; width: number; height: number } } = {
+  field: { name: 'field-unavailable', width: 147, height: 113 },
+  lightbox: { name: 'lightbox-unavailable', width: 112, height: 92 },
+  tracing: { name: 'tracing-unavailable', width: 202, height: 131 },
+  workshop: { name: 'tracing-unavailable', width: 202, height: 131 },
+};
+
+/** Stands where a photo should. */
+export function PhotoPointUnavailablePanel(props: PhotoPointUnavailablePanelProps) {
+  const { onRetry, onBack, disabled = false, title, detail, retry } = props;
+  useLanguage();
+  const { id, ink, muted } = usePhotoPointStyle();
+  const { name, width, height } = pictures[id];
+  return (
+    <PhotoPointPanel style={styles.panel}>
+      <Image
+        aria-hidden
+        source={photoPointArt(name)}
+        resizeMode="contain"
+        style={{ width: uiSize(width), height: uiSize(height) }}
+      />
+      <SectionText accessibilityRole="header" style={[styles.title, { color: ink, fontFamily: photoPointSerif(id) }]}>
+        {title ?? t('Фото недоступно')}
+      </SectionText>
+      <SectionText testID="photo-point-error" accessibilityRole="alert" style={[styles.detail, { color: muted }]}>
+        {detail ?? t('Не удалось загрузить фото. Проверьте соединение и попробуйте ещё раз.')}
+      </SectionText>
+      <View style={styles.actions}>
+        <PhotoPointAction
+          id="photo-point-retry"
+          label={retry ?? t('Повторить')}
+          icon={retry ? 'gallery' : 'undo'}
+          primary
+          disabled={disabled}
+          run={onRetry}
+        />
+        <PhotoPointAction label={t('Назад')} disabled={disabled} run={onBack} />
+      </View>
+    </PhotoPointPanel>
+  );
+}
+
+const styles = StyleSheet.create({
+  panel: { alignItems: 'center', paddingVertical: uiSize(22) },
+  title: { fontSize: uiSize(20), fontWeight: '700', textAlign: 'center' },
+  detail: { fontSize: uiSize(15), textAlign: 'center' },
+  actions: { alignSelf: 'stretch', gap: uiSize(10) },
+});

@@ -1,0 +1,54 @@
+import { awaitLocalMessageSave } from '@/chat/local-save';
+import type { OpenChat } from '@/chat/open-chat';
+import type { PhotoPoint } from '@/core/formats/photo-point';
+import { language, t } from '@/core/i18n/language';
+import { entryRef, type ToolEntry } from '@/model/activities/packet-text';
+import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
+import { photoPointActionReply, photoPointQuestionReply } from '@/model/activities/photo-point/replies';
+import { buildPhotoPointIndex, currentPhotoPointTarget } from '@/model/activities/photo-point/threads';
+import { MESSAGE_TEXT_LIMIT, REPLY_TEXT_LIMIT, type ReplyReference } from '@/model/messages/message-records';
+import { photoRights, type QuestionStep } from '../thread/rights';
+
+/** Why nothing was sent: people don't see what they answered any more, or may not answer it. */
+export const PHOTO_GONE = 'Фото или этот вопрос больше недоступны.';
+
+/** What somebody says about a photo: at a new point, or about the question that stands at one. */
+export type PhotoPointReply = { point: PhotoPoint; text: string } & (
+  | { step: 'ask' }
+  | { step: QuestionStep; question: ToolEntry }
+);
+
+/** What others read of a decision. */
+const words: { [step in QuestionStep]?: string } = {
+  agree: 'Согласен',
+  finish: 'Обсуждение завершено',
+  remove: 'Отметка удалена',
+  withdraw: 'Согласие снято',
+};
+
+/** Resolves when the answer is stored: from there on it leaves by itself. */
+export async function sendPhotoReply(chat: OpenChat, root: ToolEntry, reply: PhotoPointReply): Promise<void> {
+  const decision = words[reply.step as QuestionStep];
+  const text = [decision && t(decision), reply.text.trim()].filter(Boolean).join('\n');
+  const replyTo = !chat.closed && !chat.readOnly && quoteFor(chat, root, reply);
+  if (!replyTo || !text || text.length > MESSAGE_TEXT_LIMIT) throw new Error(PHOTO_GONE);
+  await awaitLocalMessageSave(saved => chat.sendText(text, saved, { replyTo }));
+}
+
+/** Nothing when that can't be said any more: the chat itself is asked, for a screen may lag behind it. */
+function quoteFor(chat: OpenChat, root: ToolEntry, reply: PhotoPointReply): ReplyReference | undefined {
+  const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
+  const answered = reply.step === 'ask' ? undefined : reply.question;
+  const target = currentPhotoPointTarget(buildPhotoPointIndex(entries), root, reply.point, answered);
+  if (!target) return undefined;
+  const { thread, point, question } = target;
+  const { canAsk, may, agreement } = photoRights(thread, chat.publicKey);
+  if (reply.step === 'ask') return canAsk ? photoPointQuestionReply(thread.root, point, language()) : undefined;
+  if (!question || !may[reply.step](question)) return undefined;
+  if (reply.step === 'comment') {
+    const { text } = photoPointEntryQuestion(question.entry);
+    return { ...entryRef(question.entry), text: text.slice(0, REPLY_TEXT_LIMIT) };
+  }
+  const withdrawn = reply.step === 'withdraw' ? agreement?.entry.message.id : undefined;
+  return photoPointActionReply(thread, question, reply.step, language(), withdrawn);
+}

@@ -1,0 +1,205 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
+import type { PhotoPointQuestionRecord } from '@/model/activities/photo-point/thread-record';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useNewEntries } from '../../seen/use-seen';
+import { isPaperLook, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { PhotoPointButton } from '../look/button';
+import { PhotoPointPanel, Tick } from '../look/controls';
+import { PhotoPointIcon } from '../look/icon';
+import { MessagePhoto } from '../photo/message-photo';
+import { PhotoPointThumbnail } from '../photo/thumbnail';
+import { Comments, type Company, Face, timeOf } from './comments';
+import { Readable } from './reading';
+import { commentsOf, commentText, keyOf, slotOf, type ThreadControl } from './use-thread';
+
+type PointRowProps = {
+  control: ThreadControl;
+  question: PhotoPointQuestionRecord;
+  company: Company;
+  onClose: () => void;
+};
+
+export const FINAL_GREEN = '#229e48';
+const RED = '#e53935';
+
+/** One question, and what people said about it. */
+export function PointRow({ control, question, company, onClose }: PointRowProps) {
+  useLanguage();
+  const { id, ink, muted, blue, line, pin } = usePhotoPointStyle();
+  const { chat, thread, own, isBusy, isOpen, isFinished, hasAgreed, hasMore, select, may } = control;
+  const { entry, number } = question;
+  const comments = commentsOf(question);
+  const agreed = question.responses.filter(
+    ({ action, entry: { author } }) =>
+      action === 'agree' && thread.agreements.get(author)?.questionKey === keyOf(question),
+  );
+  const [unread = 0] = useNewEntries([{ activity: 'point', chat, entries: comments.map(comment => comment.entry) }]);
+  const isSelected = control.isLookedAt(question);
+  const isFinal = thread.finished?.questionKey === keyOf(question);
+  const isMine = hasAgreed && control.agreement?.questionKey === keyOf(question);
+  const isUnfolded = isSelected && (isOpen || (isFinished && hasMore));
+  const last = control.lastWordOf(question);
+  const author = company.nameOf((last?.entry ?? entry).author);
+  const asked = photoPointEntryQuestion(entry).text;
+  const label =
+    entry.author === own
+      ? t('Точка №{0}, поставили вы', [number])
+      : t('Точка №{0}, поставил {1}', [number, company.nameOf(entry.author)]);
+  const title = isMine
+    ? t('Поддержана точка №{0}', [number])
+    : hasAgreed && isPaperLook(id)
+      ? t('Выбрать №{0}', [number])
+      : last
+        ? author
+        : `№${number} · ${author}`;
+  const press = () => select(question, true);
+  return (
+    <PhotoPointPanel id="photo-point-question" style={(isMine || isSelected) && { borderColor: blue }}>
+      <View style={styles.row}>
+        {hasAgreed && id === 'workshop' && !isOpen && (
+          <MessagePhoto
+            chat={chat}
+            message={(slotOf(question.point) ? thread.comparison! : thread.root).message}
+            onBack={onClose}
+          >
+            {photo => (
+              <PhotoPointThumbnail
+                key={photo.url}
+                photo={photo}
+                point={question.point}
+                number={number}
+                width={90}
+                height={73}
+                disabled={isBusy}
+                onPress={() => {
+                  select(question);
+                  control.enlarge(slotOf(question.point));
+                }}
+              />
+            )}
+          </MessagePhoto>
+        )}
+        <PhotoPointButton
+          id="photo-point-question-select"
+          label={label}
+          isSelected={isSelected}
+          isExpanded={isUnfolded}
+          disabled={isBusy}
+          onPress={press}
+          style={styles.press}
+        >
+          {last ? (
+            <Face of={last.entry.author} company={company} />
+          ) : hasAgreed ? (
+            <SectionText style={[styles.sign, { color: blue }]}>{isMine ? '◉' : '○'}</SectionText>
+          ) : (
+            <PhotoPointIcon name="dot" size={18} color={isFinal ? FINAL_GREEN : RED} />
+          )}
+          <View style={styles.words}>
+            <SectionText style={[styles.name, { color: ink, fontFamily: photoPointSerif(id) }]}>{title}</SectionText>
+            {!isUnfolded && (
+              <Readable entry={last?.entry ?? entry}>
+                <SectionText
+                  testID={last ? 'photo-point-comment-preview' : 'photo-point-first-comment'}
+                  style={[styles.text, { color: last ? ink : muted }]}
+                >
+                  {last ? commentText(last) : asked}
+                </SectionText>
+              </Readable>
+            )}
+          </View>
+          {last && <SectionText style={[styles.small, { color: muted }]}>{timeOf(last.entry)}</SectionText>}
+          <Count id="photo-point-unread-count" label={t('Непрочитанные комментарии')} count={unread} color={pin} />
+          <Count id="photo-point-agreement-count" label={t('Согласились')} count={agreed.length} color={FINAL_GREEN} />
+          {isSelected && thread.questions.length > 1 && (
+            <View testID="photo-point-selected-check" accessibilityLabel={t('Выбрана точка №{0}', [number])}>
+              <Tick />
+            </View>
+          )}
+          {!last && <SectionText style={{ color: muted }}>{isUnfolded ? '⌃' : '⌄'}</SectionText>}
+        </PhotoPointButton>
+      </View>
+      {isUnfolded && (
+        <View testID="photo-point-selected-content" style={styles.content}>
+          <View style={[styles.row, styles.asked, { borderColor: line }]}>
+            <View style={styles.question}>
+              <Readable entry={entry}>
+                <SectionText
+                  selectable
+                  testID="photo-point-question-description"
+                  style={[styles.asking, { color: ink }]}
+                >
+                  {asked}
+                </SectionText>
+              </Readable>
+            </View>
+            {may.remove(question) && (
+              <PhotoPointButton
+                id="photo-point-delete"
+                label={t('Удалить отметку')}
+                disabled={isBusy}
+                onPress={() => control.ask('remove')}
+              >
+                <PhotoPointIcon name="trash" size={22} color={muted} />
+              </PhotoPointButton>
+            )}
+          </View>
+          {agreed.map(({ entry: { author: member } }) => (
+            <SectionText key={member} testID="photo-point-agreed-badge" style={styles.agreed}>
+              {`✓ ${member === own ? t('Вы согласились') : `${company.nameOf(member)} · ${t('Согласен')}`}`}
+            </SectionText>
+          ))}
+          <Comments comments={comments} company={company} isFolded={control.isFolded} onFold={control.fold} />
+        </View>
+      )}
+    </PhotoPointPanel>
+  );
+}
+
+function Count({ id, label, count, color }: { id: string; label: string; count: number; color: string }) {
+  if (!count) return null;
+  return (
+    <View testID={id} accessibilityLabel={`${label}: ${count}`} style={[styles.count, { backgroundColor: color }]}>
+      <SectionText matchIos style={styles.figures}>
+        {count}
+      </SectionText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(10) },
+  press: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: uiSize(10), minHeight: uiSize(44) },
+  sign: { fontSize: uiSize(20) },
+  words: { flex: 1, gap: uiSize(2) },
+  name: { fontSize: uiSize(16), fontWeight: '700' },
+  text: { fontSize: uiSize(16), lineHeight: uiSize(21) },
+  small: { fontSize: uiSize(12) },
+  count: {
+    minWidth: uiSize(22),
+    height: uiSize(22),
+    alignItems: 'center',
+    justifyContent: 'center',
+    paddingHorizontal: uiSize(6),
+    borderRadius: uiSize(11),
+  },
+  figures: { fontSize: uiSize(12), fontWeight: '700', color: '#ffffff' },
+  content: { gap: uiSize(8) },
+  asked: { paddingTop: uiSize(8), borderTopWidth: 1 },
+  question: { flex: 1 },
+  asking: { fontSize: uiSize(17), lineHeight: uiSize(22) },
+  agreed: {
+    alignSelf: 'flex-start',
+    paddingHorizontal: uiSize(10),
+    paddingVertical: uiSize(4),
+    borderRadius: uiSize(11),
+    overflow: 'hidden',
+    fontSize: uiSize(13),
+    color: '#1b6f30',
+    backgroundColor: '#dff3d7',
+  },
+});

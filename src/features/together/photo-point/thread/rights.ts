@@ -1,0 +1,28 @@
+import {
+  isPhotoPointInitialQuestion,
+  type PhotoPointQuestionRecord,
+  type PhotoPointThread,
+  photoPointAgreed,
+  photoPointCardAuthor,
+  photoPointKey,
+} from '@/model/activities/photo-point/thread-record';
+
+/** What somebody may do with a question, as far as the thread goes. */
+export type QuestionStep = 'comment' | 'agree' | 'finish' | 'remove' | 'withdraw';
+
+/** What `member` may do about a photo. */
+export function photoRights(thread: PhotoPointThread, member: string) {
+  const isAuthor = photoPointCardAuthor(thread) === member;
+  const agreement = photoPointAgreed(thread, member);
+  const isOpen = !thread.finished;
+  // Who agrees has said all there is to say.
+  const canAsk = isOpen && !agreement;
+  const may: { [step in QuestionStep]: (question: PhotoPointQuestionRecord) => boolean } = {
+    comment: () => canAsk,
+    agree: () => canAsk && !isAuthor,
+    finish: () => isOpen && isAuthor,
+    remove: ({ entry }) => isOpen && entry.author === member && !isPhotoPointInitialQuestion(thread, entry),
+    withdraw: ({ entry }) => isOpen && agreement?.questionKey === photoPointKey(entry),
+  };
+  return { isAuthor, agreement, canAsk, may };
+}

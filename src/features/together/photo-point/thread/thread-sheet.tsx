@@ -1,0 +1,283 @@
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ToolEntry } from '@/model/activities/packet-text';
+import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
+import { photoPointThreadTopic } from '@/model/activities/photo-point/presentation';
+import { photoPointCardAuthor } from '@/model/activities/photo-point/thread-record';
+import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { PhotoPointError, PhotoPointNote } from '../draft/notices';
+import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { PhotoPointAction } from '../look/controls';
+import { PhotoPointSurface } from '../look/surface';
+import { MessagePhoto } from '../photo/message-photo';
+import { outcomeTitle, PhotoPointOutcome } from '../photo/outcome';
+import { PhotoPointThumbnail } from '../photo/thumbnail';
+import type { Company } from './comments';
+import { Confirmation } from './confirmation';
+import { ForwardPhoto, LargePhoto, photoOf, ThreadPhotos } from './photos';
+import { PointRow } from './point-list';
+import { Reading } from './reading';
+import { Asked, LastWord, resultLine, Sign } from './result';
+import { Composer, MainStep, OpenComposer } from './steps';
+import { slotOf, type ThreadControl, type ThreadProps, useThread } from './use-thread';
+
+export type PhotoPointSheetProps = ThreadProps & {
+  /** Told which entries the user has had before their eyes. */
+  onReadEntries: (entries: readonly ToolEntry[]) => void;
+  company: Company;
+  onForwardPhoto: (entry: ToolEntry) => void;
+  /** Begins a new photo; nothing where the user may not. */
+  onNew?: (() => void) | undefined;
+  onClose: () => void;
+};
+
+/** What people ask and answer about one photo. */
+export function PhotoPointSheet(props: PhotoPointSheetProps) {
+  const { onClose, company, onForwardPhoto } = props;
+  useLanguage();
+  const { id } = usePhotoPointStyle();
+  const control = useThread(props);
+  const isVisible = useAppVisible();
+  const { question, number, isBusy, isFinished, hasAgreed, hasMore, isComparing, isInvited, isLarge, asked } = control;
+  const isOutcome = isFinished && !hasMore && control.isAuthor;
+  const isTalk = !!question && !isFinished && !hasAgreed && !isInvited && !isComparing;
+  const back = () => {
+    if (isFinished && hasMore) control.toggleMore();
+    else onClose();
+  };
+  return (
+    <PhotoPointSurface
+      title={titleOf(control, id, isOutcome)}
+      subtitle={isTalk && id !== 'tracing' ? t('Обсуждение этой точки') : undefined}
+      number={isTalk ? number : undefined}
+      stage={isOutcome ? 'finished' : isComparing ? 'comparison' : 'discussion'}
+      busy={isBusy}
+      onMenu={control.toggleMore}
+      overlay={
+        asked ? (
+          <Confirmation control={control} company={company} />
+        ) : isLarge ? (
+          <LargePhoto control={control} />
+        ) : undefined
+      }
+      onOverlayClose={() => {
+        if (isBusy) return;
+        if (asked) control.ask(undefined);
+        else control.enlarge(undefined);
+      }}
+      onClose={back}
+    >
+      {isOutcome ? (
+        <Outcome control={control} onForward={onForwardPhoto} onClose={onClose} />
+      ) : (
+        <Reading isOpen={isVisible && !asked && !isLarge} onRead={props.onReadEntries}>
+          <Talk {...props} control={control} />
+        </Reading>
+      )}
+    </PhotoPointSurface>
+  );
+}
+
+function titleOf(control: ThreadControl, theme: PhotoPointTheme, isOutcome: boolean): string {
+  const { isInvited, isFinished, hasMore, hasAgreed, isComparing, question, number, thread } = control;
+  if (isOutcome) return theme === 'field' ? t('Покажи где') : outcomeTitle(theme);
+  if (isFinished && hasMore) return t('Обсуждение и комментарии');
+  if (isInvited || isFinished) return t('Покажи где');
+  if (hasAgreed) return t('Мой выбор');
+  if (isComparing) return t('Сравнить с фото');
+  if (question) return t('Точка №{0}', [number]);
+  return t(thread.comparison ? 'Сравнить с фото' : 'Покажи где');
+}
+
+type OutcomeProps = { control: ThreadControl; onForward: (entry: ToolEntry) => void; onClose: () => void };
+
+function Outcome({ control, onForward, onClose }: OutcomeProps) {
+  const { chat, question, isBusy, enlarge } = control;
+  const slot = question ? slotOf(question.point) : 0;
+  const entry = photoOf(control, slot);
+  return (
+    <PhotoPointOutcome
+      number={question?.number}
+      description={question ? photoPointEntryQuestion(question.entry).text : ''}
+      disabled={isBusy}
+      onForward={() => onForward(entry)}
+      thumbnail={size => (
+        <MessagePhoto chat={chat} message={entry.message} onBack={onClose}>
+          {photo => (
+            <PhotoPointThumbnail
+              {...size}
+              key={photo.url}
+              photo={photo}
+              point={question?.point ?? { x: 0.5, y: 0.5 }}
+              number={question?.number ?? 1}
+              disabled={isBusy}
+              onPress={() => enlarge(slot)}
+            />
+          )}
+        </MessagePhoto>
+      )}
+    />
+  );
+}
+
+function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
+  const { control, company, onForwardPhoto, onNew, onClose } = props;
+  useLanguage();
+  const { ink, muted, line, paper } = usePhotoPointStyle();
+  const {
+    thread,
+    question,
+    mark,
+    isBusy,
+    isFinished,
+    hasAgreed,
+    hasMore,
+    isComparing,
+    isInvited,
+    canAsk,
+    error,
+    notice,
+  } = control;
+  const [isReady, setReady] = useState(false);
+  const [isGone, setGone] = useState(false);
+  const photos = (
+    <ThreadPhotos
+      control={control}
+      onReady={() => setReady(true)}
+      onGone={setGone}
+      onClose={onClose}
+      onForward={onForwardPhoto}
+    />
+  );
+  if (isGone && !thread.comparison) return photos;
+
+  const isOff = isBusy || !(isReady || hasAgreed);
+  const isResult = isFinished && !hasMore;
+  const isWriting =
+    !isFinished && !hasAgreed && (mark?.point ? true : !!question && control.isWriting && control.isOpen);
+  const hasSteps = canAsk && !!question && !isComparing;
+  const first = thread.initialQuestion ?? thread.questions[0]?.entry;
+  const isListed = !isResult && !(isInvited && question);
+  return (
+    <View testID="photo-point-sheet" style={styles.page}>
+      {hasMore && thread.comparison && !isFinished && !isComparing && (
+        <PhotoPointAction label={t('Сравнить с фото')} icon="layers" run={control.compareAgain} />
+      )}
+      {!first && (
+        <SectionTextInput
+          testID="photo-point-topic"
+          accessibilityLabel={t('Тема обсуждения')}
+          placeholder={t('Тема обсуждения')}
+          placeholderTextColor={muted}
+          maxLength={80}
+          editable={canAsk && !isOff}
+          value={control.topic}
+          onChangeText={control.name}
+          style={[styles.topic, { color: ink, borderColor: line, backgroundColor: paper }]}
+        />
+      )}
+      {isInvited && (
+        <Sign icon="people" title={t('Вы участник')} text={t('Посмотрите на фото и поддержите нужную точку.')} />
+      )}
+      {isResult && (
+        <Sign
+          id="photo-point-finished"
+          icon="thumb"
+          title={t('Обсуждение завершено')}
+          text={resultLine(control, question)}
+        />
+      )}
+      {mark && !mark.point && <PhotoPointNote id="photo-point-placement-hint" text="Выберите место на фото" />}
+      {photos}
+      {first && (!question || mark || hasMore || isComparing) && (
+        <Topic control={control} company={company} first={first} />
+      )}
+      {mark?.point && <PhotoPointNote id="photo-point-new-marker" text="Новая отметка" />}
+      {mark && (
+        <PhotoPointAction
+          id="photo-point-placement-cancel"
+          label={t('Отмена')}
+          disabled={isBusy}
+          run={control.dropMark}
+        />
+      )}
+      {isInvited && question && <Asked question={question} company={company} />}
+      {isResult && <LastWord control={control} company={company} />}
+      {isListed &&
+        !mark &&
+        thread.questions.map(each => (
+          <PointRow key={each.number} control={control} question={each} company={company} onClose={onClose} />
+        ))}
+      {isWriting && <Composer control={control} disabled={isBusy} />}
+      {!isFinished && !mark && (hasSteps || hasAgreed) && (
+        <>
+          {!isWriting && canAsk && <OpenComposer control={control} disabled={isOff} />}
+          <MainStep control={control} disabled={isOff} />
+        </>
+      )}
+      {canAsk && !mark && !control.hasChoice && thread.questions.length > 1 && (
+        <PhotoPointNote id="photo-point-choice-required" text="Выберите одну из отметок для согласования" />
+      )}
+      {hasAgreed && (
+        <>
+          <PhotoPointNote id="photo-point-agreement-saved" text="Согласие сохранено" />
+          <PhotoPointNote text="Другие участники могут продолжать обсуждение" />
+        </>
+      )}
+      {hasMore && !isFinished && canAsk && !mark && (
+        <PhotoPointAction
+          id="photo-point-add-discussion"
+          label={t('Добавить точку')}
+          icon="pin"
+          disabled={isOff}
+          run={() => control.add(control.slot)}
+        />
+      )}
+      {hasMore && !thread.comparison && <ForwardPhoto disabled={isBusy} run={() => onForwardPhoto(thread.root)} />}
+      {hasMore && isFinished && onNew && (
+        <PhotoPointAction id="photo-point-new-card" label={t('Новая карточка')} disabled={isBusy} run={onNew} />
+      )}
+      <PhotoPointError id="photo-point-error" text={error} />
+      {notice !== '' && !isFinished && !hasAgreed && <PhotoPointNote id="photo-point-saved" text={notice} />}
+    </View>
+  );
+}
+
+/** What all this is about, and who asks. */
+function Topic({ control, company, first }: { control: ThreadControl; company: Company; first: ToolEntry }) {
+  useLanguage();
+  const { id, ink, muted } = usePhotoPointStyle();
+  const { thread, own, isComparing } = control;
+  const author = photoPointCardAuthor(thread);
+  return (
+    <View style={styles.heading}>
+      <SectionText
+        testID="photo-point-topic-title"
+        accessibilityRole="header"
+        style={[styles.title, { color: ink, fontFamily: photoPointSerif(id) }]}
+      >
+        {isComparing ? photoPointEntryQuestion(first).text : photoPointThreadTopic(thread, t('Покажи где'))}
+      </SectionText>
+      <SectionText testID="photo-point-topic-author" style={{ color: muted }}>
+        {company.nameOf(author) + (author === own ? ` · ${t('автор карточки')}` : '')}
+      </SectionText>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { gap: uiSize(12) },
+  topic: {
+    minHeight: uiSize(48),
+    paddingHorizontal: uiSize(12),
+    borderWidth: 1,
+    borderRadius: uiSize(10),
+    fontSize: uiSize(17),
+  },
+  heading: { gap: uiSize(2) },
+  title: { fontSize: uiSize(20), fontWeight: '700' },
+});
