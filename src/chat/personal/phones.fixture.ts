@@ -39,7 +39,7 @@ export async function startPhone(name: string, server: Server, content?: DeviceC
   const { nativeProfile } = await import('@/core/crypto/profile/native-profile');
   const { attachMessengerRuntime } = await import('./messenger/messenger-runtime');
   const { provideMessengerSounds } = await import('./messenger/call-sounds');
-  const { changeBlockedContact } = await import('./messenger/blocked-contacts');
+  const { setBlocked } = await import('./messenger/blocked-contacts');
   const contacts = await import('@/model/contacts/contact-list');
 
   provideServices();
@@ -87,10 +87,7 @@ export async function startPhone(name: string, server: Server, content?: DeviceC
       return (await phone.dialog(other)).messages.map(message => message.text);
     },
     /** As the list of blocked people does it. */
-    async setBlocked(other: { key: string }, isBlocked: boolean): Promise<void> {
-      const blocked = await changeBlockedContact(other.key, isBlocked);
-      hub!.applyBlocklist(blocked.map(({ publicKey }) => publicKey));
-    },
+    setBlocked: (other: { key: string }, isBlocked: boolean) => setBlocked(hub, other.key, isBlocked),
     /** Ends the app as a killed process would: nothing is written any more. Gives what is left on the phone. */
     kill(): DeviceContent {
       if (left) return left;

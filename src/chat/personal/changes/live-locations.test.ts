@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
@@ -54,6 +54,36 @@ test.each(['killed', 'one failure'] as const)('who stops a location has stopped 
   );
   expect(stoppedInTheEnd).toBeDefined();
 });
+
+test.each([
+  ['the chosen time', async () => void vi.setSystemTime(Date.now() + HOUR + 1)],
+  ['a stop', ({ chat }, id) => chat.locations.stopLocation(id)],
+  ['a deletion', ({ chat }, id) => chat.deleteMessages([{ id, from: 'me' }], 'me')],
+] satisfies [string, (phone: Started, id: string) => Promise<void>][])(
+  'after %s nobody hears where the user is, whatever waited for the network',
+  async (_, end) => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    const started = await startChat(newServer());
+    const { chat } = started;
+    const id = await chat.locations.startLocation(here(), HOUR, '');
+    const server = chat.server!;
+    delete chat.server;
+    let unsent = '';
+    await chat.locations.startLocation(here(), HOUR, '', stored => (unsent = stored)).catch(() => {});
+    await chat.locations.updateLocation(id, here()).catch(() => {});
+    const before = started.received().length;
+    for (const each of [id, unsent]) await end(started, each);
+    chat.server = server;
+    for (const each of [id, unsent]) {
+      await chat.retry(each).catch(() => {});
+      await chat.locations.updateLocation(each, here()).catch(() => {});
+    }
+    const news = started.received().slice(before);
+    expect(news.filter(({ data }) => data.location)).toEqual([]);
+    chat.close();
+    vi.useRealTimers();
+  },
+);
 
 test('a location of the friend ends with their stop, in whatever order and how often it comes', async () => {
   const server = newServer();

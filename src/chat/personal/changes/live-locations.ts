@@ -14,6 +14,7 @@ import {
   locationStop,
   type PendingLocationChange,
   parseGeoPoint,
+  type SharedLocation,
 } from '@/model/messages/live-location';
 import { type ChatMessage, type HistoryRef, MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -32,7 +33,7 @@ import { eachOnce, tryAll } from './try-all';
 
 // untranslated: it travels, and both sides know it by its letters
 /** Stands for no text: it isn't shown. */
-const LOCATION_TEXT = '📍 Геопозиция';
+export const LOCATION_TEXT = '📍 Геопозиция';
 
 type SharingChat = ChatCore & {
   /** Replaced when a stop is to be seen before it is stored. */
@@ -130,11 +131,17 @@ export class LiveLocations {
     await this.runs('', () => tryAll(unsent, message => sendChange(chat, message)));
   }
 
-  /** No position of a live location leaves after its stop. */
+  /** Nobody in this chat follows the user any more. */
+  async stopAll(): Promise<void> {
+    await this.chat.serialize(() => this.stopRunningLocations(this.chat.messages));
+  }
+
+  /** No position of a live location leaves after its stop, or once its time is over. */
   async locationPacketAllowed({ type, id: packetId, data }: PeerPacket): Promise<boolean> {
-    const location = data.location as { stoppedAt?: number } | undefined;
+    const location = data.location as SharedLocation | undefined;
     const isPosition = type === 'location' || (type === 'text' && location?.stoppedAt === undefined);
     if (!location || !isPosition) return true;
+    if (location.expiresAt <= sharedTime()) return false;
     const ref: HistoryRef = { id: type === 'location' ? String(data.messageId) : packetId, from: 'me' };
     if (this.immediateLocationStops.has(ref.id)) return false;
     const { historyKey, identity } = this.chat;

@@ -60,6 +60,15 @@ export async function changeBlockedContact(publicKey: string, blocked: boolean):
   return list;
 }
 
+/** The same for somebody whose chat may be open. Who is let in again later doesn't follow the user by that. */
+export async function setBlocked(hub: Messenger | undefined, peer: string, isBlocked: boolean): Promise<void> {
+  if (hub && [hub.active, hub.upgrading?.peer].includes(peer)) throw new Error('Сначала завершите текущий звонок.');
+  const dialog = hub?.dialogs.get(peer);
+  if (isBlocked && dialog?.initialized) await dialog.conversation.locations.stopAll();
+  const blocked = await changeBlockedContact(peer, isBlocked);
+  hub?.applyBlocklist(blocked.map(({ publicKey }) => publicKey));
+}
+
 export const blockedContactsOperations = {
   /** The set stays the same object while nothing in it changes. Whether it did. */
   replaceBlocklist(this: Messenger, blocked: ReadonlySet<string>): boolean {

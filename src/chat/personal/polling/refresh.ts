@@ -118,6 +118,7 @@ async function applyBlocks(hub: Messenger, { blocks }: PrivacyLists, marks: Priv
   for (const peer of peers) {
     const dialog = hub.dialogs.get(peer);
     if (dialog && liveCall(dialog.call)) await dialog.conversation.calls.hangup('Общение завершено').catch(() => {});
+    if (dialog?.initialized) await dialog.conversation.locations.stopAll().catch(() => {});
     if (hub.closed || hub.blocked !== blocked) throw new ReceptionSuperseded();
     if (hub.active !== peer && hub.removePeerState(peer)) hasNews = true;
   }

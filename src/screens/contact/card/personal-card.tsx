@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { changeBlockedContact } from '@/chat/personal/messenger/blocked-contacts';
+import { setBlocked } from '@/chat/personal/messenger/blocked-contacts';
 import { presenceLabel } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -63,12 +63,7 @@ export function PersonalContactCard(props: PersonalContactCardProps) {
     onLocate: leaveFor(onLocate),
     onForward: leaveFor(onForward),
   });
-  const block = async (blocked: boolean) => {
-    const { hub } = messenger.current();
-    if (hub && [hub.active, hub.upgrading?.peer].includes(peer)) throw new Error('Сначала завершите текущий звонок.');
-    const list = await changeBlockedContact(peer, blocked);
-    hub?.applyBlocklist(list.map(({ publicKey }) => publicKey));
-  };
+  const block = (blocked: boolean) => setBlocked(messenger.current().hub, peer, blocked);
 
   if (shown === 'editor') {
     return (

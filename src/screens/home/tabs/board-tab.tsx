@@ -1,6 +1,6 @@
 import { type ReactNode, type Ref, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { changeBlockedContact } from '@/chat/personal/messenger/blocked-contacts';
+import { setBlocked } from '@/chat/personal/messenger/blocked-contacts';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { contactQueryMatcher } from '@/model/contacts/contact-query';
@@ -51,14 +51,7 @@ export function BoardTab(props: BoardTabProps) {
     const contact = contacts.find(known => known.publicKey === publicKey);
     if (contact) await (kind === 'favorite' ? onFavorite(contact, false) : onDelete(contact));
   };
-  const block = async ({ contact: { publicKey } }: ContactRemovalRequest) => {
-    const { hub } = messenger.current();
-    if (hub && [hub.active, hub.upgrading?.peer].includes(publicKey)) {
-      throw new Error('Сначала завершите текущий звонок.');
-    }
-    const blocked = await changeBlockedContact(publicKey, true);
-    hub?.applyBlocklist(blocked.map(contact => contact.publicKey));
-  };
+  const block = ({ contact }: ContactRemovalRequest) => setBlocked(messenger.current().hub, contact.publicKey, true);
   const header = (
     <View style={styles.head}>
       {notices}
