@@ -9,6 +9,7 @@ import { areas } from './areas';
 import { createBodyRoom } from './ground/body-room';
 import { createSql, openDatabase, sweep } from './ground/database';
 import { createEventStream } from './ground/event-stream';
+import { mapTile } from './ground/map-tiles';
 import { isLoopback } from './ground/origins';
 import { answerApi } from './ground/requests';
 import { loadSecret } from './ground/secret';
@@ -23,6 +24,8 @@ import { relayAccessOf } from './relay/relay-access';
 const SWEEP_MS = 10_000;
 /** Clients ask every few seconds: a connection that ended between two questions would cost the second one. */
 const IDLE_MS = 75_000;
+
+const LASTING = { 'Cache-Control': 'public, max-age=86400' };
 
 export interface ServerSettings {
   /** Where everything is kept; without it a temporary folder that goes with the server. */
@@ -190,6 +193,8 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     answer(request: IncomingMessage, response: ServerResponse) {
       const url = addressOf(request);
       if (!url) return void response.writeHead(400, { 'Content-Length': 0 }).end();
+      const tile = mapTile(url.pathname);
+      if (tile) return void response.writeHead(200, { 'Content-Type': 'image/png', ...LASTING }).end(tile);
       const isApi = site === undefined || url.pathname.startsWith('/api/') || url.pathname === '/health';
       const answer = isApi ? answerApi(api, request, response, url) : serveSite(site, request, response, url.pathname);
       answer.catch((error: Error) => {

@@ -59,7 +59,6 @@ const CONTENT_POLICY = [
   // The sound encoder starts its worker out of its own text.
   "worker-src 'self' blob:",
   "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' data: blob:",
   "media-src 'self' data: blob:",
   "font-src 'self' data:",
   "object-src 'none'",
@@ -87,13 +86,14 @@ export async function serveSite(
   const packing = isPackable ? acceptedPacking(request) : undefined;
   const version = `${file.size.toString(36)}-${Math.floor(file.mtimeMs).toString(36)}`;
   const tag = `"${packing ? `${version}-${packing}` : version}"`;
+  const own = reachableFrom(request);
   const headers = {
     'Cache-Control': LASTING_NAME.test(file.path) ? 'public, max-age=31536000, immutable' : 'no-cache',
     ETag: tag,
     'X-Content-Type-Options': 'nosniff',
     'Referrer-Policy': 'no-referrer',
     'X-Frame-Options': 'SAMEORIGIN',
-    'Content-Security-Policy': `${CONTENT_POLICY}; connect-src ${reachableFrom(request)}`,
+    'Content-Security-Policy': `${CONTENT_POLICY}; frame-src ${own}; connect-src ${own} data: blob:; img-src ${own} data: blob:`,
     ...(isPackable && { Vary: 'Accept-Encoding' }),
   };
   if (request.headers['if-none-match'] === tag) return void response.writeHead(304, headers).end();
@@ -117,7 +117,7 @@ export async function serveSite(
 /** A page that was opened under `localhost` calls the server by its number, which is another address to the browser. */
 function reachableFrom({ headers, socket }: IncomingMessage): string {
   const own = `127.0.0.1:${socket.localPort}`;
-  return `'self' data: blob:${headers.host?.startsWith('localhost') ? ` http://${own} ws://${own}` : ''}`;
+  return `'self'${headers.host?.startsWith('localhost') ? ` http://${own} ws://${own}` : ''}`;
 }
 
 /** The best way that the browser takes. */

@@ -26,6 +26,13 @@ export const RIVU_INSTALL_ORIGIN = 'https://get.rivu.example';
 export const RIVU_MAP_ORIGIN = 'https://maps.get.rivu.example';
 /** Says which release of the app is the newest. */
 export const RIVU_RELEASE_FEED = `${localServer ? `${localServer}/api` : RIVU_INSTALL_ORIGIN}/downloads/native-release-v1.json`;
+/** Where the pictures lie that maps are made of. */
+export const MAP_TILE_ORIGIN: string = localServer ?? 'https://tiles.rivu.example';
+/** Sites of those who draw maps: a map's page may lead there. */
+export const MAP_SITES = {
+  copyright: 'https://www.openstreetmap.org/copyright',
+  '2gis': { main: '2gis.example', legal: 'law.2gis.example', developers: 'dev.2gis.example' },
+};
 export const RIVU_WEBSITE = 'https://www.rivu.example';
 
 /** SHA-256 of the certificates that the app was signed with before, and is signed with now. Examples, too. */

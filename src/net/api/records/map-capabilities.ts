@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { RIVU_INSTALL_ORIGIN, RIVU_MAP_ORIGIN } from '@/net/deployment';
 import { isBareOrigin, isSafeScheme } from '../access/server-access';
 
@@ -38,7 +39,7 @@ export type MapYandexCapabilities = {
 export function parseMap2GisCapabilities(
   reply: unknown,
   serverOrigin: string,
-  now: number = Date.now(),
+  now: number = sharedTime(),
 ): Map2GisCapabilities | null {
   const offer = parseOffer(reply, '2gis');
   if (!offer) return null;
