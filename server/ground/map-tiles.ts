@@ -46,7 +46,7 @@ function colourAt(x: number, y: number): number {
   if (fromMain < MAIN_STREET) return 0;
   if (fromSide < SIDE_STREET) return 1;
   const block = Math.floor(x / 50) * 7919 + Math.floor(y / 50) * 104_729;
-  return Math.min(HOUSES, WATER + ((block ^ (block >>> 7)) % 13));
+  return Math.min(HOUSES, WATER + (((block ^ (block >>> 7)) >>> 0) % 13));
 }
 
 function chunk(type: string, content: Buffer): Buffer {

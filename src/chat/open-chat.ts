@@ -9,6 +9,7 @@ import type { AnyMessage, MessageOptions } from '@/model/messages/message-record
 import type { ReactionValue } from '@/model/messages/reactions';
 import type { GroupVideoSource } from './groups/video/streaming-send';
 import type { StreamingVideoRequest } from './media/outgoing/streaming-video';
+import type { LiveLocations } from './personal/changes/live-locations';
 import type { OutgoingIntent } from './personal/conversation/outgoing-places';
 import type { SendLane } from './personal/sending/message-send-queue';
 import type { ComposerSubmission } from './personal/sending/send-text';
@@ -74,6 +75,9 @@ export type OpenChat = {
     place: OutgoingIntent,
     signal: AbortSignal,
   ): Promise<void>;
+
+  /** The own position, shared with a contact for a while. */
+  readonly locations?: Pick<LiveLocations, 'startLocation' | 'stopLocation'>;
 
   /** Tries again to send an own message. */
   retry(id: string): Promise<void>;

@@ -1,5 +1,6 @@
 import { AccountBackup } from '@/account/vault/account-backup';
 import { SocialRuntime } from '@/features/envelopes/runtime/social-runtime';
+import { LiveLocationRuntime } from '@/features/places/live/live-location-runtime';
 import { StatusRuntime } from '@/features/stories/status-runtime';
 import { TogetherSharedDelivery } from '@/features/together/shared/delivery';
 import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
@@ -23,6 +24,7 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
       <DialogContacts />
       <GroupRuntime enabled={enabled} />
       {enabled && <InvitationRuntime />}
+      <LiveLocationRuntime />
       <LocalContentMigrationRuntime />
       <MessageToastTimer />
       <MutedSounds />

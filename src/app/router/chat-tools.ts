@@ -1,3 +1,4 @@
+import { usePlaces } from '@/features/places/places';
 import { retiredTools } from '@/features/retired-tools/retired-tools';
 import { useChallenge } from '@/features/together/challenge/challenge';
 import { usePhotoPoint } from '@/features/together/photo-point/photo-point';
@@ -13,5 +14,6 @@ export const chatTools = (): readonly ChatTool[] => [
   useChallenge,
   useSurprise,
   usePhotoPoint,
+  usePlaces,
   useToolsMenu,
 ];

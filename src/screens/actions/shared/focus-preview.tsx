@@ -89,7 +89,7 @@ function StillContent({ message, source }: { message: AnyMessage; source: ChatMe
 function iconOf({ attachment, voice, location }: AnyMessage): IconName {
   if (attachment) return ({ image: 'photo', video: 'video', file: 'file' } as const)[attachment.kind];
   if (voice) return 'mic';
-  return location ? 'link' : 'people';
+  return location ? 'place' : 'people';
 }
 
 const styles = StyleSheet.create({

@@ -16,7 +16,7 @@ import type { useChatTyping } from './use-typing';
 
 const FAILED = 'Не получилось. Повторите попытку.';
 
-type ReplyDraft = {
+export type ReplyDraft = {
   replyForSend: () => Promise<ReplyReference | undefined>;
   clearSavedReply: (sent: ReplyReference | undefined) => void;
 };

@@ -69,6 +69,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     // A tool that is opened from the menu of a message opens as that closes.
     isFree:
       canWrite && hasTools && !isCalling && !isChatCovered && !isWindowOpen && !isSelecting && (!covered || !!menu),
+    replies: actions,
     showNewest: toNewest,
     afterwards: toNewest,
     begin: useSteadyHandler((open: () => void) => {

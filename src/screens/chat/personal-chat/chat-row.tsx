@@ -45,7 +45,6 @@ function Message({ row }: { row: MessageRow }) {
       showDeliveryStatus={contact.service !== 'support'}
       onQuotePress={replyTo && (() => actions.openQuote(replyTo))}
       onCleanCopy={canMessage && canMakeCleanCopies() ? () => actions.cleanCopy(message) : undefined}
-      onStopLocation={own ? () => actions.stopLocation(message) : undefined}
     />
   );
   return (

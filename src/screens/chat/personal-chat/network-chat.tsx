@@ -14,7 +14,6 @@ import { useChatDayLabels } from '@/screens/message/days/use-day-labels';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { NetworkChatProps } from '@/screens/shell/screen-properties';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionTypography } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import type { GrowingMessageInputHandle } from '../composer/growing-input';
@@ -34,7 +33,7 @@ import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-me
 import { ChatRow } from './chat-row';
 import { EmptyChat } from './empty-chat';
 import { isUnread, useReadMarking } from './read-marking';
-import { ChatRowContext, type ChatRows, type RowActions } from './row-context';
+import { ChatRowContext, type ChatRows } from './row-context';
 import { failuresForgottenAt, shownCalls } from './shown-calls';
 import { createTimelineRows, type TimelineRow } from './timeline-rows';
 
@@ -130,8 +129,6 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     isService: !!contact.service || contact.testSlot !== undefined,
   });
 
-  const stopLocation = useSteadyHandler(async ({ id }: ChatMessage) => conversation?.locations.stopLocation(id));
-  const rowActions = useMemo<RowActions>(() => ({ ...view.rowActions, stopLocation }), [view.rowActions, stopLocation]);
   const labels = useChatDayLabels();
   const { name, service, testSlot } = contact;
   const isSelecting = actions.selecting;
@@ -140,11 +137,11 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
       chat: conversation,
       contact: { publicKey: peer, name, service, testSlot },
       labels,
-      actions: rowActions,
+      actions: view.rowActions,
       canMessage,
       isSelecting,
     }),
-    [conversation, peer, name, service, testSlot, labels, rowActions, canMessage, isSelecting],
+    [conversation, peer, name, service, testSlot, labels, view.rowActions, canMessage, isSelecting],
   );
   // The test contacts have no line under their messages.
   const chatError = useUntoldFailure(chat.error, testSlot === undefined ? conversation : undefined, source.messages);

@@ -14,7 +14,6 @@ export type RowActions = {
   /** Forwards a copy of a photo on which something is covered. */
   cleanCopy: (message: ChatMessage) => void;
   retry: (message: ChatMessage) => Promise<void>;
-  stopLocation: (message: ChatMessage) => Promise<void>;
   measure: (key: string) => (view: View | null) => void;
 };
 

@@ -3,6 +3,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
 import type { MessageAction } from '@/screens/message/press/context-menu';
+import type { ReplyDraft } from '../composer/use-composer';
 
 /** Somebody in a chat. */
 export type ToolPerson = {
@@ -32,6 +33,8 @@ export type ToolChat<What = unknown> = {
   readonly openMessage: (entry: ToolEntry) => void;
   /** Closes what is open, unless that is something else by now. */
   readonly close: () => void;
+  /** What the composer answers, where there is one. Whoever sends something in its place takes it along. */
+  readonly replies?: ReplyDraft;
   /** Leads to where people talk: to the newest message. */
   readonly showNewest: () => void;
   /** What follows when the user has closed an activity: a chat shows its newest message. */

@@ -89,7 +89,7 @@ export function createMediaZoom(): MediaZoomModel {
 }
 
 /** The middle of the first two fingers and how far they are apart, or the one finger. */
-function gripOf([one, other]: readonly Point[]): Omit<Gesture, 'start'> {
+export function gripOf([one, other]: readonly Point[]): Omit<Gesture, 'start'> {
   if (!other) return { fingers: 1, anchor: one!, distance: 0 };
   const anchor = { x: (one!.x + other.x) / 2, y: (one!.y + other.y) / 2 };
   return { fingers: 2, anchor, distance: Math.hypot(one!.x - other.x, one!.y - other.y) };

@@ -2,6 +2,7 @@ import { attachmentCaption } from '@/core/formats/attachment';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { isEmojiOnlyMessage, isSingleEmojiMessage } from '../text/emoji-only';
 import type { MessageBubbleProps } from './bubble-props';
+import type { ToolMessage } from './tool-message';
 
 const MOST_PHOTOS = 10;
 
@@ -17,6 +18,8 @@ export type BubbleKind = {
   roundVideo: boolean;
   /** Something was written with the photo, video or file. */
   hasWords: boolean;
+  /** The content reaches to the edges. */
+  filled: boolean;
   /** Neither a place nor anything attached. */
   textual: boolean;
   storyReply: boolean;
@@ -37,13 +40,16 @@ export function bubbleKind({
   authorName,
   compact = false,
   previewContent,
-}: Pick<MessageBubbleProps, 'message' | 'imageAlbum' | 'authorName' | 'compact' | 'previewContent'>): BubbleKind {
+  filling,
+}: Pick<MessageBubbleProps, 'message' | 'imageAlbum' | 'authorName' | 'compact' | 'previewContent'> &
+  Pick<ToolMessage, 'filling'>): BubbleKind {
   const { attachment, text, replyTo } = message;
   const own = message.from === 'me';
   const authorShown = !!authorName && !own;
   const album = isAlbum(imageAlbum);
   const visualMedia = attachment?.kind === 'image' || attachment?.kind === 'video';
-  const textual = !(message.location || attachment || message.voice || message.sharedContact);
+  const filled = !!(message.location || filling);
+  const textual = !(filled || attachment || message.voice || message.sharedContact);
   const storyReply = textual && !!replyTo?.story;
   const shortCompactText =
     compact &&
@@ -62,13 +68,14 @@ export function bubbleKind({
     singleVisualMedia: visualMedia && !album,
     roundVideo: attachment?.kind === 'video' && !!attachment.roundVideo,
     hasWords: !album && !!attachment && !!attachmentCaption(attachment),
+    filled,
     textual,
     storyReply,
     shortCompactText,
     singleEmoji,
     emojiScale: textual && isEmojiOnlyMessage(text) ? 2 : 1,
     mediaOverlay: visualMedia && !album,
-    sideInset: message.location || visualMedia ? 0 : message.sharedContact ? 10 : compact ? 11 : 16,
+    sideInset: filled || visualMedia ? 0 : message.sharedContact ? 10 : compact ? 11 : 16,
   };
 }
 

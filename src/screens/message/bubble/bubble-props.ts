@@ -38,7 +38,6 @@ export type MessageBubbleProps = {
   compact?: boolean;
   showDeliveryStatus?: boolean;
   onCleanCopy?: () => void;
-  onStopLocation?: () => Promise<void>;
   onAuthorPress?: () => void;
   onQuotePress?: () => void;
   onReactionPress?: (emoji: ReactionValue) => void;

@@ -23,19 +23,26 @@ import { clockTime, MessageState, MetaLine } from './meta-line';
 import { useTrueQuote } from './quoted-message';
 import { GroupReactions, PersonalReactions } from './reactions';
 import { ReplyQuote, StoryReplyQuote } from './reply-quote';
-import { useToolMessage } from './tool-message';
+import { type ToolMessage, useToolMessage } from './tool-message';
 
 /** One message, whatever it holds. */
 export const MessageBubble = memo(function MessageBubble(given: MessageBubbleProps) {
   useLanguage();
-  const { card, below, open } = useToolMessage(given.message);
+  const { card, filling, below, open } = useToolMessage(given.message);
   const hasCard = card !== undefined;
   // A card takes the place of a photo or video as well.
   const message = useMemo(
     () => (hasCard && given.message.attachment ? { ...given.message, attachment: undefined } : given.message),
     [hasCard, given.message],
   );
-  const props = { ...given, message, previewContent: given.previewContent ?? card, onTogetherTool: open, below };
+  const props = {
+    ...given,
+    message,
+    previewContent: given.previewContent ?? card,
+    onTogetherTool: open,
+    filling,
+    below,
+  };
   const { selected = false, showDeliveryStatus = true, groupReactions } = props;
   const kind = bubbleKind(props);
   const aura = useChatAuraStyle(kind.own);
@@ -45,7 +52,7 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
   const [ratio, onRatio] = useMediaRatio(message);
   const frame = kind.visualMedia ? mediaFrame(message.attachment!, ratio) : undefined;
   const look = {
-    ...containerStyle(kind, aura, hasAura, props, kind.album ? ALBUM_WIDTH : below ? CARD_WIDTH : frame?.width),
+    ...containerStyle(kind, aura, hasAura, props, widthOf(kind, below) ?? frame?.width),
     ...corners,
   };
   const hasStatus = kind.own && showDeliveryStatus;
@@ -55,6 +62,7 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
       album={kind.album ? props.imageAlbum : undefined}
       hasStatus={hasStatus && !(kind.hasWords && message.attachment?.kind === 'image')}
       isOnPicture={kind.mediaOverlay || kind.singleEmoji}
+      isLarge={kind.filled}
       size={chatUiSize}
       box={box}
     />
@@ -139,6 +147,7 @@ function Quote({
 }
 
 type BodyProps = MessageBubbleProps & {
+  filling: ToolMessage['filling'];
   kind: BubbleKind;
   metaLine: (box?: ViewProps) => ReactNode;
   hasStatus: boolean;
@@ -148,6 +157,7 @@ type BodyProps = MessageBubbleProps & {
 function Body(props: BodyProps): ReactNode {
   const { message, previewContent, kind, compact, metaLine, hasStatus, outset, peerKey, mediaSource } = props;
   const { sharedContact } = message;
+  if (props.filling && !previewContent) return props.filling(metaLine());
   const card = previewContent ?? (sharedContact && <SharedContactMessage card={sharedContact} />);
   if (card) {
     return (
@@ -222,7 +232,7 @@ function containerStyle(
 ): ViewStyle {
   if (kind.singleEmoji) return { maxWidth: '100%' };
   const plain = kind.own ? colors.outgoing : colors.incoming;
-  const isBare = !!(message.attachment || message.location);
+  const isBare = kind.filled || !!message.attachment;
   const side = kind.sideInset + (hasAura && !isBare ? aura.insetHorizontal : 0);
   const vertical = (compact ? 6 : 8) + (hasAura ? aura.insetVertical : 0);
   return {
@@ -241,8 +251,13 @@ function containerStyle(
   };
 }
 
-/** Of a photo with a card below it, where there is so much room. */
-const CARD_WIDTH = 380;
+/** In design units, where there is so much room; nothing for what is as wide as its content. */
+function widthOf({ album, filled }: BubbleKind, below: ToolMessage['below']): number | undefined {
+  if (album) return ALBUM_WIDTH;
+  // A photo with a card below it, or a map.
+  return below ? 380 : filled ? 260 : undefined;
+}
+
 const FAINT_SHADOW = '0 1px 3px rgba(20,45,66,0.09)';
 
 const styles = StyleSheet.create({

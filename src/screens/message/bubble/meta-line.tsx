@@ -25,14 +25,17 @@ type MetaLineProps = {
   hasStatus: boolean;
   /** It lies on a picture, or on one large emoji. */
   isOnPicture: boolean;
+  /** It stands below a map. */
+  isLarge: boolean;
   size: SizeFunction;
   /** Puts it somewhere. */
   box?: ViewProps | undefined;
 };
 
 /** The time and what became of the message. */
-export const MetaLine = memo(function MetaLine({ message, album, hasStatus, isOnPicture, size, box }: MetaLineProps) {
-  const fontSize = size(message.location ? 13 : 11);
+export const MetaLine = memo(function MetaLine(props: MetaLineProps) {
+  const { message, album, hasStatus, isOnPicture, isLarge, size, box } = props;
+  const fontSize = size(isLarge ? 13 : 11);
   return (
     <View
       {...box}
@@ -46,13 +49,18 @@ export const MetaLine = memo(function MetaLine({ message, album, hasStatus, isOn
       <SectionText style={sharedStyle({ fontSize, color: isOnPicture ? '#ffffff' : colors.muted })}>
         {clockTime(message.time)}
       </SectionText>
-      {hasStatus && <MessageState message={message} album={album} size={size} />}
+      {hasStatus && <MessageState message={message} album={album} isLarge={isLarge} size={size} />}
     </View>
   );
 });
 
 /** The receipt of an own message, or why there is none. */
-export function MessageState({ message, album, size }: Pick<MetaLineProps, 'message' | 'album' | 'size'>) {
+export function MessageState({
+  message,
+  album,
+  isLarge = false,
+  size,
+}: Pick<MetaLineProps, 'message' | 'album' | 'size'> & Partial<Pick<MetaLineProps, 'isLarge'>>) {
   useLanguage();
   const isStopped = 'mediaV2SendCancelled' in message && !!message.mediaV2SendCancelled;
   if ((message.secureFailure || isStopped) && message.status === 'pending') {
@@ -74,7 +82,7 @@ export function MessageState({ message, album, size }: Pick<MetaLineProps, 'mess
       status={status as AnyMessage['status']}
       readAt={readAt}
       media={!!(message.attachment || message.voice)}
-      size={size(message.location ? 14 : 13)}
+      size={size(isLarge ? 14 : 13)}
     />
   );
 }

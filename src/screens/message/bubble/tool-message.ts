@@ -6,6 +6,8 @@ import type { MessageAction } from '../press/context-menu';
 export type ToolMessage = {
   /** Takes the place of what the message says or shows. */
   readonly card?: ReactNode;
+  /** The same up to the edges of the bubble. It gets the time and what became of the message. */
+  readonly filling?: (state: ReactNode) => ReactNode;
   /** Takes the place of what was written with a photo. It gets what became of the message. */
   readonly below?: (state: ReactNode) => ReactNode;
   /** The card is as wide as the chat. */

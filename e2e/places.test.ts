@@ -1,0 +1,117 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { message } from './chat-steps';
+import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
+import { fingerOf } from './finger';
+import { openChat } from './home-steps';
+import { setHidden } from './notice-drawer';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true, disabled: false });
+
+async function beginSharing(page: Page): Promise<void> {
+  await button(page, 'Действия в разговоре').click();
+  await button(page, 'Местоположение').click();
+}
+
+/** How the map that fills the screen is moved, and how much its pictures are enlarged. */
+const mapOf = (page: Page) =>
+  page
+    .locator('[aria-modal] img')
+    .first()
+    .evaluate(picture => {
+      let grid = picture as Element;
+      while (getComputedStyle(grid).transform === 'none') grid = grid.parentElement!;
+      const { a, e, f } = new DOMMatrix(getComputedStyle(grid).transform);
+      return { size: a, x: Math.round(e), y: Math.round(f) };
+    });
+
+browserTest(
+  'a place is sent once, and the own one followed for a while',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const boris = await open('Boris', { account: true });
+    const device = anna.context();
+    const stand = (latitude: number) => device.setGeolocation({ latitude, longitude: 37.6173, accuracy: 12 });
+    // What isn't granted beside another permission is refused.
+    await device.grantPermissions(['notifications']);
+    await openChat(anna, 'Boris');
+    await openChat(boris, 'Anna');
+    await beginSharing(anna);
+    await anna.getByText('Разрешите доступ к геопозиции в настройках устройства.').waitFor();
+    expect(await button(anna, 'Отправить точку').count()).toBe(0);
+
+    await device.grantPermissions(['notifications', 'geolocation']);
+    await stand(55.7558);
+    await button(anna, 'Обновить').click();
+    await anna.getByRole('textbox', { name: 'Сообщение к геопозиции' }).fill('У входа');
+    await button(anna, 'Отправить точку').click();
+    await message(boris, 'У входа').getByText('Место на карте').waitFor();
+
+    await beginSharing(anna);
+    await button(anna, 'Делиться геоданными').click();
+    await button(anna, 'Отправить геопозицию').click();
+    const live = message(boris, 'Осталось 59:');
+    await live.waitFor();
+    await anna.reload();
+    await openChat(anna, 'Boris');
+    const isPaused = anna.getByText('Обновление геопозиции приостановлено.');
+    await isPaused.waitFor({ state: 'detached' });
+    await setHidden(anna, true);
+    await isPaused.waitFor();
+    await setHidden(anna, false);
+    await isPaused.waitFor({ state: 'detached' });
+
+    await live.getByRole('button', { name: 'Открыть карту' }).click();
+    const still = await mapOf(boris);
+    const finger = await fingerOf(boris);
+    await finger.swipe({ x: 200, y: 400 }, { x: 170, y: 380 });
+    expect(await mapOf(boris)).toEqual({ size: 1, x: still.x - 30, y: still.y - 20 });
+    const touch = await boris.context().newCDPSession(boris);
+    for (const apart of [100, 100, 120, 140]) {
+      const touchPoints = [200 - apart / 2, 200 + apart / 2].map((x, id) => ({ x, y: 400, id }));
+      await touch.send('Input.dispatchTouchEvent', { type: apart > 100 ? 'touchMove' : 'touchStart', touchPoints });
+    }
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    expect((await mapOf(boris)).size).toBeCloseTo(1.4, 1);
+    await button(boris, 'Закрыть').click();
+
+    await button(anna, 'Перестать делиться').click();
+    await message(boris, 'Передача остановлена').waitFor();
+  },
+  { browser: 'whole' },
+);
+
+browserTest('whose time is over is followed no longer', async ({ open }) => {
+  const now = Date.now();
+  const location = {
+    latitude: 55.75,
+    longitude: 37.62,
+    accuracy: 12,
+    updatedAt: now - 60_000,
+    startedAt: now - 60_000,
+    expiresAt: now + 25_000,
+    sequence: 0,
+  };
+  const shared = { id: 'a'.repeat(32), text: 'On my way', time: now - 60_000, status: 'delivered', location } as const;
+  const contacts = ['Boris'];
+  const anna = await open('Anna', { account: true, contacts, histories: { Boris: [{ ...shared, from: 'me' }] } });
+  const boris = await open('Boris', { account: true, histories: { Anna: [{ ...shared, from: 'peer' }] } });
+  await watchDrawnRows(boris);
+  await openChat(boris, 'Anna');
+  await restOfRows(boris);
+  const picture = () => boris.getByRole('button', { name: 'Открыть карту' }).locator('img').first().getAttribute('src');
+  const first = await picture();
+  await anna.context().grantPermissions(['geolocation']);
+  await anna.context().setGeolocation({ latitude: 55.8, longitude: 37.62 });
+  // Her chat isn't open.
+  await expect.poll(picture, { timeout: 15_000 }).not.toBe(first);
+  expect(await drawnRows(boris)).toHaveLength(1);
+  const last = await picture();
+  await boris.getByText('Время передачи истекло').waitFor();
+  await anna.context().setGeolocation({ latitude: 55.9, longitude: 37.62 });
+  await openChat(anna, 'Boris');
+  await anna.getByText('Время передачи истекло').waitFor();
+  await anna.waitForTimeout(2000);
+  expect([await picture(), await button(anna, 'Перестать делиться').count()]).toEqual([last, 0]);
+});

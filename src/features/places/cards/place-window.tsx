@@ -1,0 +1,92 @@
+import type { ReactNode } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { clipboard } from '@/platform/clipboard';
+import { useInsets } from '@/platform/window-frame';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { usePassingText } from '@/ui/kit/notices/use-passing-text';
+import { Button } from '@/ui/kit/pages/button';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import type { MapPoint } from '../map/tile-math';
+
+type PlaceWindowProps = {
+  map: ReactNode;
+  onClose: () => void;
+  /** What is known of the place. */
+  children: ReactNode;
+};
+
+/** A place on a map that fills the screen. */
+export function PlaceWindow({ map, onClose, children }: PlaceWindowProps) {
+  useLanguage();
+  const { top, bottom } = useInsets();
+  return (
+    <SequencedModal animationType="fade" onRequestClose={onClose}>
+      <View aria-modal style={[looks.window, { paddingTop: top, paddingBottom: bottom }]}>
+        <View style={styles.header}>
+          <SectionText accessibilityRole="header" style={looks.title}>
+            {t('Местоположение')}
+          </SectionText>
+          <CloseButton label={t('Закрыть')} onPress={onClose} />
+        </View>
+        <View style={styles.map}>{map}</View>
+        <ScrollView style={styles.details} contentContainerStyle={styles.content}>
+          {children}
+        </ScrollView>
+      </View>
+    </SequencedModal>
+  );
+}
+
+const COPIED_MS = 2500;
+
+export function CopyCoordinates({ latitude, longitude }: MapPoint) {
+  useLanguage();
+  const [copied, setCopied] = usePassingText(COPIED_MS);
+  const [notice, say] = useNotice();
+  const { run } = useTask();
+  const copy = async () => {
+    const isCopied = await clipboard
+      .setText([latitude, longitude].map(part => part.toFixed(6)).join(', '))
+      .catch(() => false);
+    if (!isCopied) throw new Error('Не удалось скопировать координаты.');
+    setCopied('Скопировано');
+  };
+  return (
+    <View style={styles.copy}>
+      <Button compact secondary label={t('Скопировать координаты')} onPress={() => void run(copy, say)}>
+        {t(copied || 'Скопировать координаты')}
+      </Button>
+      <PlaceFailure notice={notice} />
+    </View>
+  );
+}
+
+export function PlaceFailure({ notice }: { notice: ReturnType<typeof useNotice>[0] }) {
+  useLanguage();
+  if (!notice) return null;
+  return (
+    <TransientNotice key={notice.id} accessibilityRole="alert" style={{ color: colors.red }}>
+      {t(notice.text)}
+    </TransientNotice>
+  );
+}
+
+const looks = themedStyles(() => ({
+  window: { flex: 1, backgroundColor: colors.surface },
+  title: { flex: 1, fontSize: uiSize(21), fontWeight: '700', color: colors.ink },
+}));
+
+const styles = StyleSheet.create({
+  header: { flexDirection: 'row', alignItems: 'center', paddingLeft: uiSize(18), paddingVertical: uiSize(6) },
+  map: { flex: 1 },
+  details: { flexGrow: 0, maxHeight: '30%' },
+  content: { padding: uiSize(16), gap: uiSize(8) },
+  copy: { maxWidth: '48%' },
+});

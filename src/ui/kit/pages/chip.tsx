@@ -1,0 +1,49 @@
+import { Pressable } from 'react-native';
+import { useThemePreference } from '../../theme/theme-preference';
+import { colors, themedStyles } from '../../theme/themed-styles';
+import { SectionText } from '../text/section-text';
+import { uiSize } from '../text/ui-scale';
+
+type ChipProps = {
+  /** Translated. */
+  children: string;
+  /** One of several that is in force. */
+  isChosen?: boolean;
+  disabled?: boolean;
+  /** Read out in place of the text. */
+  label?: string;
+  onPress: () => void;
+};
+
+/** A small button beside others of its kind. */
+export function Chip({ children, isChosen, disabled = false, label, onPress }: ChipProps) {
+  useThemePreference();
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label ?? children}
+      accessibilityState={{ disabled }}
+      aria-pressed={isChosen}
+      disabled={disabled}
+      onPress={onPress}
+      style={[looks.chip, isChosen && looks.chosen, disabled && looks.faded]}
+    >
+      <SectionText style={[looks.text, isChosen && looks.chosenText]}>{children}</SectionText>
+    </Pressable>
+  );
+}
+
+const looks = themedStyles(() => ({
+  chip: {
+    minHeight: uiSize(44),
+    alignItems: 'center',
+    justifyContent: 'center',
+    paddingHorizontal: uiSize(14),
+    borderRadius: uiSize(22),
+    backgroundColor: colors.search,
+  },
+  chosen: { backgroundColor: colors.blue },
+  faded: { opacity: 0.45 },
+  text: { fontSize: uiSize(13), fontWeight: '600', color: colors.ink },
+  chosenText: { color: colors.onAccent },
+}));
