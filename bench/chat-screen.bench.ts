@@ -5,12 +5,10 @@ import { launchBrowser, openPhone } from '../e2e/phone';
 import { BROWSER_APP, buildBrowserApp } from '../scripts/browser-app';
 import { startServer } from '../server/start';
 import { judge } from './compare';
+import { SLOWDOWN, timeLost, watchPictures } from './lost-pictures';
 
 const ROUNDS = 21;
-/** About a phone of the middle class. */
-const SLOWDOWN = 4;
 const FLINGS = 14;
-const FRAME_MS = 1000 / 60;
 const words = 'we could go to the lake on Sunday if it does not rain and take the old boat'.split(' ');
 
 /** A chat whose last message is `newest`. */
@@ -79,28 +77,13 @@ const times: [short: number, long: number][] = [];
 for (let round = 0; round < ROUNDS; round++) times.push([await timeOpening('Boris'), await timeOpening('Clara')]);
 judge('a chat of 10,000 messages is opened, against one of 100', 1 / 1.5, times);
 
-/** Adds up in `window.lost` for how many milliseconds the page shows an old picture. */
-async function watchPictures(page: Page): Promise<void> {
-  await (await page.context().newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
-  await page.evaluate(`(() => {
-    let last = performance.now();
-    requestAnimationFrame(function look(now) {
-      if (now - last > ${1.5 * FRAME_MS}) window.lost += now - last - ${FRAME_MS};
-      last = now;
-      requestAnimationFrame(look);
-    });
-  })()`);
-}
-
 /** Flings a page through its rows, mostly to older ones. */
-async function timeLost(page: Page): Promise<number> {
+async function fling(page: Page): Promise<void> {
   const device = await page.context().newCDPSession(page);
-  await page.evaluate('window.lost = 0');
-  for (let fling = 0; fling < FLINGS; fling++) {
-    const yDistance = fling % 4 === 3 ? -2000 : 2000;
+  for (let count = 0; count < FLINGS; count++) {
+    const yDistance = count % 4 === 3 ? -2000 : 2000;
     await device.send('Input.synthesizeScrollGesture', { x: 200, y: 450, yDistance, speed: 5000 });
   }
-  return page.evaluate<number>('window.lost');
 }
 
 const bare = await openPhone(browser, server.url);
@@ -111,7 +94,7 @@ await page.getByRole('button', { name: 'Открыть диалог: Dora' }).la
 await page.getByText('The end with Dora').waitFor();
 for (const each of [bare, page]) await watchPictures(each);
 const losses: [bare: number, chat: number][] = [];
-for (let round = 0; round < 3; round++) losses.push([await timeLost(bare), await timeLost(page)]);
+for (let round = 0; round < 3; round++) losses.push([await timeLost(bare, fling), await timeLost(page, fling)]);
 judge('pictures missed in 2,000 messages, against as many bare texts', 1 / 2, losses);
 await browser.close();
 await server.close();
