@@ -24,7 +24,7 @@ export class GeolocationError extends Error {
 /** A fix has the time of this device, and others hold it against theirs. */
 const forOthers = (point: GeoPoint): GeoPoint => ({ ...point, updatedAt: sharedTime(point.updatedAt) });
 
-const refused = () => new Error('Разрешите доступ к геопозиции в настройках устройства.');
+export const refused = () => new Error('Разрешите доступ к геопозиции в настройках устройства.');
 
 /** Never asks the user. */
 export const permissionState = () => devicePosition.permission();

@@ -4,6 +4,7 @@ import { sharedTime } from '@/basics/shared-time';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { locationActive, type SharedLocation } from '@/model/messages/live-location';
+import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -46,6 +47,7 @@ function Sharing({ location, onStop }: Pick<LocationMessageProps, 'location' | '
   const { state } = useLiveLocationStatus();
   const [notice, say] = useNotice();
   const { isBusy, run } = useTask();
+  const stop = useInnerPress(onStop && (() => void run(onStop, say)));
   return (
     <>
       <View style={styles.row}>
@@ -66,10 +68,7 @@ function Sharing({ location, onStop }: Pick<LocationMessageProps, 'location' | '
             accessibilityLabel={t('Перестать делиться')}
             accessibilityState={{ disabled: isBusy, busy: isBusy }}
             disabled={isBusy}
-            onPress={event => {
-              event.stopPropagation();
-              void run(onStop, say);
-            }}
+            {...stop}
             style={[styles.stop, isBusy && styles.faded]}
           >
             <StopSharingGlyph />

@@ -47,7 +47,7 @@ export function PlaceCard({ point, label, caption, footer, map, children }: Plac
   const kind = (
     <>
       <LocationMarkerGlyph />
-      <SectionText numberOfLines={1} style={looks.label}>
+      <SectionText numberOfLines={1} adjustsFontSizeToFit minimumFontScale={0.7} style={looks.label}>
         {label}
       </SectionText>
     </>

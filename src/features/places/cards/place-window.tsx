@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View, type ViewProps } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { clipboard } from '@/platform/clipboard';
 import { useInsets } from '@/platform/window-frame';
+import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
@@ -22,13 +23,17 @@ type PlaceWindowProps = {
   children: ReactNode;
 };
 
+const stop = (event: { stopPropagation(): void }) => event.stopPropagation();
+/** A browser tells the message that has opened the window of all presses in it. */
+const OWN_PRESSES = { onClick: stop, onContextMenu: stop } as ViewProps;
+
 /** A place on a map that fills the screen. */
 export function PlaceWindow({ map, onClose, children }: PlaceWindowProps) {
   useLanguage();
   const { top, bottom } = useInsets();
   return (
     <SequencedModal animationType="fade" onRequestClose={onClose}>
-      <View aria-modal style={[looks.window, { paddingTop: top, paddingBottom: bottom }]}>
+      <View aria-modal {...OWN_PRESSES} style={[looks.window, { paddingTop: top, paddingBottom: bottom }]}>
         <View style={styles.header}>
           <SectionText accessibilityRole="header" style={looks.title}>
             {t('Местоположение')}
@@ -37,7 +42,7 @@ export function PlaceWindow({ map, onClose, children }: PlaceWindowProps) {
         </View>
         <View style={styles.map}>{map}</View>
         <ScrollView style={styles.details} contentContainerStyle={styles.content}>
-          {children}
+          <MessageMediaActionContext.Provider value={null}>{children}</MessageMediaActionContext.Provider>
         </ScrollView>
       </View>
     </SequencedModal>

@@ -55,13 +55,13 @@ export const LocationMap = memo(
           <PinOn point={point} shown={shown} {...box} />
         </Surface>
         {hasFailed && <SectionText style={styles.failure}>{t('Местоположение недоступно')}</SectionText>}
-        <Pressable
-          accessibilityRole="link"
-          onPress={() => chooseWebLink(MAP_SITES.copyright)}
+        <SectionText
+          accessibilityRole={interactive ? 'link' : undefined}
+          onPress={interactive ? () => chooseWebLink(MAP_SITES.copyright) : undefined}
           style={styles.attribution}
         >
-          <SectionText style={styles.owner}>© OpenStreetMap</SectionText>
-        </Pressable>
+          © OpenStreetMap
+        </SectionText>
         {interactive && <Controls isLarge={fullScreen} onReturn={comeBack} onZoom={draw} />}
       </View>
     );
@@ -217,8 +217,15 @@ const styles = StyleSheet.create({
     fontSize: locationFontSize(12),
     color: '#172b3d',
   },
-  attribution: { position: 'absolute', right: 0, bottom: 0, padding: uiSize(3), backgroundColor: '#ffffffb3' },
-  owner: { fontSize: locationFontSize(9), color: '#33475a' },
+  attribution: {
+    position: 'absolute',
+    right: 0,
+    bottom: 0,
+    padding: uiSize(3),
+    backgroundColor: '#ffffffb3',
+    fontSize: locationFontSize(9),
+    color: '#33475a',
+  },
   controls: { position: 'absolute', top: uiSize(10), right: uiSize(10), gap: uiSize(6) },
   control: {
     alignItems: 'center',

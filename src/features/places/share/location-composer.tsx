@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { awaitLocalMessageSave } from '@/chat/local-save';
+import { refused } from '@/chat/location/geolocation';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -137,7 +138,7 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
           </SectionText>
           <Pressable
             accessibilityRole="link"
-            onPress={() => void openAppSettings().catch(failure => say(failure.message))}
+            onPress={() => void openAppSettings().catch(() => say(refused().message))}
           >
             <SectionText style={looks.link}>{t('Настройки геопозиции')}</SectionText>
           </Pressable>
