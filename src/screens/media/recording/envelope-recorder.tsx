@@ -14,10 +14,12 @@ type EnvelopeVoiceRecorderProps = {
   /** Pauses on release. */
   recorder: VoiceRecordingControls;
   disabled: boolean;
+  /** What becomes of the recording, translated. */
+  sendLabel?: string;
 };
 
-/** Records a voice message for a letter. */
-export function EnvelopeVoiceRecorder({ recorder, disabled }: EnvelopeVoiceRecorderProps) {
+/** Records a voice message outside of a composer, for a letter or an answer. */
+export function EnvelopeVoiceRecorder({ recorder, disabled, sendLabel }: EnvelopeVoiceRecorderProps) {
   useLanguage();
   const { hasRecording, paused, processing, atLimit } = recorder;
   const hint = processing ? 'Сохраняем…' : 'Удерживайте для записи. Отпустите, чтобы поставить на паузу.';
@@ -31,7 +33,9 @@ export function EnvelopeVoiceRecorder({ recorder, disabled }: EnvelopeVoiceRecor
           <SectionText style={[styles.hint, { color: colors.composerMuted }]}>{t(hint)}</SectionText>
         )}
       </View>
-      {paused && <VoiceRecordingSend label={t('Добавить в конверт')} disabled={disabled} onPress={recorder.stop} />}
+      {paused && (
+        <VoiceRecordingSend label={sendLabel ?? t('Добавить в конверт')} disabled={disabled} onPress={recorder.stop} />
+      )}
       <ComposerActionButton
         hasText={false}
         starting={recorder.starting}

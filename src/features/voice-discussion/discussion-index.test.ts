@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import type { ToolEntry } from '@/model/activities/packet-text';
+import type { ChatMessage, ReplyReference } from '@/model/messages/message-records';
+import { buildVoiceDiscussionIndex, voiceDiscussionReply } from './discussion-index';
+import { parseVoiceDiscussionQuote, voiceDiscussionQuote } from './quotes.words';
+
+const [anna, boris] = ['a', 'b'].map(letter => letter.repeat(64)) as [string, string];
+const idOf = (number: number) => String(number).padStart(32, '0');
+
+const entry = (author: string, number: number, more: Partial<ChatMessage>): ToolEntry => ({
+  author,
+  message: { id: idOf(number), from: 'peer', text: '', time: number, status: 'delivered', ...more },
+});
+const voice = (seconds: number) => ({ mime: 'audio/mp4', duration: seconds * 1000, bytes: 9 }) as const;
+const reply = (to: ToolEntry, text: string): ReplyReference => ({ id: to.message.id, author: to.author, text });
+
+test.each([
+  ['🎙 01:05 · Вопрос к голосовому', { kind: 'question', atMs: 65_000 }],
+  ['↳ 🎙 00:14 · Antwort auf die Frage', { kind: 'answer', atMs: 14_000 }],
+  ['🎙 1:05 · Вопрос к голосовому', undefined],
+  ['🎙 01:65 · Вопрос к голосовому', undefined],
+  ['🎙 01:05 · Вопрос к голосовому ', undefined],
+  ['🎙 01:05  · Вопрос к голосовому', undefined],
+  ['🎙 01:05 · Ответ на вопрос', undefined],
+  ['Вопрос к голосовому', undefined],
+] as const)('%s', (text, quote) => {
+  expect(parseVoiceDiscussionQuote(text)).toEqual(quote);
+  if (quote) expect(['ru', 'de'].map(each => voiceDiscussionQuote(quote, each as 'ru'))).toContain(text);
+});
+
+test('questions and answers stand at their moments, whoever wrote them in whatever language', () => {
+  const root = entry(anna, 1, { voice: voice(20) });
+  const first = buildVoiceDiscussionIndex([root]);
+  const late = entry(boris, 2, {
+    text: 'And here?',
+    replyTo: voiceDiscussionReply(first, { root, atMs: 14_000 }, 'en')!,
+  });
+  const early = entry(boris, 3, { voice: voice(3), replyTo: voiceDiscussionReply(first, { root, atMs: 5000 }, 'de')! });
+  const second = buildVoiceDiscussionIndex([root, late, early]);
+  const answer = entry(anna, 4, {
+    text: 'There',
+    replyTo: voiceDiscussionReply(second, { root, atMs: 14_000, question: late }, 'fr')!,
+  });
+  const plain = entry(anna, 5, { text: 'Sure', replyTo: reply(late, 'And here?') });
+  const wrong = entry(anna, 6, { text: 'No', replyTo: reply(late, '↳ 🎙 00:05 · Ответ на вопрос') });
+  const beyond = entry(boris, 7, { voice: voice(3), replyTo: reply(root, '🎙 00:21 · Вопрос к голосовому') });
+  const all = [root, late, early, answer, plain, wrong, beyond];
+  const { threads, targets } = buildVoiceDiscussionIndex(all);
+  expect([...threads.values()]).toEqual([
+    {
+      root,
+      questions: [
+        { entry: early, atMs: 5000, answers: [] },
+        { entry: late, atMs: 14_000, answers: [answer, plain] },
+      ],
+    },
+  ]);
+  expect(targets.size).toBe(5);
+
+  // What stands twice takes no part, and neither does what belonged to it.
+  expect(buildVoiceDiscussionIndex([...all, late]).targets.size).toBe(2);
+  const deleted = { ...root, message: { ...root.message, deleted: true } };
+  expect(buildVoiceDiscussionIndex([deleted, ...all.slice(1)]).targets.size).toBe(0);
+});
+
+test('what has gone, or stands at another moment, gets no question and no answer', () => {
+  const root = entry(anna, 1, { voice: voice(20.5) });
+  const question = entry(boris, 2, { text: 'Here?', replyTo: reply(root, '🎙 00:14 · Вопрос к голосовому') });
+  const answer = entry(anna, 3, { text: 'Yes', replyTo: reply(question, '↳ 🎙 00:14 · Ответ на вопрос') });
+  const index = buildVoiceDiscussionIndex([root, question, answer]);
+  const other = entry(anna, 4, { voice: voice(20) });
+  for (const moment of [
+    { root, atMs: 21_000 },
+    { root, atMs: 14_500 },
+    { root: other, atMs: 0 },
+    { root, atMs: 13_000, question },
+    { root, atMs: 14_000, question: answer },
+    { root, atMs: 14_000, question: entry(boris, 5, {}) },
+  ]) {
+    expect(voiceDiscussionReply(index, moment, 'ru')).toBeUndefined();
+  }
+  expect(voiceDiscussionReply(index, { root, atMs: 20_000 }, 'ru')?.text).toBe('🎙 00:20 · Вопрос к голосовому');
+});

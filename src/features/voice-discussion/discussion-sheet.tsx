@@ -1,0 +1,63 @@
+import { useEffect } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { entryKey } from '@/model/activities/packet-text';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { NativeSheet } from '@/ui/kit/windows/native-sheet';
+import { ComposeCard } from './compose-card';
+import type { VoiceDiscussionMoment, VoiceDiscussionThread } from './discussion-index';
+import { PlayerCard } from './player-card';
+import { InsertionCard, QuestionList } from './question-cards';
+import { useListening } from './use-listening';
+import { type SendToMoment, useMomentComposer } from './use-moment-composer';
+
+export const UNAVAILABLE = 'Этот разговор сейчас недоступен.';
+
+type VoiceDiscussionSheetProps = {
+  chat: OpenChat;
+  /** As it is now. */
+  thread: VoiceDiscussionThread;
+  /** Where it was opened. */
+  atMs: number;
+  question: string | undefined;
+  nameOf: (publicKey: string) => string;
+  onSend: SendToMoment;
+  onClose: () => void;
+};
+
+/** A voice message, and what people ask and answer about its moments. */
+export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
+  const { chat, thread, nameOf, onSend, onClose } = props;
+  useLanguage();
+  const player = useListening(props);
+  const { listening, insertion } = player;
+  const moment = momentOf(thread, player);
+  const composer = useMomentComposer({ chat, moment, onSend, onSpeak: listening.rest });
+  const { isLocked } = composer;
+
+  const follow = useSteadyHandler(() => {
+    if (!listening.follow()) composer.drop(UNAVAILABLE);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told of every change of the discussion
+  useEffect(follow, [follow, thread]);
+
+  const shared = { listening, nameOf, isLocked };
+  return (
+    <NativeSheet title={t('Разговор внутри голоса')} busy={composer.isBusy} onClose={onClose}>
+      <PlayerCard thread={thread} author={nameOf(thread.root.author)} player={player} isLocked={isLocked} />
+      {insertion && <InsertionCard {...shared} insertion={insertion} />}
+      <QuestionList {...shared} thread={thread} chosen={player.question} />
+      <ComposeCard moment={moment} composer={composer} onAsk={listening.ask} />
+    </NativeSheet>
+  );
+}
+
+/** What people see as the target of their words, and where these go. */
+function momentOf(
+  { root, questions }: VoiceDiscussionThread,
+  { atMs, question }: { atMs: number; question: string | undefined },
+): VoiceDiscussionMoment {
+  const asked = questions.find(({ entry }) => entryKey(entry) === question);
+  return asked ? { root, atMs: asked.atMs, question: asked.entry } : { root, atMs: Math.floor(atMs / 1000) * 1000 };
+}

@@ -1,0 +1,75 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
+import type { ToolEntry } from '@/model/activities/packet-text';
+import { createConversationVoicePlayback } from '@/screens/media/playback/conversation-playback';
+import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import type { VoiceDiscussionThread } from './discussion-index';
+import { createListening } from './listening';
+
+type OpenedAt = { chat: OpenChat; thread: VoiceDiscussionThread; atMs: number; question: string | undefined };
+
+/** Plays the voice message and what was said about its moments. */
+export function useListening({ chat, thread, atMs, question }: OpenedAt) {
+  const now = useSteadyHandler(() => thread);
+  const [{ listening, playback, targetOf, follow }] = useState(() => {
+    const playback = createConversationVoicePlayback(() => true);
+    const targetOf = ({ message }: ToolEntry) => ({ source: chat, peerKey: chat.peer, message });
+    const listening = createListening(
+      now,
+      {
+        play(clip, fromMs) {
+          const target = targetOf(clip);
+          playback.stop();
+          playback.seek(target, fromMs / 1000);
+          playback.toggle(target);
+        },
+        pause: playback.stop,
+        isPlaying() {
+          const { playing, pending } = playback.snapshot(targetOf(listening.current().clip));
+          return playing || pending;
+        },
+        positionMs: clip => playback.snapshot(targetOf(clip)).position * 1000,
+      },
+      atMs,
+      question,
+    );
+    let heard: ToolEntry | undefined;
+    const follow = () => {
+      const { clip } = listening.current();
+      const { playing, position, ended } = playback.snapshot(targetOf(clip));
+      if (playing) {
+        heard = clip;
+        listening.progress(position * 1000);
+      } else if (ended && heard === clip) {
+        // It is told again with every change.
+        heard = undefined;
+        listening.ended();
+      }
+    };
+    return { listening, playback, targetOf, follow };
+  });
+  useEffect(() => playback.watch(follow), [playback, follow]);
+  useEffect(() => playback.stop, [playback]);
+
+  const state = useSyncExternalStore(listening.watch, listening.current, listening.current);
+  const target = targetOf(state.clip);
+  const read = () => playback.snapshot(target);
+  const { playing, pending, position, error } = useSyncExternalStore(playback.watch, read, read);
+  const [attempt, setAttempt] = useState(0);
+  const media = useNativeMediaResource(chat, state.clip.message, chat.peer, attempt);
+  return {
+    listening,
+    ...state,
+    isPlaying: playing || pending,
+    isReady: media.resource !== undefined,
+    isLoading: pending || (!media.resource && !media.error),
+    /** What the voice message stands at. */
+    shownMs: playing && state.clip.message.id === thread.root.message.id ? position * 1000 : state.atMs,
+    error: error || media.error || '',
+    retry() {
+      playback.clearError(target);
+      setAttempt(attempt + 1);
+    },
+  };
+}

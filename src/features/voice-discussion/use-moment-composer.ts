@@ -1,0 +1,80 @@
+import { useRef, useState } from 'react';
+import type { OpenChat } from '@/chat/open-chat';
+import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import type { VoiceMessage } from '@/core/formats/voice-message';
+import { useVoiceRecording } from '@/screens/media/recording/use-voice-recording';
+import { useTask } from '@/ui/kit/pages/use-task';
+import type { VoiceDiscussionMoment } from './discussion-index';
+
+export type MomentContent = { text: string } | { voice: VoiceMessage; place: OutgoingIntent | undefined };
+/** Resolves once the message is stored. */
+export type SendToMoment = (moment: VoiceDiscussionMoment, content: MomentContent) => Promise<void>;
+
+type ComposerOptions = {
+  chat: OpenChat;
+  moment: VoiceDiscussionMoment;
+  onSend: SendToMoment;
+  /** The user begins to speak. */
+  onSpeak: () => void;
+};
+
+/** A question or an answer, until it is in the chat. */
+export function useMomentComposer({ chat, moment, onSend, onSpeak }: ComposerOptions) {
+  const [isSpoken, setSpoken] = useState(false);
+  const [draft, setDraft] = useState('');
+  const [isSaved, setSaved] = useState(false);
+  const [error, setError] = useState('');
+  const { isBusy: isSending, run } = useTask();
+  /** What is spoken belongs there, and never goes anywhere else. */
+  const spokenFor = useRef(moment);
+  const recorder = useVoiceRecording<OutgoingIntent>(
+    async (voice, place) => {
+      await onSend(spokenFor.current, { voice, place });
+      setSaved(true);
+    },
+    !isSending,
+    () => chat.reserveOutgoing(),
+    { pauseOnRelease: true, scope: chat },
+  );
+  const isLocked = isSending || recorder.starting || recorder.hasRecording || recorder.processing;
+  const begin = () => {
+    setSaved(false);
+    setError('');
+  };
+  return {
+    isSpoken,
+    speak: setSpoken,
+    draft,
+    write(text: string) {
+      setSaved(false);
+      setDraft(text);
+    },
+    recorder: {
+      ...recorder,
+      start() {
+        onSpeak();
+        begin();
+        if (!recorder.hasRecording) spokenFor.current = moment;
+        recorder.start();
+      },
+    },
+    isLocked,
+    isSending,
+    /** It can't be left now. */
+    isBusy: isSending || recorder.processing,
+    isSaved,
+    error: error || recorder.error,
+    send: () =>
+      void run(async () => {
+        begin();
+        await onSend(moment, { text: draft.trim() });
+        setDraft('');
+        setSaved(true);
+      }, setError),
+    /** The question has gone that was being answered. */
+    drop(reason: string) {
+      recorder.cancel();
+      setError(reason);
+    },
+  };
+}
