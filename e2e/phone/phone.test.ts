@@ -102,3 +102,19 @@ phoneTest('somebody asks where, and the other answers there', async stage => {
   await anna.press(/^Открыть «Покажи где»/);
   await anna.sees('The white one');
 });
+
+phoneTest('a phone shows where it is', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  await anna.do('allow', 'android.permission.ACCESS_FINE_LOCATION');
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  for (const share of [['Отправить точку'], ['Делиться геоданными', 'Отправить геопозицию']]) {
+    await anna.press('Действия в разговоре');
+    await anna.press('Местоположение');
+    for (const name of share) await anna.press(name);
+  }
+  await boris.sees('Место на карте');
+  await boris.sees(/^Осталось 59:/);
+  await anna.press('Перестать делиться');
+  await boris.sees('Передача остановлена');
+});

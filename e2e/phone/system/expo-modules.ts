@@ -73,10 +73,12 @@ export function assetModule(folder: string, packaged: string) {
 }
 
 const granted = { granted: true, status: 'granted', expires: 'never', canAskAgain: true };
-const denied = { granted: false, status: 'denied', expires: 'never', canAskAgain: true };
-
 export function smallModules(folder: string, language: string, may: (permission: string) => boolean) {
   const nothing = () => null;
+  const mayLocate = () => {
+    const granted = may('android.permission.ACCESS_FINE_LOCATION');
+    return { granted, status: granted ? 'granted' : 'denied', expires: 'never', canAskAgain: true };
+  };
   return {
     ExpoLocalization: nativeModule('ExpoLocalization', {
       now: {
@@ -130,9 +132,16 @@ export function smallModules(folder: string, language: string, may: (permission:
     ExpoLocation: nativeModule('ExpoLocation', {
       later: {
         hasStartedLocationUpdatesAsync: () => false,
-        getForegroundPermissionsAsync: () => denied,
-        requestForegroundPermissionsAsync: () => denied,
+        getForegroundPermissionsAsync: mayLocate,
+        requestForegroundPermissionsAsync: mayLocate,
         hasServicesEnabledAsync: () => true,
+        getCurrentPositionAsync: () => ({
+          coords: { latitude: 55.7558, longitude: 37.6173, accuracy: 12 },
+          timestamp: Date.now(),
+        }),
+        // It lies on a table.
+        watchPositionImplAsync: () => null,
+        removeWatchAsync: () => null,
       },
     }),
     ExpoAudio: audioModule(folder, () => may('android.permission.RECORD_AUDIO')),

@@ -56,7 +56,7 @@ export function parseStaticPlace(text: unknown): StaticPlace | null {
 
 export function staticPlaceMessage(message: AnyMessage): StaticPlace | null {
   if (message.deleted || !message.text.startsWith('geo:')) return null;
-  return OTHER_CONTENT.some(field => field in message) ? null : parseStaticPlace(message.text);
+  return OTHER_CONTENT.some(field => Reflect.get(message, field) !== undefined) ? null : parseStaticPlace(message.text);
 }
 
 /** Exactly a place: one that belongs to a live location has more. */

@@ -11,7 +11,7 @@ const PERIOD_MS = 1000;
 
 /** Sends newer positions to the chats in which the user shares theirs, while the app is in front. */
 export function LiveLocationRuntime() {
-  const hub = useHub(current => current);
+  const hub = useHub(hub => hub);
   const source = useMessengerSource();
   useEffect(() => {
     if (!hub) {
