@@ -51,9 +51,11 @@ const useSinging: ChatTool = ({ isFree, open }) => ({
 
 test('a tool has its places in the chat, and lies over it alone until a call comes', async () => {
   provideChatTools(() => [useToasts, useSinging]);
-  const messages = [message('1', 'Hello'), message('2', 'To the lake'), message('3', 'Cheers')];
+  // What no tool knows is read without the part that is written for the app.
+  const hello = message('1', 'Hello\n\n[RIVU:DANCE:1]{"v":1}');
+  const messages = [hello, message('2', 'To the lake'), message('3', 'Cheers')];
   const { hub, source } = await openChats(['a'], { messages });
-  expect(['A toast To the lake', 'To the lake', 'Cheers'].map(isShown)).toEqual([true, false, false]);
+  expect(['Hello', 'A toast To the lake', 'To the lake', 'Cheers'].map(isShown)).toEqual([true, true, false, false]);
   expect(['Answers: 1', 'Sing along', 'Sing'].map(isShown)).toEqual([true, true, true]);
 
   await press('Действия в разговоре');

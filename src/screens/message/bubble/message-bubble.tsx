@@ -2,6 +2,7 @@ import { memo, type ReactNode, useMemo } from 'react';
 import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
 import { language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { readableText } from '@/model/activities/packet-text';
 import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -174,7 +175,7 @@ function Body(props: BodyProps): ReactNode {
   const [fontSize, lineHeight] = compact ? [20, 26] : [22, 30];
   return (
     <TextMessageContent
-      text={message.text}
+      text={readableText(message.text)}
       meta={metaLine}
       metaKey={metaKey(message, hasStatus)}
       outset={chatUiSize(outset)}
