@@ -17,6 +17,8 @@ export type Step<Packet> = { entry: ToolEntry; packet: Packet };
 export type ChatSteps<Packet> = {
   /** In the order of the list. */
   steps: Step<Packet>[];
+  /** Own ones that the chat won't send any more: nobody else knows of them, so they don't count. */
+  refused: Step<Packet>[];
   /** All copies of the entries that the list holds more than once. None of them is a step. */
   repeated: ToolEntry[];
   /** By the key of an activity's first step: who deleted a later one. */
@@ -55,19 +57,30 @@ export function collectSteps<Packet>(
   const candidates = findCandidates(entries);
   const { single, repeated } = separateRepeated(candidates);
 
-  const steps = readSteps(single, read).filter(
-    ({ entry }) => isMessageRef(entryRef(entry)) && Number.isFinite(entry.message.time),
-  );
+  const steps: Step<Packet>[] = [];
+  const refused: Step<Packet>[] = [];
+  for (const step of readSteps(single, read)) {
+    const { message } = step.entry;
+    if (!isMessageRef(entryRef(step.entry)) || !Number.isFinite(message.time)) continue;
+    (isRefused(message) ? refused : steps).push(step);
+  }
   const deleters = new Map<string, Set<string>>();
   for (const { message, author } of candidates) {
-    const reply = message.deleted && deletionReply(message);
+    // Of one that never left the others have missed nothing.
+    const reply = message.deleted && message.status !== 'pending' && deletionReply(message);
     if (!reply) continue;
     const root = refKey(reply);
     const known = deleters.get(root);
     if (known) known.add(author);
     else deleters.set(root, new Set([author]));
   }
-  return { steps, repeated, deleters };
+  return { steps, refused, repeated, deleters };
+}
+
+/** Somebody came after it was written, or it can't be sent for good: its author has to write it again. */
+function isRefused(message: AnyMessage): boolean {
+  const isBlocked = 'retryBlocked' in message && message.retryBlocked === true;
+  return message.status === 'pending' && (isBlocked || message.secureFailure !== undefined);
 }
 
 /** All entries that may hold a step, and those with the same id: any other message under the key of a step spoils it. */

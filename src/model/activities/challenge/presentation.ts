@@ -2,7 +2,7 @@ import { t } from '@/core/i18n/language';
 import type { AnyMessage } from '../../messages/message-records';
 import { readSteps, type Step, stepAuthor, stepKey } from '../chat-steps';
 import { refKey, sameRef, type ToolEntry } from '../packet-text';
-import { type ChallengePacket, challengeKey, challengeMessage } from './packet';
+import { type ChallengePacket, challengeKey, challengeMessage, ridesOnMedium } from './packet';
 import {
   type ChallengeChat,
   type ChallengeIndex,
@@ -50,6 +50,8 @@ export function challengePresentation(entries: readonly ToolEntry[], chat: Chall
     hidden.add(stepKey(step));
     rootOf.set(stepKey(step), root);
   }
+  // Of what wasn't sent people see their photos: the rest is written anew without them.
+  for (const step of chatSteps.refused) if (!ridesOnMedium(step.packet)) hidden.add(stepKey(step));
   return { index, roots, hidden, rootOf, completions };
 }
 

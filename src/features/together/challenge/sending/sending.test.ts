@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
-import { groupOfPhones, startFriends } from '@/chat/groups/phones.fixture';
+import { groupOfPhones, personOf, startFriends } from '@/chat/groups/phones.fixture';
 import { digestFile } from '@/core/crypto/codecs';
 import type { Attachment } from '@/core/formats/attachment';
 import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
+import { challengePresentation } from '@/model/activities/challenge/presentation';
 import { createChallengePlan } from '@/model/activities/challenge/steps';
 import type { MessageRef } from '@/model/messages/message-records';
-import { challengeThread } from './put-steps';
+import { challengeThread, chatEntries } from './put-steps';
 import { answerChallenge, finishChallenge, launchChallenge } from './send-challenge';
 
 async function photoOf(seed: number) {
@@ -81,4 +82,36 @@ test('a start that is broken off anywhere goes on without a double or a hole, an
   const before = chat.messages.length;
   await finishChallenge(sendingIn(chat), started);
   expect(chat.messages).toHaveLength(before);
+}, 90_000);
+
+test('a step that was written before somebody came stays where it is, and its author takes another one', async () => {
+  const { phones } = await startFriends();
+  const [anna, boris, vera] = phones;
+  const groupId = await groupOfPhones([anna, boris]);
+  const [chat, theirs] = await Promise.all([anna.chat(groupId), boris.chat(groupId)]);
+  const participants = [anna.key, boris.key];
+  const task = { groupId, title: 'Улыбка', description: 'Покажи', mode: 'ordered', owner: anna.key } as const;
+  const first = await photoOf(1);
+  const draft = { participants, first: first.meta, example: null, priorRoots: [] };
+  const plan = createChallengePlan({ ...task, participants });
+  const root = await launchChallenge(sendingIn(chat), { ...draft, plan }, { first });
+  await vi.waitFor(() => expect(challengeThread(theirs, root).launch).toBeTruthy(), 20_000);
+
+  const offline = vi.spyOn(theirs, 'submit').mockRejectedValue(new Error('Offline'));
+  const answer = () => answerChallenge(sendingIn(theirs), root, first, 'Вот');
+  await answer();
+  const [refused] = theirs.messages.filter(({ attachment, from }) => attachment && from === 'me');
+  await anna.groups.add(groupId, [personOf(vera)]);
+  await vera.decide(groupId);
+  for (const phone of phones) await phone.refresh();
+  offline.mockRestore();
+  for (const { id, status } of theirs.messages) if (status === 'pending') await theirs.retry(id).catch(() => {});
+
+  const { hidden } = challengePresentation(chatEntries(theirs), { groupId, members: theirs.summary.members });
+  expect(challengeThread(theirs, root)).toMatchObject({ contributions: { length: 1 }, completed: false });
+  expect(hidden).not.toContain(`${boris.key}:${refused!.id}`);
+  // That it is deleted spoils nothing.
+  await theirs.deleteLocal([refused!]);
+  await answer();
+  await vi.waitFor(() => expect(challengeThread(chat, root).completion).toBeTruthy(), 20_000);
 }, 90_000);
