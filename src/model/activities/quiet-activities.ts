@@ -13,6 +13,6 @@ export function quietActivityKeys(
 ): ReadonlySet<string> {
   const people = members.map(publicKey => ({ publicKey, name: '' }));
   const quiet = surprisePresentation(entries, people).hidden;
-  if (groupId !== undefined) for (const key of quietChallengeSteps(entries, groupId, people)) quiet.add(key);
+  if (groupId !== undefined) for (const key of quietChallengeSteps(entries, groupId)) quiet.add(key);
   return quiet;
 }

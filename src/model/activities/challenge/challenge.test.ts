@@ -279,7 +279,8 @@ test('of a challenge only launch and finish are news, and what does not fit in',
   expect(news(long)).toEqual(['launch', 'finish']);
   long.finish(crowd[0]!, thread);
   expect(news(long)).toEqual(['launch', 'finish']);
-  expect(news(long, crowd.slice(0, 40))).toHaveLength(long.entries.length);
+  // Somebody left: what was never shown doesn't become news.
+  expect(news(long, crowd.slice(1, 40))).toEqual(['launch', 'finish']);
   expect(quietActivityKeys(long.entries, crowd).size).toBe(0);
 
   expect(news(new PlayedChallenge(people).start(2))).toEqual(['roster', 'launch']);

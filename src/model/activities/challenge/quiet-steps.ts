@@ -16,30 +16,26 @@ type ListRules<Packet> = {
   /** The key of the first item of all. */
   first: string;
   itemsOf(packet: Packet): readonly string[];
-  isAllowed(item: string): boolean;
+  /** All of them count without it. */
+  known?: ReadonlySet<string>;
 };
 
 /**
  * The steps of a group's challenges that only keep the books: they raise no notice and don't count as unread. Launch and
- * finish are news. A step that doesn't fit in with the others is not trusted to be quiet.
+ * finish are news. A step that doesn't fit in with the others is not trusted to be quiet. Who has left the group since
+ * doesn't matter: nobody could read these steps in the chat, which doesn't show them.
  */
-export function quietChallengeSteps(
-  entries: readonly ToolEntry[],
-  groupId: string,
-  members: readonly { publicKey: string }[],
-): string[] {
+export function quietChallengeSteps(entries: readonly ToolEntry[], groupId: string): string[] {
   const chatSteps = collectChallengeSteps(entries);
-  const present = new Set(members.map(({ publicKey }) => publicKey));
   const later = chatSteps.steps.filter(
     ({ entry, packet }) => 'root' in packet && sameRef(entry.message.replyTo, packet.root),
   );
   const repliesTo = groupBy(later, ({ packet }) => ('root' in packet ? refKey(packet.root) : ''));
   const quiet: ChallengeItem[] = [];
-  for (const thread of indexChallenges(chatSteps, { groupId, members }).threads.values()) {
-    const { root, membersChanged, launch, conflict, completion, events } = thread;
-    if (!present.has(stepAuthor(root)) || membersChanged) continue;
+  for (const thread of indexChallenges(chatSteps, { groupId }).threads.values()) {
+    const { root, launch, conflict, completion, events } = thread;
     const replies = repliesTo.get(stepKey(root)) ?? [];
-    quiet.push(root, ...quietSetup(thread, replies, present));
+    quiet.push(root, ...quietSetup(thread, replies));
     if (!launch || conflict) continue;
     if (completion) quiet.push(...events.filter(step => step.packet.kind === 'finish' && step !== completion));
     const answers = quietAnswers(thread);
@@ -48,11 +44,7 @@ export function quietChallengeSteps(
   return quiet.map(stepKey);
 }
 
-function quietSetup(
-  { root }: ChallengeThread,
-  replies: readonly ChallengeItem[],
-  present: ReadonlySet<string>,
-): ChallengeItem[] {
+function quietSetup({ root }: ChallengeThread, replies: readonly ChallengeItem[]): ChallengeItem[] {
   const owner = stepAuthor(root);
   const byOwner = replies.filter(step => stepAuthor(step) === owner);
   const rosters = byOwner.filter(isRoster);
@@ -61,7 +53,6 @@ function quietSetup(
     most: root.packet.participantCount,
     first: owner,
     itemsOf: ({ members }) => members,
-    isAllowed: member => present.has(member),
   });
   return [...byOwner.filter(({ packet }) => packet.kind === 'example'), ...rosters.filter(isSound)];
 }
@@ -100,7 +91,7 @@ function quietSnapshots(
       most: participants.length,
       first: stepKey(root),
       itemsOf: ({ entries }) => entries.map(refKey),
-      isAllowed: answer => known.has(answer),
+      known,
     });
     return own.filter(isSound);
   });
@@ -109,7 +100,7 @@ function quietSnapshots(
 /** Tells of a piece of a list whether it and all pieces before it are what they should be. */
 function listCheck<Packet extends ChallengeRoster | ChallengeSnapshot>(
   pieces: readonly Step<Packet>[],
-  { capacity, most, first, itemsOf, isAllowed }: ListRules<Packet>,
+  { capacity, most, first, itemsOf, known }: ListRules<Packet>,
 ): (last: Step<Packet>) => boolean {
   const byKey = new Map(pieces.map(piece => [stepKey(piece), piece]));
   return last => {
@@ -121,7 +112,7 @@ function listCheck<Packet extends ChallengeRoster | ChallengeSnapshot>(
       const items = itemsOf(packet);
       if (piece !== last && items.length !== capacity) return false;
       for (const item of items) {
-        if (seen.has(item) || !isAllowed(item) || seen.size === most) return false;
+        if (seen.has(item) || known?.has(item) === false || seen.size === most) return false;
         seen.add(item);
       }
       if (!packet.previous) return index === 0 && items[0] === first;
