@@ -50,6 +50,13 @@ browserTest('a challenge goes from one to the next, and one of its steps into an
   await press(anna, 'activity-back');
   await press(anna, 'activity-back');
   await toGroups(anna);
+  await anna.getByText('◉ Приглашение в челендж · Challenge invitation', { exact: true }).waitFor();
+  const unread = anna.getByRole('tab', { name: 'Общие чаты. Непрочитанных сообщений: 1' });
+  await unread.waitFor();
   await openGroup(anna, 'Family');
   await anna.getByTestId('challenge-root-card').getByText('Принять челендж').waitFor();
+  // Who has had the card before their eyes has read the invitation.
+  await anna.waitForTimeout(1000);
+  await toGroups(anna);
+  await unread.waitFor({ state: 'hidden' });
 });

@@ -103,7 +103,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const [root, setRoot] = useState(initialRoot);
   const thread = root && index.threads.get(refKey(root));
   const playback = usePlayback(thread);
-  useReadSteps(chat, thread);
+  useReadSteps(chat, thread?.events);
   const saved = useSavedDraft(chat);
   /** What stands in the chat already of the challenge that isn't out yet. */
   const started = saved.draft && startOf(saved.draft, index, own);

@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
-import { buildChallengeIndex, type ChallengeIndex, type ChallengeThread } from '@/model/activities/challenge/threads';
+import { buildChallengeIndex, type ChallengeIndex, type ChallengeItem } from '@/model/activities/challenge/threads';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { useChatPart } from '@/screens/shell/use-chat-part';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
@@ -21,10 +21,10 @@ export function useChatChallenges(chat: OpenChat | undefined): ChallengeIndex {
   );
 }
 
-/** The user has the steps of a challenge before their eyes. */
-export function useReadSteps(chat: OpenChat, thread: ChallengeThread | undefined): void {
+/** The user has these steps before their eyes. */
+export function useReadSteps(chat: OpenChat, steps: readonly ChallengeItem[] = []): void {
   const isVisible = useAppVisible();
-  const unread = (thread?.events ?? []).filter(({ entry }) => isUnread(entry)).map(({ entry }) => entry.message.id);
+  const unread = steps.filter(({ entry }) => isUnread(entry)).map(({ entry }) => entry.message.id);
   const ids = unread.join();
   useEffect(() => {
     if (!ids || !isVisible) return;
