@@ -31,12 +31,18 @@ browserTest('a challenge goes from one to the next, and one of its steps into an
   await choose(anna, 'Из галереи', photo!);
   await press(anna, 'challenge-send');
   await anna.getByText('Ответили 1 из 2').waitFor();
+  for (const _ of ['challenge', 'list']) await press(anna, 'activity-back');
 
+  // The texts that end the challenge are there before the film.
+  await boris.route('**/files/start', async route => {
+    await boris.waitForTimeout(1500);
+    await route.continue();
+  });
   await boris.getByTestId('challenge-root-card').click();
   await press(boris, 'challenge-take');
   await choose(boris, 'Из галереи', await film(boris, 'smile.mp4', 1, 64, 48));
   await press(boris, 'challenge-send');
-  await anna.getByText('Ответили 2 из 2').waitFor();
+  await anna.getByTestId('challenge-completion-card').waitFor();
 
   await press(boris, 'challenge-continue');
   await boris.getByRole('radio', { name: 'Family' }).click();
@@ -47,8 +53,6 @@ browserTest('a challenge goes from one to the next, and one of its steps into an
   await press(boris, 'challenge-first-step');
   await press(boris, 'challenge-send');
   await boris.getByText('Ответили 1 из 2').waitFor();
-  await press(anna, 'activity-back');
-  await press(anna, 'activity-back');
   await toGroups(anna);
   await anna.getByText('◉ Приглашение в челендж · Challenge invitation', { exact: true }).waitFor();
   const unread = anna.getByRole('tab', { name: 'Общие чаты. Непрочитанных сообщений: 1' });

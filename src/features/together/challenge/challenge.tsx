@@ -24,12 +24,13 @@ export const useChallenge: ChatTool<OpenChallenge> = ({ chat, name, entries, peo
   );
   const challenges = useWatched(presentation);
   const { shown, onShown } = useShownEntries();
-  const roots = [...(presentation?.roots.keys() ?? [])].join();
+  // The end of a challenge may be there before its last step, which takes longer.
+  const cards = presentation && [...presentation.roots.keys(), ...presentation.completions.keys()].join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card is there as soon as it is known what it belongs to
   const messageOf = useMemo(
     () => (entry: ToolEntry) =>
       chat && shownMessage(entry, { chat, challenges, shown, nameOf, open: root => open(useChallenge, root) }),
-    [chat, challenges, shown, nameOf, open, roots],
+    [chat, challenges, shown, nameOf, open, cards],
   );
   return {
     messageOf,
