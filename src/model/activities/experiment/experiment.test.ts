@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ToolEntry } from '../packet-text';
 import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat, vera } from '../played-chat.fixture';
+import { quietActivityKeys } from '../quiet-activities';
 import {
   type ExperimentAction,
   type ExperimentPacket,
@@ -118,6 +119,7 @@ test('people share out the tasks of a surprise, and add some', () => {
   const left = buildExperimentIndex(chat.entries, [members[0]!]).threads.values().next().value!;
   expect(left).toMatchObject({ membersChanged: true, resolved: false });
   expect(surpriseSummary(left).tasks[0]!.people).toEqual(['—']);
+  expect(quietActivityKeys(chat.entries, [anna]).size).toBe(left.actions.length);
 });
 
 test.each<[ExperimentTool, [string, ExperimentInput][], [string, ExperimentInput], Partial<ExperimentThread>]>([
