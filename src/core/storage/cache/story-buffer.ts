@@ -223,10 +223,8 @@ export type StoryOwner = {
 };
 
 const BUFFER_BYTES = 64 * 2 ** 20;
-const DECODED_STORY = /^rivu-story-\d{13}-[a-z0-9]+\.(?:jpg|mp4)$/;
 
 const buffers = new Map<StoryOwner, SessionStoryPlaybackBuffer>();
-const leftFilesGone = removeLeftFiles();
 
 export function storySessionBuffer(owner: StoryOwner): SessionStoryPlaybackBuffer {
   let buffer = buffers.get(owner);
@@ -237,6 +235,7 @@ export function storySessionBuffer(owner: StoryOwner): SessionStoryPlaybackBuffe
   return buffer;
 }
 
+/** From now on the viewer wants exactly these. Others stay until their room is needed or they expire. */
 export function adoptStorySession(owner: StoryOwner, entries: readonly StorySessionEntry[]): void {
   buffers.get(owner)?.retain(entries);
 }
@@ -244,11 +243,6 @@ export function adoptStorySession(owner: StoryOwner, entries: readonly StorySess
 /** Loads a story ahead of time. It never fails. */
 export function primeStorySession(owner: StoryOwner, entry: StorySessionEntry, signal: AbortSignal): Promise<void> {
   return storySessionBuffer(owner).prefetch(entry, signal);
-}
-
-/** The viewer has closed. Its files stay until the room is needed or they expire. */
-export function releaseStorySessionBuffer(buffer: SessionStoryPlaybackBuffer): void {
-  buffer.retain([]);
 }
 
 export function reconcileStorySessionCache(owner: StoryOwner, index: ReadonlyMap<string, readonly string[]>): void {
@@ -269,7 +263,6 @@ function createBuffer(owner: StoryOwner): SessionStoryPlaybackBuffer {
   const holds = new Map<string, () => void>();
 
   const create = async (bytes: Uint8Array, { attachment, story }: StorySessionEntry) => {
-    await leftFilesGone;
     const random = Math.random().toString(36).slice(2) || '0';
     const type = attachment.mime.startsWith('video/') ? 'mp4' : 'jpg';
     const url = `${files.cache}rivu-story-${Date.now()}-${random}.${type}`;
@@ -321,17 +314,5 @@ async function exists(url: string): Promise<boolean> {
     return (await files.info(url)) !== null;
   } catch {
     return false;
-  }
-}
-
-/** Decoded stories don't outlive the run that opened them. What can't be deleted here expires in the cache budget. */
-async function removeLeftFiles(): Promise<void> {
-  const left = await files.list(files.cache).catch(() => []);
-  for (const { name, uri } of left) {
-    if (!DECODED_STORY.test(name)) continue;
-    await files.remove(uri).then(
-      () => forgetTemporaryCache(uri),
-      () => {},
-    );
   }
 }

@@ -24,7 +24,7 @@ test('what earlier runs left is counted, and goes when its time has come', async
   const { cache, names } = await startWith({
     [`rivu-message-${now - DAY + 5000}-x1/video.mp4`]: 10,
     [`rivu-message-${now - DAY + 5000}-x1/inner/poster.jpg`]: 5,
-    [`rivu-story-${now - DAY + 9000}-x2.mp4`]: 7,
+    [`rivu-story-${now}-x2.mp4`]: 100,
     [`rivu-envelope-${now}-share1`]: 3,
     [`rivu-voice-${now - 2 * DAY}-old.m4a`]: 100,
     [`rivu-clean-${now}-x3/source.jpg`]: 100,
@@ -39,15 +39,15 @@ test('what earlier runs left is counted, and goes when its time has come', async
   });
   expect(cache.temporaryCacheUsage()).toMatchObject({ initialized: false, bytes: 0 });
   const snapshot = await cache.temporaryCacheSnapshot();
-  expect(snapshot).toMatchObject({ bytes: 30, decodedBytes: 7, otherBytes: 23 });
+  expect(snapshot).toMatchObject({ bytes: 23, decodedBytes: 0, otherBytes: 23 });
   expect(snapshot.entries.filter(entry => entry.preserveUntilExpiry).length).toBe(2);
-  expect(names().length).toBe(10);
+  expect(names().length).toBe(9);
   // The oldest make room first.
   const expiries = snapshot.entries.sort((one, other) => one.used - other.used).map(entry => entry.expires);
   expect(expiries).toEqual(expiries.toSorted((one, other) => one - other));
 
   await vi.advanceTimersByTimeAsync(5001);
-  expect(cache.temporaryCacheUsage().bytes).toBe(15);
+  expect(cache.temporaryCacheUsage().bytes).toBe(8);
   await vi.advanceTimersByTimeAsync(4000);
   expect(cache.temporaryCacheUsage().bytes).toBe(6);
   await vi.advanceTimersByTimeAsync(DAY);

@@ -24,8 +24,9 @@ const PICKED = 'rivu-picked';
 /** Where a phone's clipboard, camera, recorder and pickers put their files, under names of their own. */
 const DEVICE_FOLDERS = new Set(['.clipboard', 'Audio', 'Camera', 'DocumentPicker', 'ImageManipulator', 'ImagePicker']);
 const STORY_PART = /^(\d{13})-[0-9a-f]{64}-[0-9a-f]{64}-[0-9a-f]{32}-\d+\.json$/;
-/** A photo whose private places are being covered: without the run that began it, nobody needs it. */
-const COVERING = 'rivu-clean-';
+const DECODED_STORY = 'rivu-story-';
+/** Statuses that were being looked at, and photos whose private places were being covered: they go with their run. */
+const OF_ONE_RUN = [DECODED_STORY, 'rivu-clean-'];
 const WORKING_FILE = /^rivu-(?:message|voice|preview|story|envelope|frame|clean)-(\d{13})-[a-z0-9]+(?:\.[a-z0-9]+)?$/;
 
 export type TemporaryCacheUsage = {
@@ -273,8 +274,8 @@ async function adoptLeftFiles(): Promise<void> {
     const created = WORKING_FILE.exec(item.name)?.[1];
     if (created === undefined) continue;
     note(item, item.kind === 'folder' ? await temporaryDirectoryBytes(item.uri) : item.size, {
-      kind: item.name.startsWith('rivu-story-') ? 'story-decoded' : 'media',
-      expires: item.name.startsWith(COVERING) ? 0 : believable(Number(created) + DAY, now),
+      kind: item.name.startsWith(DECODED_STORY) ? 'story-decoded' : 'media',
+      expires: OF_ONE_RUN.some(start => item.name.startsWith(start)) ? 0 : believable(Number(created) + DAY, now),
       preserveUntilExpiry: /-share[a-z0-9]+$/.test(item.name),
     });
   }

@@ -5,7 +5,7 @@ import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { deleteServerStory } from '@/chat/stories/removals';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { releaseStorySessionBuffer, storySessionBuffer } from '@/core/storage/cache/story-buffer';
+import { adoptStorySession, storySessionBuffer } from '@/core/storage/cache/story-buffer';
 import { useInsets } from '@/platform/window-frame';
 import { useStoryKeyboard } from '@/screens/media/capture/story-keyboard';
 import { failureText } from '@/ui/kit/pages/use-task';
@@ -60,7 +60,7 @@ export function NativeStoryViewer({
   /** The user writes about the one on screen, or is asked whether to delete it. */
   const isKept = useRef(false);
   const [{ progress, words }] = useState(() => ({ progress: new Animated.Value(0), words: new Animated.Value(1) }));
-  useEffect(() => () => releaseStorySessionBuffer(storySessionBuffer(hub)), [hub]);
+  useEffect(() => () => adoptStorySession(hub, []), [hub]);
 
   const index = Math.max(
     0,
