@@ -1,9 +1,9 @@
 import { sharedTime } from '@/basics/shared-time';
 import { STATUS_STORY_DURATION_MS } from '@/core/formats/special-content';
-import { tryAll } from '../personal/changes/try-all';
+import { eachOnce, tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
 import { feedOf } from './feed';
-import { saveStoryRemoval } from './stored-marks';
+import { type StoryRemoval, saveStoryRemoval } from './stored-marks';
 
 /** Deletes an own status: here at once and for good, for all others with the next connection. */
 export async function deleteServerStory(hub: Messenger, id: string): Promise<void> {
@@ -25,8 +25,10 @@ export async function flushStoryRemovals(hub: Messenger): Promise<void> {
   const feed = feedOf(hub);
   await feed.runs('removals', async () => {
     const client = await feed.open();
-    const waiting = [...feed.removals.values()].filter(({ acked }) => !acked);
-    await tryAll(waiting, async removal => {
+    // What is deleted meanwhile leaves with them.
+    const waiting = () => [...feed.removals.values()].filter(({ acked }) => !acked);
+    const nameOf = ({ id }: StoryRemoval) => id;
+    await tryAll(eachOnce(waiting, nameOf), async removal => {
       await client.storyRequest('/api/stories/delete', { id: removal.id }, feed.signal);
       const acked = { ...removal, acked: true };
       feed.removals.set(removal.id, acked);

@@ -170,6 +170,23 @@ test('deleted is deleted, though there is no connection and the app is killed ri
   again.kill();
 });
 
+test('what is deleted while another deletion is on its way leaves with it', async () => {
+  const { anna, boris } = await twoPhones();
+  const [first, second] = [await newStory(), await newStory()];
+  for (const story of [first, second]) await anna.publishServerStory(anna.hub, story);
+  const client = Object.getPrototypeOf(anna.hub.api);
+  const { storyRequest } = client;
+  vi.spyOn(client, 'storyRequest').mockImplementationOnce(async (...request) => {
+    await anna.deleteServerStory(anna.hub, second.story.id);
+    return storyRequest.apply(anna.hub.api, request);
+  });
+  await anna.deleteServerStory(anna.hub, first.story.id);
+  await anna.flushStoryRemovals(anna.hub);
+  expect(await boris.ids(anna.key)).toEqual([]);
+  boris.kill();
+  anna.kill();
+});
+
 test('a status of the time when they were messages moves to the server, and leaves both chats', async () => {
   const { anna, boris } = await twoPhones();
   const { migrateLegacyServerStories } = anna;
