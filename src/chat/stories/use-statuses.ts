@@ -38,6 +38,15 @@ export function useStatuses(): Statuses {
   return useSyncExternalStore(listeners.add, () => statuses);
 }
 
+/** Whether a person has statuses, and any that weren't seen. Who asks isn't drawn again for those of somebody else. */
+export function useStatusOf(peer: string | undefined): 'seen' | 'unseen' | undefined {
+  const read = () => {
+    if (peer === undefined || !statuses.hasStatus(peer)) return undefined;
+    return statuses.hasUnseenStatus(peer) ? 'unseen' : 'seen';
+  };
+  return useSyncExternalStore(listeners.add, read);
+}
+
 export function openContactStories(key: string): void {
   statuses.openPeer(key);
 }

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useStatuses } from '@/chat/stories/use-statuses';
+import { openContactStories, useStatusOf } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { ContactRing } from '@/screens/people/pictures/contact-ring';
@@ -39,8 +39,7 @@ export function HeaderBar(props: HeaderBarProps) {
   const { name, photo, author, profileLabel, below, buttons, isSearchOpen, canSearch, onBack, onProfile, onSearch } =
     props;
   useLanguage();
-  const { hasStatus, openPeer } = useStatuses();
-  const hasStories = author !== undefined && hasStatus(author);
+  const status = useStatusOf(author);
   const profile = {
     accessibilityRole: onProfile && 'button',
     accessibilityLabel: onProfile && profileLabel,
@@ -61,12 +60,12 @@ export function HeaderBar(props: HeaderBarProps) {
         <HeaderButton label={props.backLabel} icon="back" onPress={onBack} />
         {/* A finger finds the whole line, everybody else the picture: the name stays a heading. */}
         <Pressable accessible={false} tabIndex={-1} disabled={!onProfile} onPress={onProfile} style={styles.person}>
-          {hasStories ? (
+          {author !== undefined && status ? (
             <>
               <Pressable
                 accessibilityRole="button"
                 accessibilityLabel={t('Истории контакта: ') + name}
-                onPress={() => openPeer(author)}
+                onPress={() => openContactStories(author)}
               >
                 <Avatar name={name} photo={photo} size={PICTURE} />
                 <ContactRing peer={author} size={PICTURE} />

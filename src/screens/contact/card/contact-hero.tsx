@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useStatuses } from '@/chat/stories/use-statuses';
+import { useStatusOf } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
@@ -72,15 +72,15 @@ type ContactAvatarProps = Pick<ContactHeroProps, 'contact' | 'hasMenu' | 'isBloc
 /** Without stories a tap opens the menu of the photo, as a long press always does. */
 function ContactAvatar({ contact, hasMenu, isBlocked, onStories }: ContactAvatarProps) {
   const { publicKey, name, photo, profilePhoto } = contact;
-  const { ready, hasStatus, hasUnseenStatus } = useStatuses();
-  const hasStories = ready && !isBlocked && hasStatus(publicKey);
+  const status = useStatusOf(publicKey);
+  const hasStories = !isBlocked && status !== undefined;
   return (
     <Avatar
       name={name}
       photo={photo}
       profilePhoto={profilePhoto}
       size={uiSize(116)}
-      outlineColor={hasStories && hasUnseenStatus(publicKey) ? STORY_GREEN : colors.surface}
+      outlineColor={hasStories && status === 'unseen' ? STORY_GREEN : colors.surface}
       peer={hasMenu ? publicKey : undefined}
       onPress={hasStories ? onStories : undefined}
     />

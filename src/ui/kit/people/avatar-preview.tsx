@@ -1,6 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useStatuses } from '@/chat/stories/use-statuses';
+import { useStatusOf } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
@@ -26,9 +26,8 @@ export function AvatarPhotoPreview(props: AvatarPhotoPreviewProps) {
   const { name, photo, peer, onStories, onClose, visible, onDismiss } = props;
   useLanguage();
   const insets = useInsets();
-  const { ready, hasStatus } = useStatuses();
   const column = useRef<View>(null);
-  const hasStories = ready && peer !== undefined && hasStatus(peer);
+  const hasStories = useStatusOf(peer) !== undefined;
   const room = {
     paddingTop: insets.top + uiSize(16),
     paddingBottom: insets.bottom + uiSize(16),
