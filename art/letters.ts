@@ -384,7 +384,7 @@ function path(outline: Point[], w: number, h: number): string {
 }
 
 // The titles: `top` is the upper edge of tall letters, `low` that of small ones, `last` the left edge of the
-// last letter. `w`, `h` and `inks` are glyphs that the specification gives, `x` and `y` their places.
+// last letter. `w`, `h` and `inks` are the glyphs, `x` and `y` their places.
 type Line = { text: string; left: number; top: number; low: number; last?: number; x?: number[]; y?: number[] };
 type Title = { cap: number; wide?: number; ink: number[]; lines: Line[]; w?: number[]; h?: number[]; inks?: string };
 const TITLES: Record<string, Title> = {
