@@ -1,0 +1,75 @@
+import { createListeners } from '@/basics/listeners';
+import { statusOf } from '@/net/api/client/request-errors';
+import { failureText } from '@/ui/kit/pages/use-task';
+
+export type AdminDraftState<Draft> = {
+  readonly busy: boolean;
+  /** Another administrator has changed the record since it was read. Only reading it anew ends that. */
+  readonly conflict: boolean;
+  readonly error: string;
+  readonly notice: string;
+  /** As the server has it; missing until it was read. */
+  readonly saved?: Draft;
+  readonly draft?: Draft;
+};
+
+/** One record of the server while an administrator edits it. One request runs at a time, and no edit beside it. */
+export class NativeAdminDraft<Draft> {
+  private readonly read: () => Promise<Draft>;
+  private readonly write: (draft: Draft) => Promise<Draft>;
+  private readonly listeners = createListeners();
+  private state: AdminDraftState<Draft> = { busy: false, conflict: false, error: '', notice: '' };
+  private isClosed = false;
+
+  constructor(read: () => Promise<Draft>, write: (draft: Draft) => Promise<Draft>) {
+    this.read = read;
+    this.write = write;
+  }
+
+  readonly getSnapshot = (): AdminDraftState<Draft> => this.state;
+  readonly subscribe = (listener: () => void): (() => void) => this.listeners.add(listener);
+
+  get dirty(): boolean {
+    return JSON.stringify(this.state.saved) !== JSON.stringify(this.state.draft);
+  }
+
+  readonly edit = (draft: Draft): void => {
+    if (!this.state.busy) this.publish({ draft, notice: '' });
+  };
+
+  readonly reset = (): void => {
+    const { busy, saved } = this.state;
+    if (!busy && saved !== undefined) this.publish({ draft: saved, notice: '', error: '' });
+  };
+
+  readonly load = (): Promise<void> => this.request(this.read, '');
+
+  readonly save = async (): Promise<void> => {
+    const { draft, conflict } = this.state;
+    if (draft === undefined || conflict || !this.dirty) return;
+    await this.request(() => this.write(draft), 'Изменения сохранены.');
+  };
+
+  /** For good: what is under way changes nothing any more. */
+  dispose(): void {
+    this.isClosed = true;
+  }
+
+  private async request(run: () => Promise<Draft>, notice: string): Promise<void> {
+    if (this.isClosed || this.state.busy) return;
+    this.publish({ busy: true, error: '', notice: '' });
+    try {
+      const record = await run();
+      this.publish({ busy: false, saved: record, draft: record, conflict: false, notice });
+    } catch (failure) {
+      const conflict = this.state.conflict || statusOf(failure) === 409;
+      this.publish({ busy: false, conflict, error: failureText(failure) });
+    }
+  }
+
+  private publish(changes: Partial<AdminDraftState<Draft>>): void {
+    if (this.isClosed) return;
+    this.state = { ...this.state, ...changes };
+    this.listeners.notify();
+  }
+}

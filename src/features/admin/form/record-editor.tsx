@@ -1,0 +1,86 @@
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
+import { View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { covered, coveredStyle } from '@/ui/kit/windows/covered';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import type { AdminSectionProps } from '../section-props';
+import { discardAdmin, useAdminBack } from './back-action';
+import { NativeAdminDraft } from './draft-store';
+
+export const CHANGED_BY_ANOTHER = 'Настройки уже изменены другим администратором. Ваш выбор пока сохранён в этом окне.';
+
+type AdminEditorProps<Draft> = Pick<AdminSectionProps, 'onBack' | 'backRef'> & {
+  /** A Russian source text. */
+  title: string;
+  /** Those of the first drawing stay in use. A write gives back what the server has stored. */
+  read: () => Promise<Draft>;
+  write: (draft: Draft) => Promise<Draft>;
+  /** The fields. Each hands a whole new record to `edit`. */
+  children: (draft: Draft, edit: (draft: Draft) => void, busy: boolean) => ReactNode;
+};
+
+/** The page on which one record of the server is edited. */
+export function AdminEditor<Draft>({ title, read, write, children, onBack, backRef }: AdminEditorProps<Draft>) {
+  useLanguage();
+  useThemePreference();
+  const [store] = useState(() => new NativeAdminDraft(read, write));
+  const { draft, busy, conflict, error, notice } = useSyncExternalStore(store.subscribe, store.getSnapshot);
+  useEffect(() => {
+    void store.load();
+    return () => store.dispose();
+  }, [store]);
+  const { dirty } = store;
+  const leave = useAdminBack(backRef, onBack, { dirty, busy });
+
+  return (
+    <>
+      <Button secondary disabled={busy} onPress={leave}>
+        {t('Назад')}
+      </Button>
+      <SectionText accessibilityRole="header" style={g.title}>
+        {t(title)}
+      </SectionText>
+      {draft === undefined ? (
+        <Button disabled={busy} onPress={() => void store.load()}>
+          {t(busy ? 'Загружаем…' : 'Повторить загрузку')}
+        </Button>
+      ) : (
+        <>
+          <View {...(busy && covered)} style={[{ gap: uiSize(20) }, busy && [coveredStyle, { opacity: 0.5 }]]}>
+            {children(draft, store.edit, busy)}
+          </View>
+          <Button disabled={busy || !dirty || conflict} onPress={() => void store.save()}>
+            {t(busy ? 'Сохраняем…' : 'Сохранить изменения')}
+          </Button>
+          <Button secondary disabled={busy || !dirty} onPress={store.reset}>
+            {t('Отменить изменения')}
+          </Button>
+        </>
+      )}
+      {conflict && (
+        <>
+          <SectionText accessibilityRole="alert" style={g.error}>
+            {t(CHANGED_BY_ANOTHER)}
+          </SectionText>
+          <Button secondary disabled={busy} onPress={() => discardAdmin(() => void store.load())}>
+            {t('Загрузить актуальные настройки')}
+          </Button>
+        </>
+      )}
+      <TransientNotice accessibilityRole="alert" style={g.error}>
+        {t(error)}
+      </TransientNotice>
+      {notice !== '' && (
+        <SectionText accessibilityLiveRegion="polite" style={g.good}>
+          {t(notice)}
+        </SectionText>
+      )}
+    </>
+  );
+}
