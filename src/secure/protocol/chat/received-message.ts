@@ -21,6 +21,11 @@ export type SecureDeliveryFailure = {
   reason: SecureFailure;
 };
 
+/** Of an invitation that has expired no chat is told: its message can still be sent. */
+export type SecureUndelivered = Omit<SecureDeliveryFailure, 'reason'> & {
+  reason: SecureDeliveryFailure['reason'] | 'unpublished-expired';
+};
+
 /** What a chat takes from the secure protocol. `guard` fails once the delivery may no longer go on. */
 export type SecureChatEndpoint = {
   /** The message comes again until this succeeds, or fails with `SecureChatRejectedError`. */

@@ -12,7 +12,7 @@ import type {
   SecureRelayEntry,
 } from '@/native/secure-engine/records';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
-import type { SecureDeliveryFailure } from '../chat/received-message';
+import type { SecureUndelivered } from '../chat/received-message';
 import type { SecureMessagingBridge } from '../engine/bridge';
 
 /** The engine, as far as a coordinator needs it. One without recovery can't send again what has missed its chance. */
@@ -91,7 +91,7 @@ export type SecureCoordinatorArchive = {
   save(entry: SecureRelayEntry): Promise<void>;
   /** The relay has taken an own message. */
   published?(messageId: string, room: string, seq: number): Promise<void>;
-  failed?(failure: SecureDeliveryFailure): Promise<void>;
+  failed?(failure: SecureUndelivered): Promise<void>;
   recovery?(record: SecureRecoveryArchiveRecord): Promise<void>;
   /** Whether the owner has taken a personal message back before it was delivered. */
   personalWithdrawal?(peer: string, messageId: string): Promise<boolean>;

@@ -113,7 +113,11 @@ export class CoordinatorCore {
   async executeAt(
     { instance, revision }: { instance: string; revision: number },
     operation: SecureOperation,
-    { trust, position, guard }: {
+    {
+      trust,
+      position,
+      guard,
+    }: {
       trust?: SecureInitialTrust;
       position?: { room: string; seq: number };
       guard?: SecureRecoveryGuard;
