@@ -22,6 +22,7 @@ import { profiles } from './areas/profiles';
 import { recovery } from './areas/recovery';
 import { stories } from './areas/stories';
 import { streamedVideo } from './areas/streamed-video';
+import { supportDesk } from './areas/support-desk';
 import { supportLetters } from './areas/support-letters';
 import type { Area } from './ground/server';
 
@@ -46,6 +47,7 @@ export const areas: readonly Area[] = [
   groupFiles,
   groupDeletions,
   complaints,
+  supportDesk,
   jointLetters,
   supportLetters,
   stories,

@@ -5,7 +5,8 @@ import { startServer } from './start';
  * The server as a program of its own. Settings are environment variables:
  * RIVU_PORT (8080), RIVU_HOST (this machine alone), RIVU_DATA (folder `data`), RIVU_SITE (folder of the built browser
  * app), RIVU_SERVER_ID, RIVU_INVITES (tokens, separated by commas), RIVU_DEDICATED (logins, separated by commas, whose
- * people choose the quality of their calls), RIVU_EMAIL_RECOVERY=1, RIVU_CONSENT=1, RIVU_DEVELOPMENT=1.
+ * people choose the quality of their calls), RIVU_ADMINISTRATORS (logins, separated by commas), RIVU_EMAIL_RECOVERY=1,
+ * RIVU_CONSENT=1, RIVU_DEVELOPMENT=1.
  */
 const { env } = process;
 const port = Number(env.RIVU_PORT ?? 8080);
@@ -45,6 +46,7 @@ try {
     ...(env.RIVU_SERVER_ID && { serverId: env.RIVU_SERVER_ID }),
     invites: env.RIVU_INVITES?.split(',') ?? [],
     dedicated: env.RIVU_DEDICATED?.split(',') ?? [],
+    administrators: env.RIVU_ADMINISTRATORS?.split(',') ?? [],
     emailOnlyRecovery: env.RIVU_EMAIL_RECOVERY === '1',
     development: env.RIVU_DEVELOPMENT === '1',
     asksConsent: (env.RIVU_CONSENT ?? env.RIVU_DEVELOPMENT) === '1',

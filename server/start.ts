@@ -45,6 +45,8 @@ export interface ServerSettings {
   readonly asksConsent?: boolean;
   /** The logins of those who choose the quality of their calls, and may measure how fast they are connected. */
   readonly dedicated?: readonly string[];
+  /** The logins of the first administrators. */
+  readonly administrators?: readonly string[];
   readonly now?: () => number;
   readonly log?: (line: string) => void;
 }
@@ -153,6 +155,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
       emailOnlyRecovery: settings.emailOnlyRecovery ?? false,
       asksConsent: settings.asksConsent ?? false,
       dedicated: settings.dedicated ?? [],
+      administrators: settings.administrators ?? [],
     },
   };
   const works = areas.map(area => area.open(server));

@@ -1,6 +1,7 @@
 import { buildInfo } from '@/net/api/client/build-info';
 import { invalid } from '../ground/fields';
 import { type Area, forAnyone, forPeople, OK, type Route } from '../ground/server';
+import { administratorTables, isAdministrator } from '../records/administrators';
 import { legalEdition } from '../records/legal-documents';
 
 /** An answer that is the same for everybody. */
@@ -11,6 +12,7 @@ const always = (answer: object): Route => forPeople(() => answer);
  * routes out of here: two areas with the same route don't start.
  */
 export const constants: Area = {
+  tables: administratorTables,
   open: server => ({
     routes: {
       'GET /health': forAnyone(() => ({ ok: true, version: 1 })),
@@ -24,10 +26,7 @@ export const constants: Area = {
         return legalEdition(region, language, server.settings.asksConsent);
       }),
 
-      // Contacts: no support account, no links to an app store, only to the app for browsers.
-      'GET /api/help/contact': always({}),
-      'POST /api/help/contact': always({}),
-      'POST /api/help/connect': always({}),
+      // Contacts: no links to an app store, only to the app for browsers.
       'GET /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
       'POST /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
       'GET /api/native-invitations': forPeople(({ headers }) => {
@@ -66,7 +65,7 @@ export const constants: Area = {
       'GET /api/maps/yandex': always({ v: 1, provider: 'yandex', available: false }),
       'POST /api/native/messages/device': always({ enabled: true }),
       'POST /api/native/calls/device': always({ enabled: true }),
-      'GET /api/admin/me': always({ admin: false }),
+      'GET /api/admin/me': forPeople((_request, caller) => ({ admin: isAdministrator(server, caller) })),
     },
   }),
 };

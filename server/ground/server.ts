@@ -35,6 +35,8 @@ export interface AreaSettings {
   readonly asksConsent: boolean;
   /** The logins of those who choose the quality of their calls. */
   readonly dedicated: readonly string[];
+  /** The logins of the first administrators: they give the right to others, and can't lose it. */
+  readonly administrators: readonly string[];
 }
 
 export interface Events {

@@ -1,12 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { x25519 } from '@noble/curves/ed25519.js';
-import { boxKeyOf } from '@/basics/box-hash';
 import type { UnknownRecord } from '@/basics/record-checks';
-import { invalid, readHex, readId } from '../ground/fields';
+import { readHex, readId } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { isSame } from '../ground/secret';
 import type { Server } from '../ground/server';
+import { boxCipher } from './sealed-box';
 
 const CLAIM_MS = 300_000;
 
@@ -31,7 +30,7 @@ export function challenge({ secret, now }: Server, key: string): Challenge {
     id,
     publicKey: Buffer.from(own.publicKey).toString('hex'),
     nonce: nonce.toString('hex'),
-    ciphertext: Buffer.from(xsalsa20poly1305(boxKey(own.secretKey, key), nonce).encrypt(answer)).toString('hex'),
+    ciphertext: Buffer.from(boxCipher(own.secretKey, key, nonce).encrypt(answer)).toString('hex'),
   };
 }
 
@@ -41,14 +40,5 @@ export function requireClaim({ secret, now }: Server, key: string, claim: Unknow
   const isAnswered = isSame(readHex(claim.answer, 64), secret.derive('device claim', id + key));
   if (!isAnswered || Number.parseInt(id.slice(0, 12), 16) <= now()) {
     throw new Refusal(403, 'Не удалось проверить подключение. Повторите вход.');
-  }
-}
-
-function boxKey(secretKey: Uint8Array, publicKey: string): Uint8Array {
-  try {
-    return boxKeyOf(x25519.getSharedSecret(secretKey, Buffer.from(publicKey, 'hex')));
-  } catch {
-    // One of the few keys that give everybody the same secret.
-    throw invalid();
   }
 }

@@ -193,8 +193,13 @@ function waitingSenders({ sql }: Server, recipient: string): string[] {
 
 /** The recipient has the envelope. What stays of a message outlives every repeat that its sender may still make. */
 export function acknowledgeEnvelope(server: Server, recipient: string, sender: string, id: string): void {
-  settle(server, TAKEN, recipient, sender, id);
+  takeEnvelope(server, recipient, sender, id);
   server.follow.acknowledged(recipient, sender, id);
+}
+
+/** Only the envelope is taken: what belongs to it stays. */
+export function takeEnvelope(server: Server, recipient: string, sender: string, id: string): void {
+  settle(server, TAKEN, recipient, sender, id);
 }
 
 /** The sender takes back what hasn't arrived yet. From now on the id is refused, also when it never came. */

@@ -1,0 +1,80 @@
+import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import { invalid, readId, readInteger, readKey, readQueryInteger, readText } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import { type Area, forPeople, OK } from '../ground/server';
+import { forAdministrators } from '../records/administrators';
+import { idTaken, postEnvelope, RETENTION_MS } from '../records/inbox';
+import { isReachable } from '../records/pairs';
+import { supportAccount } from '../records/support-account';
+import {
+  answerUnder,
+  keepAnswer,
+  listTalks,
+  readAttached,
+  readTalk,
+  supportJournalTables,
+  takeRequests,
+} from '../records/support-journal';
+
+const HIGHEST_SEQ = 2 ** 31 - 1;
+
+/** People write to the support like to a contact, and administrators answer them. */
+export const supportDesk: Area = {
+  tables: supportJournalTables,
+  expiring: ['support_messages'],
+  open(server) {
+    const support = supportAccount(server);
+    const contactOf = (person: string) => {
+      const peer = support.card(person);
+      return peer ? { peer } : {};
+    };
+
+    return {
+      routes: {
+        'GET /api/help/contact': forPeople((_request, { key }) => contactOf(key)),
+        'POST /api/help/contact': forPeople((_request, { key }) => contactOf(key)),
+        'POST /api/help/connect': forPeople((_request, { key }) => {
+          support.connect(key);
+          return contactOf(key);
+        }),
+
+        'GET /api/admin/help': forAdministrators(server, () => {
+          takeRequests(server, support);
+          // Nothing is copied to a mailbox.
+          return { email: '', retentionDays: RETENTION_MS / 86_400_000, items: listTalks(server) };
+        }),
+
+        'GET /api/admin/help/thread': forAdministrators(server, ({ query }) => {
+          takeRequests(server, support);
+          const before = query.get('before');
+          const person = readKey(query.get('user'));
+          return readTalk(server, person, before === null ? HIGHEST_SEQ : readQueryInteger(before, HIGHEST_SEQ));
+        }),
+
+        'GET /api/admin/help/file': forAdministrators(server, ({ query }) =>
+          readAttached(server, support, readQueryInteger(query.get('entry'), HIGHEST_SEQ)),
+        ),
+
+        'POST /api/admin/help/reply': forAdministrators(server, ({ body }, { key: administrator }) => {
+          const recipient = readKey(body.recipient);
+          const id = readId(body.id);
+          const text = readText(body.text, 1, MESSAGE_TEXT_LIMIT).trim();
+          const through = body.through === undefined ? 0 : readInteger(body.through, 1);
+          if (text === '') throw invalid();
+          const given = answerUnder(server, recipient, id);
+          if (given === text) return OK;
+          if (given !== undefined) throw idTaken();
+          // Whoever has blocked the support seems to have left it: nobody is told of a block.
+          if (!isReachable(server, support.key, recipient)) {
+            throw new Refusal(409, 'Пользователь удалил чат со службой поддержки.');
+          }
+          const time = server.now();
+          const box = support.seal(recipient, { id, type: 'text', time, data: { text } });
+          postEnvelope(server, { recipient, sender: support.key, id, kind: 'message', box });
+          keepAnswer(server, recipient, { id, time, text, administrator, through });
+          return OK;
+        }),
+      },
+    };
+  },
+};

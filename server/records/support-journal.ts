@@ -1,0 +1,215 @@
+import { isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import { plainFileName } from '@/core/formats/plain-name';
+import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import type { BoxBytes } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
+import type { Server } from '../ground/server';
+import { publishedName } from './cards';
+import { loadPart } from './file-parts';
+import { RETENTION_MS, readInbox, takeEnvelope } from './inbox';
+import { personByKey } from './people';
+import type { Packet, SupportAccount } from './support-account';
+
+/** Messages on one page of a talk. */
+const PAGE = 30;
+
+/** What came with a request: a recording lies in the message itself, any other file in sealed parts of its own. */
+interface Attached {
+  readonly name: string;
+  readonly bytes: number;
+}
+
+interface Content {
+  readonly text: string;
+  readonly attached?: Attached;
+}
+
+interface Row {
+  readonly seq: number;
+  readonly id: string;
+  readonly time: number;
+  readonly content: string;
+  /** Who has answered; nobody wrote a request. */
+  readonly administrator: string | null;
+  readonly answered: 0 | 1;
+}
+
+/** What people read and write in it is sealed: a copy of the database alone tells nothing. */
+export const supportJournalTables = `
+  CREATE TABLE IF NOT EXISTS support_messages (
+    seq INTEGER PRIMARY KEY AUTOINCREMENT,
+    person TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
+    id TEXT NOT NULL,
+    time INTEGER NOT NULL,
+    content TEXT NOT NULL,
+    administrator TEXT,
+    answered INTEGER NOT NULL,
+    expires INTEGER NOT NULL,
+    recording_nonce BLOB,
+    recording BLOB,
+    UNIQUE (person, id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS support_talks ON support_messages (person, seq);
+  CREATE INDEX IF NOT EXISTS unanswered_requests ON support_messages (person, seq) WHERE answered = 0;
+  CREATE INDEX IF NOT EXISTS support_messages_by_expiry ON support_messages (expires);`;
+
+const ROW = 'SELECT seq, id, time, content, administrator, answered FROM support_messages';
+
+/** Moves what waits for the support into the journal, where all administrators can read it. */
+export function takeRequests(server: Server, support: SupportAccount): void {
+  for (const { sender, id, kind, ...sealed } of readInbox(server, support.key)) {
+    const box = { nonce: Buffer.from(sealed.nonce, 'hex'), ciphertext: Buffer.from(sealed.ciphertext, 'hex') };
+    const packet = kind === 'message' ? support.open(sender, box) : undefined;
+    const content = packet?.id === id ? readContent(packet) : undefined;
+    if (packet && content) {
+      const time = isIntegerWithin(packet.time, 1, server.now()) ? packet.time : server.now();
+      keep(server, sender, { id, time, content }, packet.type === 'voice' ? box : undefined);
+    }
+    // The sealed parts of a file stay where they are, until somebody wants to see it.
+    takeEnvelope(server, support.key, sender, id);
+  }
+}
+
+/** What people read of a message. Receipts, reactions and the like say nothing to the support. */
+function readContent({ type, data }: Packet): Content | undefined {
+  const { text, attachment, voice } = data;
+  if (type === 'text') return isTextWithin(text, 1, MESSAGE_TEXT_LIMIT) ? { text } : undefined;
+  if (type === 'attachment' && isRecord(attachment)) {
+    const { name, caption } = attachment;
+    return attachedContent(attachment, name, isTextWithin(caption, 1, MESSAGE_TEXT_LIMIT) ? caption : '');
+  }
+  if (type === 'voice' && isRecord(voice)) {
+    return attachedContent(voice, `voice.${String(voice.mime).replace('audio/', '').replace('mp4', 'm4a')}`);
+  }
+  return undefined;
+}
+
+function attachedContent({ bytes }: UnknownRecord, name: unknown, text = ''): Content | undefined {
+  if (!isTextWithin(name, 1, 180) || !isIntegerWithin(bytes, 0)) return undefined;
+  return { text, attached: { name: plainFileName(name), bytes } };
+}
+
+/** Keeps an answer. It counts for the requests up to `through`: what came later hasn't been read by its author. */
+export function keepAnswer(
+  server: Server,
+  person: string,
+  answer: { id: string; time: number; text: string; administrator: string; through: number },
+): void {
+  const { id, time, text, administrator, through } = answer;
+  keep(server, person, { id, time, content: { text }, administrator });
+  server
+    .sql('UPDATE support_messages SET answered = 1 WHERE person = ? AND answered = 0 AND seq <= ?')
+    .run(person, through);
+}
+
+function keep(
+  { sql, secret, now }: Server,
+  person: string,
+  message: { id: string; time: number; content: Content; administrator?: string },
+  recording?: BoxBytes,
+): void {
+  const { id, time, content, administrator } = message;
+  sql(
+    `INSERT OR IGNORE INTO support_messages
+       (person, id, time, content, administrator, answered, expires, recording_nonce, recording)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(
+    person,
+    id,
+    time,
+    secret.seal(JSON.stringify(content)),
+    administrator ?? null,
+    administrator ? 1 : 0,
+    now() + RETENTION_MS,
+    recording?.nonce ?? null,
+    recording?.ciphertext ?? null,
+  );
+}
+
+/** Nothing when the server's key was replaced since. */
+function contentOf({ secret }: Server, { content }: Row): Content {
+  return JSON.parse(secret.unseal(content) ?? '{"text":""}') as Content;
+}
+
+/** The text of an answer that was given already; `undefined` when the id is free, `null` when a request has it. */
+export function answerUnder(server: Server, person: string, id: string): string | null | undefined {
+  const row = server.sql<Row>(`${ROW} WHERE person = ? AND id = ?`).get(person, id);
+  return row && (row.administrator === null ? null : contentOf(server, row).text);
+}
+
+/** Everybody who has written lately: first whoever has waited longest for an answer, then the latest. */
+export function listTalks(server: Server): object[] {
+  const talks = server
+    .sql<{ person: string; pending: number }>(
+      `SELECT person, SUM(answered = 0) AS pending, MIN(CASE WHEN answered = 0 THEN seq END) AS first
+       FROM support_messages WHERE expires > ? GROUP BY person ORDER BY first IS NULL, first, MAX(seq) DESC`,
+    )
+    .all(server.now());
+  return talks.map(({ person, pending }) => ({ publicKey: person, ...namesOf(server, person), pending, latest: true }));
+}
+
+function namesOf(server: Server, person: string) {
+  return { name: publishedName(server, person), login: personByKey(server, person)?.login ?? '' };
+}
+
+/** The newest messages with a person, or the newest of those before `before`. */
+export function readTalk(server: Server, person: string, before: number): object {
+  const { sql, now } = server;
+  const rows = sql<Row>(`${ROW} WHERE person = ? AND seq < ? AND expires > ? ORDER BY seq DESC LIMIT ${PAGE + 1}`).all(
+    person,
+    before,
+    now(),
+  );
+  const page = rows.slice(0, PAGE).reverse();
+  const { last } = sql<{ last: number | null }>(
+    'SELECT MAX(seq) AS last FROM support_messages WHERE person = ? AND administrator IS NULL',
+  ).get(person)!;
+  const names = namesOf(server, person);
+  return {
+    user: person,
+    items: page.map(row => messageOf(server, row, names)),
+    ...(last !== null && { lastIncoming: last }),
+    ...(rows.length > PAGE && { nextBefore: page[0]!.seq }),
+  };
+}
+
+function messageOf(server: Server, row: Row, names: { name: string; login: string }): object {
+  const { seq, time, administrator, answered } = row;
+  const { text, attached } = contentOf(server, row);
+  return {
+    seq,
+    direction: administrator === null ? 'in' : 'out',
+    ...names,
+    time,
+    text,
+    attachments: attached ? [{ part: 0, ...attached }] : [],
+    ...(administrator === null ? { answered: answered === 1 } : { actor: publishedName(server, administrator) }),
+  };
+}
+
+/** The file of a request, opened. */
+export function readAttached(server: Server, support: SupportAccount, seq: number): { name: string; base64: string } {
+  const { sql } = server;
+  const row = sql<Row & { person: string; recording_nonce: Buffer | null; recording: Buffer | null }>(
+    'SELECT * FROM support_messages WHERE seq = ?',
+  ).get(seq);
+  const attached = row && contentOf(server, row).attached;
+  if (!attached) throw goneFile();
+  const { person, id, recording_nonce: nonce, recording: ciphertext } = row;
+  if (nonce && ciphertext) {
+    const voice = support.open(person, { nonce, ciphertext })?.data.voice;
+    return { name: attached.name, base64: isRecord(voice) ? String(voice.base64) : '' };
+  }
+  const file = sql<{ file: number; parts: number }>(
+    `SELECT file, parts FROM files WHERE sender = ? AND id = ? AND recipient = ? AND state = 'open'`,
+  ).get(person, id, support.key);
+  if (!file) throw goneFile();
+  const parts = Array.from({ length: file.parts }, (_, index) => {
+    const packet = support.open(person, loadPart(server, 'file_parts', file, index));
+    if (packet?.id !== id || packet.type !== 'file-part' || packet.data.index !== index) throw goneFile();
+    return Buffer.from(String(packet.data.base64), 'base64');
+  });
+  return { name: attached.name, base64: Buffer.concat(parts).toString('base64') };
+}
+
+const goneFile = () => new Refusal(410, 'Этого файла больше нет на сервере.');

@@ -1,0 +1,128 @@
+import { randomBytes } from 'node:crypto';
+import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { deriveBoxKey } from '@/basics/box-key';
+import { type RunningServer, startServer } from './start';
+import { randomHex, registeredPerson, type TestPerson } from './testing/test-person';
+
+const administrators: string[] = [];
+let server: RunningServer;
+let zoya: TestPerson;
+beforeAll(async () => {
+  server = await startServer({ development: true, administrators, log: () => {} });
+  zoya = await registeredPerson('zoya', server);
+  administrators.push(zoya.login);
+});
+afterAll(() => server.close());
+
+let anna: TestPerson;
+let support: { publicKey: string; pairEpoch: string };
+beforeEach(async () => {
+  anna = await registeredPerson('anna', server);
+  expect((await anna.get('/api/help/contact')).body).toEqual({});
+  support = (await anna.post('/api/help/connect', { name: 'Anna' })).body.peer;
+  expect(support).toMatchObject({ name: 'Служба поддержки', service: 'support' });
+});
+
+const cipher = (nonce: Uint8Array) =>
+  xsalsa20poly1305(deriveBoxKey(anna.secretKey, Buffer.from(support.publicKey, 'hex')), nonce);
+
+function sealed(id: string, type: string, data: object) {
+  const nonce = randomBytes(24);
+  const packet = { v: 1, id, from: anna.key, to: support.publicKey, mode: 'vps-relay', time: Date.now(), type, data };
+  const ciphertext = Buffer.from(cipher(nonce).encrypt(Buffer.from(JSON.stringify(packet))));
+  return { nonce: nonce.toString('hex'), ciphertext: ciphertext.toString('hex') };
+}
+
+async function write(type: string, data: object, id = randomHex(32)) {
+  const { publicKey: recipient, pairEpoch } = support;
+  const message = { recipient, pairEpoch, id, kind: 'message', contentType: 'text', ...sealed(id, type, data) };
+  expect((await anna.post('/api/envelope', message)).status).toBe(200);
+  return id;
+}
+
+const talks = async () =>
+  (await zoya.get('/api/admin/help')).body.items.filter((talk: { publicKey: string }) => talk.publicKey === anna.key);
+const thread = async (before = '') => (await zoya.get(`/api/admin/help/thread?user=${anna.key}${before}`)).body;
+
+/** What the support has written to Anna. */
+const answers = async () =>
+  (await anna.get('/api/inbox')).body.items.map(({ nonce, ciphertext }: Record<string, string>) => {
+    const clear = cipher(Buffer.from(nonce!, 'hex')).decrypt(Buffer.from(ciphertext!, 'hex'));
+    return JSON.parse(Buffer.from(clear).toString()).data.text;
+  });
+
+it('a request is answered once, for what was read of it', async () => {
+  await write('text', { text: 'Help!' });
+  await write('receipt', { status: 'read' });
+  expect(await talks()).toEqual([
+    { publicKey: anna.key, name: anna.login, login: anna.login, pending: 1, latest: true },
+  ]);
+  const { items, lastIncoming: through } = await thread();
+  expect(items).toMatchObject([{ direction: 'in', text: 'Help!', answered: false, attachments: [] }]);
+  await write('text', { text: 'Still there?' });
+  expect(await talks()).toMatchObject([{ pending: 2 }]);
+
+  const answer = { recipient: anna.key, text: 'Here we are', id: randomHex(32), through };
+  for (let time = 0; time < 2; time++) expect((await zoya.post('/api/admin/help/reply', answer)).status).toBe(200);
+  expect(await answers()).toEqual(['Here we are']);
+  expect((await zoya.post('/api/admin/help/reply', { ...answer, text: 'Other' })).status).toBe(409);
+  expect(await talks()).toMatchObject([{ pending: 1 }]);
+  expect((await thread()).items).toMatchObject([
+    { answered: true },
+    { answered: false },
+    { direction: 'out', text: 'Here we are', actor: zoya.login },
+  ]);
+});
+
+it('a file is read from its sealed parts, a recording from its message', async () => {
+  const content = randomBytes(300_000);
+  const id = randomHex(32);
+  const attachment = { name: 'log.txt', mime: 'text/plain', bytes: content.length, parts: 2, kind: 'file' };
+  const { publicKey: recipient, pairEpoch } = support;
+  const header = sealed(id, 'attachment', { attachment });
+  await anna.post('/api/files/start', { recipient, pairEpoch, id, bytes: content.length, parts: 2, ...header });
+  await anna.post('/api/envelope', {
+    recipient,
+    pairEpoch,
+    id,
+    kind: 'message',
+    contentType: 'attachment',
+    ...header,
+  });
+  const { seq, attachments } = (await thread()).items[0];
+  expect(attachments).toEqual([{ part: 0, name: 'log.txt', bytes: content.length }]);
+  const read = (entry: number) => zoya.get(`/api/admin/help/file?entry=${entry}&part=0`);
+  // It is still on its way.
+  expect((await read(seq)).status).toBe(425);
+  for (const index of [0, 1]) {
+    const base64 = content.subarray(index * 262_144, (index + 1) * 262_144).toString('base64');
+    await anna.post('/api/files/part', { id, part: index, ...sealed(id, 'file-part', { index, base64 }) });
+  }
+  expect((await read(seq)).body).toEqual({ name: 'log.txt', base64: content.toString('base64') });
+
+  await write('voice', { voice: { mime: 'audio/mp4', duration: 5, bytes: 3, base64: 'QUJD' } });
+  const recording = (await thread()).items[1];
+  expect((await read(recording.seq)).body).toEqual({ name: 'voice.m4a', base64: 'QUJD' });
+});
+
+it('long talks are read page by page', async () => {
+  for (let index = 0; index < 32; index++) await write('text', { text: `${index}` });
+  const newest = await thread();
+  expect(newest.items).toHaveLength(30);
+  const older = await thread(`&before=${newest.nextBefore}`);
+  expect(older.items.map(({ text }: { text: string }) => text)).toEqual(['0', '1']);
+  expect(older.nextBefore).toBeUndefined();
+});
+
+it('nobody else reads the talks, and whoever has left the support is not written to', async () => {
+  for (const path of ['', `/thread?user=${anna.key}`, '/file?entry=1&part=0']) {
+    expect((await anna.get(`/api/admin/help${path}`)).status).toBe(403);
+  }
+  await write('text', { text: 'Help!' });
+  await anna.post('/api/contacts/remove', { peer: support.publicKey, id: randomHex(32) });
+  const answer = { recipient: anna.key, text: 'Here we are', id: randomHex(32) };
+  expect((await anna.post('/api/admin/help/reply', answer)).status).toBe(403);
+  expect((await zoya.post('/api/admin/help/reply', answer)).status).toBe(409);
+  expect(await answers()).toEqual([]);
+});
