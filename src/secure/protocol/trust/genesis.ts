@@ -6,11 +6,12 @@ import { admissionBytes, genesisBytes } from '@/native/secure-engine/signed-byte
 import { conversationContext, secureConversationId } from './chat-context';
 import { isSigned } from './device-card';
 import { parseSecureAttempt, parseSecurePolicy } from './policy';
-import { trustFailure } from './trust-failure';
+import { requireTrust, trustFailure } from './trust-failure';
 
 type Anchor = { context: SecureChatContext; policy: SecurePolicy; creator: string; attempt?: SecureAttempt };
 
 const GENESIS = ['v', 'context', 'policy', 'creator', 'signature'];
+const ADMISSION = [...GENESIS, 'previousEpoch', 'previousTranscript', 'previousPolicy'];
 
 /** What the creator of a room signs, once context, policy and creator go together. */
 export function secureGenesisSigningBytes(
@@ -42,13 +43,20 @@ export function secureAdmissionSigningBytes(admission: Omit<SecureAdmission, 'si
 
 /** The anchor of the room that a signed genesis founds. */
 export function secureGenesisFingerprint(genesis: unknown): string {
-  if (!isExactRecord(genesis, GENESIS, ['attempt']) || genesis.v !== 3 || !isHex(genesis.signature, 128)) {
-    throw trustFailure();
-  }
-  const { context, policy, creator, attempt, signature } = genesis;
-  const bytes = secureGenesisSigningBytes(context, policy, creator, attempt);
+  requireTrust(isExactRecord(genesis, GENESIS, ['attempt']) && genesis.v === 3);
+  const { context, policy, creator, attempt } = genesis;
+  return signedDigest(genesis, secureGenesisSigningBytes(context, policy, creator, attempt));
+}
+
+/** The anchor of a device that a signed admission lets in. */
+export function secureAdmissionFingerprint(admission: unknown): string {
+  if (!isExactRecord(admission, ADMISSION, ['attempt'])) throw trustFailure();
+  return signedDigest(admission, secureAdmissionSigningBytes(admission as SecureAdmission));
+}
+
+function signedDigest({ policy, creator, signature }: UnknownRecord, bytes: Uint8Array): string {
   const signer = parseSecurePolicy(policy).members.find(member => member.device === creator);
-  if (!signer || !isSigned(signature, bytes, signer.signatureKey)) throw trustFailure();
+  requireTrust(signer !== undefined && isHex(signature, 128) && isSigned(signature, bytes, signer.signatureKey));
   return hex(sha512(bytes));
 }
 
