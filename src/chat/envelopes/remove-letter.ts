@@ -1,6 +1,6 @@
 import { digestFile, encodeUtf8 } from '@/core/crypto/codecs';
 import { supportDraftRepository } from '@/model/envelopes/drafts/draft-repository';
-import { supportDraftStore, togetherDraftStore } from '@/model/envelopes/drafts/draft-stores';
+import { draftStores } from '@/model/envelopes/drafts/draft-stores';
 import { mailboxOpened, type SocialLetter } from '@/model/envelopes/social-letter';
 import type { Messenger } from '../personal/messenger/messenger';
 import { prepareMailboxDraftCopy } from './copy-letter';
@@ -68,7 +68,7 @@ export async function removeMailboxEnvelope(
 /** All of a letter lies among the drafts before it is recalled, once, however often that is tried. */
 async function keepAsDraft(hub: Messenger, letter: SocialLetter): Promise<void> {
   const { peer, id, mode } = letter;
-  const drafts = supportDraftRepository(mode === 'together' ? togetherDraftStore : supportDraftStore, hub.publicKey!);
+  const drafts = supportDraftRepository(draftStores[mode], hub.publicKey!);
   const draftId = (await digestFile(encodeUtf8(`rivu-recalled-draft:${peer}:${id}`))).slice(0, 32);
   if ((await drafts.list()).some(draft => draft.id === draftId)) return;
   await drafts.saveCopy(draftId, await prepareMailboxDraftCopy(hub, letter, peer), () => assertOpen(hub));

@@ -1,4 +1,6 @@
 import { useMemo } from 'react';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { contactBook } from '@/model/contacts/contact-book';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -7,11 +9,16 @@ import { useHub } from '@/screens/shell/messenger-context';
 export function useLetterContacts(): readonly Contact[] {
   const { value } = useContacts();
   const blocked = useHub(hub => hub?.blocked);
-  return useMemo(
-    () =>
-      (value ?? []).filter(
-        ({ publicKey, service, testSlot }) => !service && testSlot === undefined && !blocked?.has(publicKey),
-      ),
-    [value, blocked],
+  return useMemo(() => reachable(value, blocked), [value, blocked]);
+}
+
+/** The same at this moment. */
+export function letterContacts({ blocked }: Pick<Messenger, 'blocked'>): readonly Contact[] {
+  return reachable(contactBook.snapshot().value, blocked);
+}
+
+function reachable(contacts: readonly Contact[] = [], blocked?: ReadonlySet<string>): readonly Contact[] {
+  return contacts.filter(
+    ({ publicKey, service, testSlot }) => !service && testSlot === undefined && !blocked?.has(publicKey),
   );
 }

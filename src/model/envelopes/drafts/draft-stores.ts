@@ -50,9 +50,12 @@ export const supportDraftStore: MailboxDraftStore = {
   },
 };
 
+/** By the mode of their letters. */
+export const draftStores = { support: supportDraftStore, together: togetherDraftStore };
+
 /** Of a deleted account no letter stays that was never sent. */
 export async function clearDraftsOwner(account: string): Promise<void> {
-  for (const { folderOf } of [supportDraftStore, togetherDraftStore]) await files.remove(folderOf(account));
+  for (const { folderOf } of Object.values(draftStores)) await files.remove(folderOf(account));
 }
 
 async function writeEntry(key: string, text: string | null): Promise<void> {

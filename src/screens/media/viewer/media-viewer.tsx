@@ -25,10 +25,12 @@ import { useVideoViewerControls } from './video-controls';
 import { BAR_HEIGHT, ViewerFooter, ViewerHeader } from './viewer-bars';
 import { useViewerMotion } from './viewer-motion';
 
+type ViewedFile = Pick<Attachment, 'name' | 'mime' | 'bytes' | 'kind' | 'caption'>;
+
 type NativeMediaViewerProps = {
   /** An address of `@/platform/files`. */
   uri: string;
-  meta: Attachment;
+  meta: ViewedFile;
   author?: string;
   time?: number;
   onClose: () => void;
@@ -221,7 +223,7 @@ function Photo({ uri, name, onRatio }: { uri: string; name: string; onRatio: (ra
   );
 }
 
-function FileFacts({ meta: { name, bytes }, onPlaced }: { meta: Attachment; onPlaced: (box: Box) => void }) {
+function FileFacts({ meta: { name, bytes }, onPlaced }: { meta: ViewedFile; onPlaced: (box: Box) => void }) {
   useLanguage();
   return (
     <View onLayout={({ nativeEvent }) => onPlaced(nativeEvent.layout)} style={[styles.full, styles.middle]}>

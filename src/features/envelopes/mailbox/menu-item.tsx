@@ -1,0 +1,56 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet } from 'react-native';
+import { SectionText } from '@/ui/kit/text/section-text';
+import type { EnvelopePalette } from '../look/envelope-styles';
+
+type MailboxMenuItemProps = {
+  /** Translated. */
+  label: string;
+  palette: EnvelopePalette;
+  onPress: () => void;
+  disabled?: boolean;
+  /** The one that holds now. */
+  selected?: boolean;
+  /** Before the label. */
+  children?: ReactNode;
+  testID?: string;
+};
+
+/** A row in the menus of a mailbox. */
+export function MailboxMenuItem(props: MailboxMenuItemProps) {
+  const { label, palette, onPress, disabled = false, selected, children, testID } = props;
+  return (
+    <Pressable
+      testID={testID}
+      role="menuitem"
+      accessibilityLabel={label}
+      aria-disabled={disabled}
+      aria-current={selected}
+      disabled={disabled}
+      onPress={onPress}
+      style={[styles.item, selected && { backgroundColor: palette.soft }]}
+    >
+      {children}
+      <SectionText matchIos style={[styles.label, { color: disabled ? palette.muted : palette.ink }]}>
+        {label}
+      </SectionText>
+    </Pressable>
+  );
+}
+
+/** The box around them. */
+export function menuBox({ surface, line }: EnvelopePalette) {
+  return { backgroundColor: surface, borderColor: line, borderWidth: 1, borderRadius: 12, overflow: 'hidden' } as const;
+}
+
+const styles = StyleSheet.create({
+  item: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 10,
+    minHeight: 44,
+    paddingHorizontal: 14,
+    paddingVertical: 8,
+  },
+  label: { flexShrink: 1, fontSize: 16, lineHeight: 21 },
+});
