@@ -1,4 +1,8 @@
 import { accounts } from './areas/accounts';
+import { adminComplaints } from './areas/admin-complaints';
+import { adminQualityAccess } from './areas/admin-quality-access';
+import { adminTerritories } from './areas/admin-territories';
+import { adminUsers } from './areas/admin-users';
 import { badge } from './areas/badge';
 import { callQuality } from './areas/call-quality';
 import { calls } from './areas/calls';
@@ -17,6 +21,7 @@ import { groupInvitations } from './areas/group-invitations';
 import { groups } from './areas/groups';
 import { invitations } from './areas/invitations';
 import { jointLetters } from './areas/joint-letters';
+import { policies } from './areas/policies';
 import { presence } from './areas/presence';
 import { profiles } from './areas/profiles';
 import { recovery } from './areas/recovery';
@@ -52,6 +57,11 @@ export const areas: readonly Area[] = [
   supportLetters,
   stories,
   badge,
+  policies,
+  adminUsers,
+  adminTerritories,
+  adminQualityAccess,
+  adminComplaints,
   events,
   constants,
 ];

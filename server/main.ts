@@ -5,7 +5,8 @@ import { startServer } from './start';
  * The server as a program of its own. Settings are environment variables:
  * RIVU_PORT (8080), RIVU_HOST (this machine alone), RIVU_DATA (folder `data`), RIVU_SITE (folder of the built browser
  * app), RIVU_SERVER_ID, RIVU_INVITES (tokens, separated by commas), RIVU_DEDICATED (logins, separated by commas, whose
- * people choose the quality of their calls), RIVU_ADMINISTRATORS (logins, separated by commas), RIVU_EMAIL_RECOVERY=1,
+ * people choose the quality of their calls), RIVU_ADMINISTRATORS (logins or public keys, separated by commas: name
+ * accounts that exist, since the first who has a name gets the rights), RIVU_REGION (ru or eea), RIVU_EMAIL_RECOVERY=1,
  * RIVU_CONSENT=1, RIVU_DEVELOPMENT=1.
  */
 const { env } = process;
@@ -47,6 +48,7 @@ try {
     invites: env.RIVU_INVITES?.split(',') ?? [],
     dedicated: env.RIVU_DEDICATED?.split(',') ?? [],
     administrators: env.RIVU_ADMINISTRATORS?.split(',') ?? [],
+    region: env.RIVU_REGION === 'eea' ? 'eea' : 'ru',
     emailOnlyRecovery: env.RIVU_EMAIL_RECOVERY === '1',
     development: env.RIVU_DEVELOPMENT === '1',
     asksConsent: (env.RIVU_CONSENT ?? env.RIVU_DEVELOPMENT) === '1',

@@ -45,8 +45,10 @@ export interface ServerSettings {
   readonly asksConsent?: boolean;
   /** The logins of those who choose the quality of their calls, and may measure how fast they are connected. */
   readonly dedicated?: readonly string[];
-  /** The logins of the first administrators. */
+  /** The logins or public keys of the first administrators: each name counts once. */
   readonly administrators?: readonly string[];
+  /** Which of the product's servers this is. The one abroad keeps less of what people do. */
+  readonly region?: 'ru' | 'eea';
   readonly now?: () => number;
   readonly log?: (line: string) => void;
 }
@@ -156,6 +158,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
       asksConsent: settings.asksConsent ?? false,
       dedicated: settings.dedicated ?? [],
       administrators: settings.administrators ?? [],
+      region: settings.region ?? 'ru',
     },
   };
   const works = areas.map(area => area.open(server));

@@ -3,6 +3,7 @@ import { readHex, readInteger, readKey, readRecord, readText } from '../ground/f
 import { Refusal } from '../ground/refusal';
 import { digest, isSame } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, Reply, type Server } from '../ground/server';
+import { isAdministrator, noteAction } from '../records/administrators';
 import { challenge, requireClaim } from '../records/device-claim';
 import { eraseAuthor } from '../records/group-deletions';
 import { leaveAllGroups } from '../records/groups';
@@ -100,6 +101,7 @@ export const accounts: Area = {
           const login = readLogin(body.login);
           if (caller.key !== key || caller.login !== login) throw new Refusal(403, 'Это другой аккаунт.');
           requirePassword(server, login, body.proof, network);
+          if (isAdministrator(server, caller)) noteAction(server, caller, 'delete-own-account', caller);
           deletePerson(server, caller);
           sql('INSERT OR REPLACE INTO deletion_requests VALUES (?, ?, ?)').run(id, key, server.now() + RETENTION_MS);
           return OK;
@@ -228,7 +230,7 @@ export function keepRecoveryRoot({ sql, secret, settings }: Server, key: string,
 }
 
 /** Everything that belongs to the person goes with their row; their contacts learn that the pair has ended. */
-function deletePerson(server: Server, { key }: Person): void {
+export function deletePerson(server: Server, { key }: Person): void {
   const peers = server.sql<{ peer: string }>('SELECT peer FROM pairs WHERE owner = ? AND active = 1').all(key);
   for (const { peer } of peers) endPair(server, key, peer);
   eraseAuthor(server, key);

@@ -2,6 +2,7 @@ import { isOneOf } from '@/basics/record-checks';
 import { MODERATION_REASONS, MODERATION_TEXT_LIMIT } from '@/net/api/records/moderation';
 import { invalid, readId, readKey, readText } from '../ground/fields';
 import { type Area, forPeople } from '../ground/server';
+import { fileComplaint, reportTables } from '../records/complaint-reports';
 import { changedGroup, findMember, requireMember } from '../records/groups';
 import { idTaken } from '../records/inbox';
 
@@ -19,7 +20,9 @@ export const complaints: Area = {
       text TEXT NOT NULL,
       created_at INTEGER NOT NULL,
       PRIMARY KEY (reporter, id)
-    ) STRICT;`,
+    ) STRICT;
+    CREATE INDEX IF NOT EXISTS complaints_by_time ON complaints (created_at);
+    ${reportTables}`,
   open: server => ({
     routes: {
       'POST /api/moderation/reports': forPeople(({ body }, { key }) => {
@@ -41,9 +44,11 @@ export const complaints: Area = {
         requireMember(server, groupId, key, readId(body.groupEpoch));
         if (!findMember(server, groupId, target)) throw changedGroup();
         server.tries.spend(`complaints of ${key}`, 100, 86_400_000);
+        const time = server.now();
         server
           .sql('INSERT INTO complaints VALUES (?, ?, ?, ?, ?, ?, ?)')
-          .run(key, id, groupId, target, reason, text, server.now());
+          .run(key, id, groupId, target, reason, text, time);
+        fileComplaint(server, { reporter: key, target, groupId, reason, text, time });
         return { id, duplicate: false };
       }),
     },

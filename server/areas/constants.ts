@@ -1,7 +1,6 @@
 import { buildInfo } from '@/net/api/client/build-info';
 import { invalid } from '../ground/fields';
 import { type Area, forAnyone, forPeople, OK, type Route } from '../ground/server';
-import { administratorTables, isAdministrator } from '../records/administrators';
 import { legalEdition } from '../records/legal-documents';
 
 /** An answer that is the same for everybody. */
@@ -12,7 +11,6 @@ const always = (answer: object): Route => forPeople(() => answer);
  * routes out of here: two areas with the same route don't start.
  */
 export const constants: Area = {
-  tables: administratorTables,
   open: server => ({
     routes: {
       'GET /health': forAnyone(() => ({ ok: true, version: 1 })),
@@ -26,24 +24,8 @@ export const constants: Area = {
         return legalEdition(region, language, server.settings.asksConsent);
       }),
 
-      // Contacts: no links to an app store, only to the app for browsers.
       'GET /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
       'POST /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
-      'GET /api/native-invitations': forPeople(({ headers }) => {
-        // Whoever asks has reached the server there.
-        const browserApp = `http://${headers.host}/web`;
-        return {
-          version: 1,
-          revision: 1,
-          enabled: false,
-          messageRu: '',
-          messageEn: '',
-          appStoreUrl: '',
-          googlePlayUrl: '',
-          invitationUrl: browserApp,
-          invitationUrlEn: browserApp,
-        };
-      }),
 
       // Messages of groups come with their history; this is the inbox of devices that know none.
       'GET /api/groups/inbox': always({ items: [] }),
@@ -57,15 +39,11 @@ export const constants: Area = {
       })),
       'POST /api/secure-messaging/v3/revoke': always(OK),
 
-      'GET /api/calls/routing': always({ version: 1, revision: 1, routing: 'direct-preferred' }),
-      'GET /api/media/policy': always({ version: 1, revision: 1, photo: 'original', video: 'original' }),
-
       'POST /api/link-preview': always({ preview: null }),
       'GET /api/maps/2gis': always({ v: 1, provider: '2gis', available: false }),
       'GET /api/maps/yandex': always({ v: 1, provider: 'yandex', available: false }),
       'POST /api/native/messages/device': always({ enabled: true }),
       'POST /api/native/calls/device': always({ enabled: true }),
-      'GET /api/admin/me': forPeople((_request, caller) => ({ admin: isAdministrator(server, caller) })),
     },
   }),
 };

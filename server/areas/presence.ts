@@ -2,6 +2,7 @@ import { readFlag, readId, readInteger, readKey, readList, readRecord, readText 
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople } from '../ground/server';
+import { noteAppVersion } from '../records/app-versions';
 import { listMembers, requireMember } from '../records/groups';
 import type { Instance, Presence } from '../records/instances';
 import { isReachable, reachablePeers } from '../records/pairs';
@@ -45,7 +46,8 @@ export const presence: Area = {
 
     return {
       routes: {
-        'POST /api/presence': forPeople(({ body }, caller) => {
+        'POST /api/presence': forPeople(({ body, headers }, caller) => {
+          noteAppVersion(server, caller.key, headers);
           const instance = readText(body.instance, 1, 64);
           const audience =
             body.peers === undefined

@@ -90,8 +90,6 @@ export const stories: Area = {
 
     return {
       routes: {
-        'GET /api/stories/policy': forPeople(() => ({ version: 1, revision: 1, photo: '1280', video: '480p' })),
-
         'GET /api/stories/index': forPeople((_request, { key }) => {
           const rows = sql<{ owner: string; ids: string }>(
             `SELECT stories.owner, group_concat(id) AS ids ${SEEN}

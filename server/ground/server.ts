@@ -33,10 +33,12 @@ export interface AreaSettings {
   readonly emailOnlyRecovery: boolean;
   /** People read and accept the legal documents before they register. */
   readonly asksConsent: boolean;
-  /** The logins of those who choose the quality of their calls. */
-  readonly dedicated: readonly string[];
-  /** The logins of the first administrators: they give the right to others, and can't lose it. */
+  /** Each login or public key makes one administrator. */
   readonly administrators: readonly string[];
+  /** Of the product's two servers, which share nothing: in Russia, or abroad. */
+  readonly region: 'ru' | 'eea';
+  /** The logins of those who choose the quality of their calls, until an administrator decides. */
+  readonly dedicated: readonly string[];
 }
 
 export interface Events {

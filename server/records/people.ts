@@ -1,3 +1,4 @@
+import { readKey } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest, randomHex } from '../ground/secret';
 import type { Server } from '../ground/server';
@@ -40,6 +41,13 @@ export function personByToken({ sql }: Pick<Server, 'sql'>, token: string): Pers
 
 export function personByKey({ sql }: Server, key: string): Person | undefined {
   return sql<Person>(`${PERSON} WHERE people.key = ?`).get(key);
+}
+
+/** Somebody whom a request names by their key. */
+export function requirePerson(server: Server, key: unknown): Person {
+  const person = personByKey(server, readKey(key));
+  if (!person) throw new Refusal(404, 'Такого аккаунта больше нет.');
+  return person;
 }
 
 /** Lets a key in with its token. The same pair again changes nothing; a key that has another token is refused. */

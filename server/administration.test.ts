@@ -1,0 +1,148 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import {
+  parseModerationAlerts,
+  parseModerationDetail,
+  parseModerationJournal,
+  parseModerationPage,
+} from '@/net/api/records/moderation';
+import { parseQualityAccessBatch } from '@/net/api/records/quality-access';
+import { type RunningServer, startServer } from './start';
+import { groupOf, newGroup } from './testing/test-group';
+import { connect, randomHex, registeredPerson, type TestPerson } from './testing/test-person';
+
+let time = Date.now();
+let server: RunningServer;
+const administrators: string[] = [];
+let anna: TestPerson;
+let boris: TestPerson;
+
+beforeAll(async () => {
+  server = await startServer({ development: true, administrators, now: () => time, log: () => {} });
+  [anna, boris] = await Promise.all([registeredPerson('anna', server), registeredPerson('boris', server)]);
+  administrators.push(anna.login);
+});
+afterAll(() => server.close());
+
+const userOf = async (person: TestPerson) =>
+  (await anna.get(`/api/admin/users?query=${person.login}`)).body.users.find(
+    (user: { publicKey: string }) => user.publicKey === person.key,
+  );
+
+it('gives rights to those whom the settings name, once, and to those whom administrators choose', async () => {
+  expect((await boris.get('/api/admin/me')).body).toEqual({ admin: false });
+  expect((await boris.get('/api/admin/users')).status).toBe(403);
+  expect((await boris.post('/api/admin/role', { publicKey: boris.key, admin: true })).status).toBe(403);
+
+  expect((await anna.get('/api/admin/me')).body).toEqual({ admin: true });
+  expect((await anna.post('/api/admin/role', { publicKey: anna.key, admin: false })).status).toBe(409);
+  expect((await anna.post('/api/admin/role', { publicKey: boris.key, admin: true })).status).toBe(200);
+  expect((await boris.post('/api/admin/role', { publicKey: anna.key, admin: false })).status).toBe(200);
+  expect((await anna.get('/api/admin/me')).body).toEqual({ admin: false });
+  expect((await anna.get('/api/admin/users')).status).toBe(403);
+  await boris.post('/api/admin/role', { publicKey: anna.key, admin: true });
+  await anna.post('/api/admin/role', { publicKey: boris.key, admin: false });
+});
+
+it('lists accounts page by page, finds them, and deletes the one that is named', async () => {
+  const vera = await registeredPerson('vera', server);
+  const headers = { 'X-Roda-Client': 'android', 'X-Rivu-Version': 'v178', 'X-Rivu-Build': '196' };
+  const report = { instance: 'phone', visible: true, busy: false, callSession: null, peers: [] };
+  await vera.request('/api/presence', { method: 'POST', body: JSON.stringify(report), headers });
+  expect(await userOf(vera)).toEqual({
+    publicKey: vera.key,
+    accountId: vera.accountId,
+    login: vera.login,
+    admin: false,
+    region: '',
+    city: '',
+    dedicatedClient: false,
+    qualityRevision: 0,
+    lastSeen: time,
+    client: 'android',
+    appVersions: [{ client: 'android', version: 'v178', build: '196', seen: time }],
+  });
+  const { self, users, nextUserCursor } = (await anna.get(`/api/admin/users?after=${anna.login}`)).body;
+  expect([self, nextUserCursor]).toEqual([anna.key, null]);
+  expect(users.map(({ login }: { login: string }) => login)).toEqual([boris.login, vera.login]);
+
+  const publicKey = vera.key;
+  expect((await anna.post('/api/admin/users/delete', { publicKey, login: boris.login })).status).toBe(409);
+  expect((await anna.post('/api/admin/users/delete', { publicKey, login: vera.login })).status).toBe(200);
+  expect((await vera.get('/api/inbox')).status).toBe(401);
+  expect(await userOf(vera)).toBeUndefined();
+});
+
+it('lets no administrator overwrite what another one has changed', async () => {
+  const change = async (path: string, ...changes: object[]) => {
+    const answers = [];
+    for (const body of changes) answers.push((await anna.post(`/api/admin/${path}`, body)).status);
+    return answers;
+  };
+  const media = { version: 1, revision: 1, photo: 'high', video: '720p' };
+  const home = { publicKey: boris.key, region: 'Tver', city: '', revision: 0 };
+  const access = { version: 1, changes: [{ publicKey: boris.key, revision: 0, dedicated: true }] };
+  expect(await change('media-policy', media, media, { ...media, revision: 2, photo: 'tiny' })).toEqual([200, 409, 400]);
+  expect(await change('territories', home, home)).toEqual([200, 409]);
+  expect(await change('users/quality-access', access, access)).toEqual([200, 409]);
+
+  expect((await boris.get('/api/media/policy')).body).toEqual({ ...media, revision: 2 });
+  expect((await boris.get('/api/account/quality-access')).body).toMatchObject({ revision: 1, dedicated: true });
+  expect(await userOf(boris)).toMatchObject({ region: 'Tver', dedicatedClient: true, qualityRevision: 1 });
+
+  // One account that is gone takes the whole batch back.
+  const changes = [
+    { publicKey: boris.key, revision: 1, dedicated: false },
+    { publicKey: randomHex(64), revision: 0, dedicated: true },
+  ];
+  expect((await anna.post('/api/admin/users/quality-access', { version: 1, changes })).status).toBe(404);
+  expect(await userOf(boris)).toMatchObject({ dedicatedClient: true, qualityRevision: 1 });
+  const one = changes.slice(0, 1);
+  const saved = await anna.post('/api/admin/users/quality-access', { version: 1, changes: one });
+  expect(parseQualityAccessBatch(saved.body, one).items).toMatchObject([{ revision: 2, dedicated: false }]);
+});
+
+it('gathers complaints into reports, tells of alarming people, and keeps what was decided', async () => {
+  const members = await Promise.all(['gleb', 'dina', 'egor', 'zoya'].map(name => registeredPerson(name, server)));
+  for (const member of members) await connect(boris, member);
+  const groupId = await newGroup(boris, members);
+  const complain = async (reporter: TestPerson, text: string) => {
+    const { epoch: groupEpoch } = (await groupOf(reporter, groupId)).members.find(
+      ({ publicKey }) => publicKey === reporter.key,
+    )!;
+    const complaint = { id: randomHex(32), groupId, groupEpoch, target: boris.key, reason: 'spam', text };
+    expect((await reporter.post('/api/moderation/reports', complaint)).status).toBe(200);
+    time += 1000;
+  };
+  const get = async (path: string) => (await anna.get(`/api/admin/moderation/${path}`)).body;
+  for (const member of members.slice(1)) await complain(member, 'Adverts');
+  expect(parseModerationAlerts(await get('alerts')).items).toEqual([]);
+  await complain(members[0]!, 'Adverts');
+  await complain(members[0]!, 'Again');
+  expect(parseModerationAlerts(await get('alerts')).items).toMatchObject([
+    { authors: 4, target: { login: boris.login } },
+  ]);
+
+  const first = parseModerationPage(await get('reports?status=open&limit=3'));
+  const rest = parseModerationPage(await get(`reports?status=open&limit=3&after=${first.nextCursor}`));
+  expect([first.items.length, rest.items.length, rest.nextCursor]).toEqual([3, 1, null]);
+  const [report] = first.items;
+  expect(report).toMatchObject({ occurrences: 2, text: 'Adverts', lastText: 'Again', groupTitle: 'Friends' });
+
+  const decision = { id: report!.id, status: 'resolved', note: 'Warned' };
+  expect((await anna.post('/api/admin/moderation/review', decision)).body.report).toMatchObject(decision);
+  const detail = parseModerationDetail(await get(`report?id=${report!.id}`));
+  expect(detail.submissions.map(({ text }) => text)).toEqual(['Adverts', 'Again']);
+  expect(detail.reviews).toMatchObject([{ note: 'Warned', reviewer: { publicKey: anna.key } }]);
+  expect(parseModerationPage(await get('reports?status=open')).items).toHaveLength(3);
+
+  const journal = parseModerationJournal(await get(`journal?user=${members[0]!.accountId}&limit=1`));
+  await complain(members[0]!, 'Once more');
+  const { until, nextCursor } = journal;
+  const older = await get(`journal?user=${members[0]!.accountId}&limit=1&until=${until}&after=${nextCursor}`);
+  expect([journal, parseModerationJournal(older)].flatMap(({ items }) => items.map(({ text }) => text))).toEqual([
+    'Again',
+    'Adverts',
+  ]);
+  // Another complaint opens it again.
+  expect(parseModerationPage(await get('reports?status=open')).items).toHaveLength(4);
+});
