@@ -1,5 +1,4 @@
 import {
-  areDistinct,
   isExactRecord,
   isHex,
   isIntegerWithin,
@@ -18,19 +17,27 @@ import type {
 } from '@/native/secure-engine/records';
 import { replacementBytes } from '@/native/secure-engine/signed-bytes';
 import { parseSecurePolicy } from '../trust/policy';
+import { type ListedRow, type ListLimits, type RecordList, readRecordList } from './record-list';
 import { invalidRecovery, strictSecureWire } from './wire';
 
-/** What the archive of given up messages holds: `ready` rows are written whole. */
-export type SecureProtocolRecoveryIndex = {
-  v: 3;
-  rows: { id: string; digest: string; bytes: number; ready: boolean }[];
+type RecoveryRow = ListedRow & {
+  /** The engine's instance and the record's id. */
+  readonly id: string;
+  readonly digest: string;
+};
+
+/** What the archive of given up messages holds. */
+export type SecureProtocolRecoveryIndex = RecordList<RecoveryRow>;
+
+export const LARGEST_RECOVERY_RECORD = 6_291_456;
+export const protocolRecoveryLimits: ListLimits<RecoveryRow> = {
+  nameOf: row => row.id,
+  mostRows: 1000,
+  mostBytes: 67_108_864,
 };
 
 const LONGEST_PAYLOAD = 1_048_576;
 const LONGEST_METADATA = 131_072;
-const MOST_ROWS = 1000;
-const LARGEST_ROW = 6_291_456;
-const LARGEST_ARCHIVE = 67_108_864;
 const KINDS = ['application', 'commit', 'welcome'];
 
 /** Members that are hex texts, by their lengths. */
@@ -216,17 +223,20 @@ export function parseSecureRecoveryArchiveRecord(value: unknown, owner?: string)
 }
 
 export function parseSecureProtocolRecoveryIndex(value: unknown): SecureProtocolRecoveryIndex {
-  const { v, rows } = recordOf(value, {}, ['v', 'rows']);
-  demand(v === 3 && Array.isArray(rows) && rows.length <= MOST_ROWS);
-  let size = 0;
-  for (const row of rows) {
-    const { id, bytes, ready } = recordOf(row, { digest: 64 }, ['id', 'bytes', 'ready']);
-    demand(isTextWithin(id, 65, 65) && /^[0-9a-f]{32}:[0-9a-f]{32}$/.test(id));
-    demand(isIntegerWithin(bytes, 1, LARGEST_ROW) && typeof ready === 'boolean');
-    size += bytes;
-  }
-  demand(size <= LARGEST_ARCHIVE && areDistinct(rows.map(row => row.id)));
-  return value as SecureProtocolRecoveryIndex;
+  const index = readRecordList(value, protocolRecoveryLimits, isRecoveryRow);
+  demand(index !== undefined);
+  return index;
+}
+
+function isRecoveryRow(row: unknown): row is RecoveryRow {
+  return (
+    isExactRecord(row, ['id', 'digest', 'bytes', 'ready']) &&
+    typeof row.id === 'string' &&
+    /^[0-9a-f]{32}:[0-9a-f]{32}$/.test(row.id) &&
+    isHex(row.digest, 64) &&
+    isIntegerWithin(row.bytes, 1, LARGEST_RECOVERY_RECORD) &&
+    typeof row.ready === 'boolean'
+  );
 }
 
 /** Where the archive stands: `:index` and `:record:` with a row's id follow. */

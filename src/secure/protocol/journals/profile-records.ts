@@ -1,0 +1,104 @@
+import { digestFile, encodeUtf8 } from '@/core/crypto/codecs';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import type { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import type { LocalBlobStore } from '@/core/storage/media/blob-store';
+import type { RandomSource } from '@/platform/random';
+import { secureCanonical } from '../records/canonical-json';
+
+/** Where the journals keep their records, and whose they are. */
+export type RecordSources = {
+  readonly ledger: Pick<typeof socialLetterStorage, 'get' | 'change'>;
+  /** The open profile, which must be the owner's. */
+  identity(owner: string): Promise<Identity>;
+  readonly random: RandomSource;
+  /** Counts the changes of the open profile. */
+  generation?(): number;
+};
+
+/** Records that are too large for the ledger. What is there stays: nothing is ever written over. */
+export type RecordBlobs = Pick<LocalBlobStore, 'get' | 'getOrSet'>;
+
+/** What people read when another profile was opened during the work, or this one got other keys. */
+type ChangedTexts = { readonly profile: string; readonly keys?: string };
+
+/** The sealed records of one profile. Nothing more is written or read once another one is open. */
+export class ProfileRecords {
+  private constructor(
+    private readonly owner: string,
+    private readonly sources: RecordSources,
+    private readonly own: Identity,
+    private readonly texts: ChangedTexts,
+    private readonly generation: number | undefined,
+  ) {}
+
+  static async open(owner: string, sources: RecordSources, texts: ChangedTexts): Promise<ProfileRecords> {
+    const generation = sources.generation?.();
+    const own = { ...(await sources.identity(owner)) };
+    if (own.publicKey !== owner) throw new Error(texts.profile);
+    const records = new ProfileRecords(owner, sources, own, texts, generation);
+    records.#guard();
+    return records;
+  }
+
+  #guard(): void {
+    if (this.generation !== this.sources.generation?.()) throw new Error(this.texts.profile);
+  }
+
+  async check(): Promise<void> {
+    this.#guard();
+    const now = await this.sources.identity(this.owner);
+    this.#guard();
+    if (now.publicKey !== this.owner) throw new Error(this.texts.profile);
+    if (!sameKeys(now, this.own)) throw new Error(this.texts.keys ?? this.texts.profile);
+  }
+
+  seal(value: unknown): string {
+    return encryptLocal(value, this.own, this.sources.random);
+  }
+
+  open(text: string): unknown {
+    return decryptLocal(text, this.own);
+  }
+
+  /** `parse` gets nothing when nothing is stored. */
+  async read<Value>(key: string, parse: (held: unknown) => Value): Promise<Value> {
+    const text = await this.sources.ledger.get(key);
+    await this.check();
+    return parse(text === null ? undefined : this.open(text));
+  }
+
+  /** Stores what `update` makes of the record. The same value writes nothing, none removes the record. */
+  async change<Value>(
+    key: string,
+    parse: (held: unknown) => Value,
+    update: (held: Value) => Value | undefined,
+  ): Promise<void> {
+    await this.check();
+    await this.sources.ledger.change(key, text => {
+      this.#guard();
+      const held = parse(text === null ? undefined : this.open(text));
+      const next = update(held);
+      if (next === held) return text;
+      return next === undefined ? null : this.seal(next);
+    });
+    await this.check();
+  }
+
+  /** Puts a record among the blobs unless one is there, and gives the one that is there then, with its stored length. */
+  async keep(blobs: RecordBlobs, key: string, sealed: string): Promise<{ held: unknown; length: number }> {
+    await this.check();
+    const text = await blobs.getOrSet(key, sealed);
+    await this.check();
+    return { held: this.open(text), length: text.length };
+  }
+}
+
+export function isSameRecord(one: unknown, other: unknown): boolean {
+  return secureCanonical(one) === secureCanonical(other);
+}
+
+/** Of the canonical text, as the indexes of the journals have it. */
+export async function recordDigest(value: unknown): Promise<string> {
+  return digestFile(encodeUtf8(secureCanonical(value)));
+}
