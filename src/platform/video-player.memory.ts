@@ -22,6 +22,8 @@ export function createVideoPlayer(): TestVideo {
     pause: () => player.tell({ isPlaying: false }),
     seek: position => player.tell({ position, hasEnded: false }),
     setMuted() {},
+    setRate() {},
+    mixWithOthers() {},
     release() {},
   };
   videos.push(player);

@@ -14,6 +14,9 @@ export type VideoPlayer = {
   pause(): void;
   seek(seconds: number): void;
   setMuted(muted: boolean): void;
+  setRate(rate: number): void;
+  /** What else is heard goes on: for what plays during a call. */
+  mixWithOthers(): void;
   release(): void;
 };
 
@@ -66,6 +69,12 @@ export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
     },
     setMuted(muted) {
       phone.muted = muted;
+    },
+    setRate(rate) {
+      phone.playbackRate = rate;
+    },
+    mixWithOthers() {
+      phone.audioMixingMode = 'mixWithOthers';
     },
     release() {
       for (const subscription of subscriptions) subscription.remove();

@@ -92,6 +92,10 @@ export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
     setMuted(muted) {
       element.muted = muted;
     },
+    setRate(rate) {
+      element.playbackRate = rate;
+    },
+    mixWithOthers() {},
     release() {
       isHeld = false;
       clearInterval(ticks);

@@ -1,4 +1,5 @@
 import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { watchLeaving } from '@/platform/app-leaving';
 import { appState } from '@/platform/app-state';
 import type { Messenger } from '../personal/messenger/messenger';
 import { supportRef } from './letter-refs';
@@ -9,9 +10,10 @@ const REPEAT_MS = 1200;
 
 /**
  * This side is ready to open a letter together, until the function is called that it gives back. When both sides are, the
- * server fixes the moment, and the letter is open on both. `failed` hears when this side doesn't count as ready any more.
+ * server fixes the moment, and the letter is open on both. `ended` hears when this side doesn't count as ready any more: for
+ * a failure, or as the app was left.
  */
-export function waitAtLetter(hub: Messenger, letter: SocialLetter, failed: (failure: Error) => void): () => void {
+export function waitAtLetter(hub: Messenger, letter: SocialLetter, ended: (failure?: Error) => void): () => void {
   const { owner, id } = supportRef(letter, hub.publicKey!);
   let hasLeft = false;
   let isTelling = false;
@@ -24,13 +26,9 @@ export function waitAtLetter(hub: Messenger, letter: SocialLetter, failed: (fail
   }
 
   async function repeat(): Promise<void> {
-    if (isTelling || appState.current !== 'active') return;
+    if (isTelling) return;
     isTelling = true;
-    await tell(true).catch(failure => {
-      if (hasLeft) return;
-      leave();
-      failed(failure);
-    });
+    await tell(true).catch(end);
     isTelling = false;
   }
 
@@ -38,10 +36,25 @@ export function waitAtLetter(hub: Messenger, letter: SocialLetter, failed: (fail
     if (hasLeft) return;
     hasLeft = true;
     clearInterval(timer);
+    for (const unwatch of watches) unwatch();
     tell(false).catch(() => {});
   }
 
+  function end(failure?: Error): void {
+    if (hasLeft) return;
+    leave();
+    ended(failure);
+  }
+
   const timer = setInterval(() => void repeat(), REPEAT_MS);
+  const watches = [
+    appState.watch(state => state !== 'active' && end()),
+    watchLeaving(() => {
+      // There is no time left to wait for an answer.
+      if (isTelling) hub.api!.socialReady(owner, id, false).catch(() => {});
+      end();
+    }),
+  ];
   void repeat();
   return leave;
 }

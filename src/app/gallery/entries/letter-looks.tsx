@@ -138,8 +138,6 @@ function Support() {
   const { id } = useEnvelopeAppearance('support');
   const cover = {
     name: 'Анна', // untranslated: a name
-    ownCopy: false,
-    recipientOpened: true,
     online: true,
     onOpen: nothing,
     disabled: false,
@@ -152,7 +150,7 @@ function Support() {
       <SupportMast back={nothing} search={nothing} />
       <Buttons mode="support" />
       <SupportLetterCover {...cover} title={short} onBack={nothing} />
-      <SupportLetterCover {...cover} title={longest} ownCopy error="Не удалось сохранить. Попробуйте ещё раз." />
+      <SupportLetterCover {...cover} title={longest} error="Не удалось сохранить. Попробуйте ещё раз." />
       <SupportLetterCover {...cover} title={german} opening disabled />
       <SupportLetterCover {...cover} title={german} online={false} disabled onBack={nothing} />
       <View style={{ marginHorizontal: -PAGE_MARGIN }}>

@@ -46,12 +46,23 @@ export async function videoBeginningPreview(bytes: Uint8Array, signal: AbortSign
 }
 
 async function draw(uri: string, isVideo: boolean, signal: AbortSignal): Promise<AttachmentDelivery | undefined> {
+  const preview = await smallStill(uri, isVideo, { fit: EDGE, quality: QUALITY }, LONGEST_MS, signal);
+  return preview === undefined ? undefined : parseProgressiveAttachment({ v: 1, preview });
+}
+
+/** A photo or a moment of a film, small and as a data URL. Nothing when there is none in time. */
+export async function smallStill(
+  uri: string,
+  isVideo: boolean,
+  order: Pick<PictureOrder, 'fit' | 'quality'>,
+  longestMs: number,
+  signal: AbortSignal,
+): Promise<string | undefined> {
   const target = newCacheFile(isVideo ? '.jpg' : '.png');
   try {
-    const still = await nativeMediaPreview(uri, isVideo, target, LONGEST_MS, signal);
+    const still = await nativeMediaPreview(uri, isVideo, target, longestMs, signal);
     if (!still || signal.aborted) return undefined;
-    const order = { mostPixels: Number.POSITIVE_INFINITY, fit: EDGE, quality: QUALITY };
-    return parseProgressiveAttachment({ v: 1, preview: await smallJpeg(still.url, order) });
+    return await smallJpeg(still.url, { mostPixels: Number.POSITIVE_INFINITY, ...order });
   } finally {
     await files.remove(target).catch(() => {});
   }

@@ -227,6 +227,32 @@ export async function loadAttachment(
   }
 }
 
+/** The whole file of a message that leaves no prepared file, and takes one away that is there: nobody else can open it. */
+export async function readAttachment(
+  identity: Identity,
+  peer: string,
+  from: MediaSender,
+  id: string,
+  attachment: Attachment,
+  signal?: AbortSignal,
+): Promise<LoadedAttachment> {
+  const { session, context } = await beginPersonalMedia(identity, peer, from, id, signal);
+  try {
+    await context.assertAvailable();
+    await assertAttachmentReady(session.identity, peer, from, id);
+    const meta = parseAttachment(attachment);
+    const bytes = await joinParts(session, attachmentPrefix(session.identity, peer, from, id), meta);
+    if ((await digestFile(bytes)) !== meta.digest) throw new Error('Контрольная сумма файла не совпадает.');
+    const prepared = await loadPreparedMedia(context, { id, from, attachment: meta }, session.signal);
+    if (prepared) await dropPreparedFile(prepared);
+    await context.assertAvailable();
+    session.check();
+    return { meta, bytes };
+  } finally {
+    session.close();
+  }
+}
+
 /** Nothing when there is none, or a damaged one: that is dropped, to be made anew from the parts. */
 async function readPreparedFile(
   session: LocalMediaSession,

@@ -23,15 +23,19 @@ function useOutputs(calls: ConversationCalls) {
 type SpeakerButtonProps = {
   /** Give it the call's session as its key: another call has other outputs. */
   calls: ConversationCalls;
-  /** The buttons before it. */
+  /** The buttons before and after it. */
   leading?: ReactNode;
+  trailing?: ReactNode;
+  /** Both in design units. */
   size?: number;
+  gap?: number;
   /** Follows what others change: before a call is connected its outputs come and go. */
   isFollowing?: boolean;
 };
 
 /** The button for the loudspeaker, between the others of a call. */
-export function SpeakerButton({ calls, leading, size = 78, isFollowing = false }: SpeakerButtonProps) {
+export function SpeakerButton(props: SpeakerButtonProps) {
+  const { calls, size = 78, isFollowing = false, gap = isFollowing ? 42 : 32 } = props;
   useLanguage();
   const { control, list, isBusy, message } = useOutputs(calls);
   useEffect(() => {
@@ -44,8 +48,8 @@ export function SpeakerButton({ calls, leading, size = 78, isFollowing = false }
   const label = isOn ? 'Выключить громкую связь' : 'Включить громкую связь';
   return (
     <View style={styles.column}>
-      <View style={[styles.row, { gap: uiSize(isFollowing ? 42 : 32) }]}>
-        {leading}
+      <View style={[styles.row, { gap: uiSize(gap) }]}>
+        {props.leading}
         <CallControl
           icon="speaker"
           label={t(isSwitchable(list) ? label : 'Проверить переключение динамика')}
@@ -55,6 +59,7 @@ export function SpeakerButton({ calls, leading, size = 78, isFollowing = false }
           isDisabled={isFollowing && !list}
           onPress={() => void control.toggleSpeaker()}
         />
+        {props.trailing}
       </View>
       <OutputNotice message={message} isBusy={isBusy} />
     </View>

@@ -59,10 +59,12 @@ type SeekBarProps = {
   duration: number;
   disabled: boolean;
   onSeek: (seconds: number) => void;
-  onScrub: (isScrubbing: boolean) => void;
+  onScrub?: (isScrubbing: boolean) => void;
+  color?: string;
 };
 
-function SeekBar({ position, duration, disabled, onSeek, onScrub }: SeekBarProps) {
+/** How far a video is, and the way to another moment of it. */
+export function SeekBar({ position, duration, disabled, onSeek, onScrub, color = '#ffffff' }: SeekBarProps) {
   useLanguage();
   const excludeSwipe = useExcludeSwipeReply();
   const [scrubbed, setScrubbed] = useState<number>();
@@ -74,7 +76,7 @@ function SeekBar({ position, duration, disabled, onSeek, onScrub }: SeekBarProps
     Math.min(1, Math.max(0, (pageX - bar.current.left) / bar.current.width)) * duration;
   const end = () => {
     setScrubbed(undefined);
-    onScrub(false);
+    onScrub?.(false);
   };
   return (
     <>
@@ -95,7 +97,7 @@ function SeekBar({ position, duration, disabled, onSeek, onScrub }: SeekBarProps
           excludeSwipe?.();
           bar.current.left = event.nativeEvent.pageX - event.nativeEvent.locationX;
           setScrubbed(secondsAt(event));
-          onScrub(true);
+          onScrub?.(true);
         }}
         onResponderMove={event => setScrubbed(secondsAt(event))}
         onResponderRelease={event => {
@@ -106,12 +108,14 @@ function SeekBar({ position, duration, disabled, onSeek, onScrub }: SeekBarProps
         onResponderTerminate={end}
         style={styles.slider}
       >
-        <View style={styles.track}>
-          <View style={[styles.seen, { width: `${duration ? (100 * shown) / duration : 0}%` }]} />
+        <View style={[styles.track, { backgroundColor: `${color}4d` }]}>
+          <View
+            style={{ height: '100%', width: `${duration ? (100 * shown) / duration : 0}%`, backgroundColor: color }}
+          />
         </View>
-        {!disabled && <View style={[styles.knob, { left: `${(100 * shown) / duration}%` }]} />}
+        {!disabled && <View style={[styles.knob, { left: `${(100 * shown) / duration}%`, backgroundColor: color }]} />}
       </View>
-      <SectionText style={styles.time}>{time}</SectionText>
+      <SectionText style={[styles.time, { color }]}>{time}</SectionText>
     </>
   );
 }
@@ -150,18 +154,15 @@ const styles = StyleSheet.create({
     height: uiSize(4),
     borderRadius: uiSize(2),
     overflow: 'hidden',
-    backgroundColor: '#ffffff4d',
     pointerEvents: 'none',
   },
-  seen: { height: '100%', backgroundColor: '#ffffff' },
   knob: {
     position: 'absolute',
     width: uiSize(12),
     height: uiSize(12),
     marginLeft: uiSize(-6),
     borderRadius: uiSize(6),
-    backgroundColor: '#ffffff',
     pointerEvents: 'none',
   },
-  time: { marginLeft: uiSize(4), fontSize: uiSize(12), fontVariant: ['tabular-nums'], color: '#ffffff' },
+  time: { marginLeft: uiSize(4), fontSize: uiSize(12), fontVariant: ['tabular-nums'] },
 });

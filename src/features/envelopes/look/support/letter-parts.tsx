@@ -14,8 +14,6 @@ type SupportLetterCoverProps = {
   title: string;
   /** The other one. */
   name: string;
-  ownCopy: boolean;
-  recipientOpened: boolean;
   online: boolean;
   onOpen: () => void;
   onBack?: (() => void) | undefined;
@@ -24,14 +22,15 @@ type SupportLetterCoverProps = {
   loading: boolean;
   /** In Russian. */
   error: string;
+  /** Loads again what the letter holds, after that has failed. */
+  retry?: (() => void) | undefined;
 };
 
-/** The page of a letter before it is opened. */
+/** The page of a received letter before it is opened. */
 export function SupportLetterCover(props: SupportLetterCoverProps) {
-  const { title, name, ownCopy, onBack, error } = props;
+  const { title, name, online, onBack, error, retry } = props;
   useLanguage();
   const { id, dark, palette } = useEnvelopeAppearance('support');
-  const isOffline = !ownCopy && !props.online;
   // This style has light pages and dark covers.
   const isShelf = id === 's2';
   const isDark = dark || isShelf;
@@ -39,7 +38,7 @@ export function SupportLetterCover(props: SupportLetterCoverProps) {
   const button = { palette, themeId: id, treatment: 'cover' } as const;
   return (
     <View testID="support-letter-cover" style={[styles.cover, isShelf && styles.shelf]}>
-      {isOffline ? (
+      {!online ? (
         <>
           <View style={styles.offline}>
             <Plate source={supportReference(id).offline} />
@@ -52,7 +51,7 @@ export function SupportLetterCover(props: SupportLetterCoverProps) {
         <SupportCoverScene id={id} title={title} />
       )}
       <View style={styles.below}>
-        {isOffline && (
+        {!online && (
           <SectionText matchIos accessibilityLiveRegion="polite" style={[styles.note, text]}>
             {t('Для первого открытия подключитесь к серверу.')}
           </SectionText>
@@ -66,32 +65,21 @@ export function SupportLetterCover(props: SupportLetterCoverProps) {
           {...button}
           label={t(openLabel(props))}
           disabled={props.disabled}
-          onPress={props.onOpen}
+          onPress={retry ?? props.onOpen}
         />
-        {onBack && (
-          <SupportMailboxButton
-            {...button}
-            secondary
-            label={t(ownCopy ? 'Вернуться к конвертам' : 'Оставить на потом')}
-            onPress={onBack}
-          />
-        )}
-        {ownCopy ? (
-          <SupportRecipientStatus opened={props.recipientOpened} isDark={isDark} style={[styles.note, text]} />
-        ) : (
-          <SectionText matchIos style={[styles.note, text]}>
-            {t('{0} увидит, что вы открыли письмо.', [name])}
-          </SectionText>
-        )}
+        {onBack && <SupportMailboxButton {...button} secondary label={t('Оставить на потом')} onPress={onBack} />}
+        <SectionText matchIos style={[styles.note, text]}>
+          {t('{0} увидит, что вы открыли письмо.', [name])}
+        </SectionText>
       </View>
     </View>
   );
 }
 
-function openLabel({ opening, loading, ownCopy }: SupportLetterCoverProps): string {
+function openLabel({ opening, loading, retry }: SupportLetterCoverProps): string {
   if (opening) return 'Открываем…';
   if (loading) return 'Загружаем содержимое…';
-  return ownCopy ? 'Посмотреть свою копию' : 'Открыть письмо';
+  return retry ? 'Попробовать снова' : 'Открыть письмо';
 }
 
 /** The paper of a style, behind all that its parent shows. */
@@ -142,26 +130,17 @@ export function SupportReadFoot() {
   );
 }
 
-type SupportRecipientStatusProps = {
-  opened: boolean;
-  /** What it stands on, unless that is the page of the style. */
-  isDark?: boolean;
-  style?: StyleProp<TextStyle>;
-};
+type SupportRecipientStatusProps = { opened: boolean; style?: StyleProp<TextStyle> };
 
 /** Tells who wrote a letter whether it was opened. */
-export function SupportRecipientStatus({ opened, isDark, style }: SupportRecipientStatusProps) {
+export function SupportRecipientStatus({ opened, style }: SupportRecipientStatusProps) {
   useLanguage();
   const { dark } = useEnvelopeAppearance('support');
   return (
     <SectionText matchIos style={style}>
       {t(opened ? 'Получатель просмотрел конверт' : 'Получатель ещё не открыл конверт')}
       {opened && (
-        <SectionText
-          matchIos
-          testID="support-recipient-viewed-checks"
-          style={{ color: (isDark ?? dark) ? '#82d69d' : '#2d7f43' }}
-        >
+        <SectionText matchIos testID="support-recipient-viewed-checks" style={{ color: dark ? '#82d69d' : '#2d7f43' }}>
           {' ✓✓'}
         </SectionText>
       )}

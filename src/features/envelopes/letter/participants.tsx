@@ -1,0 +1,89 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useContact } from '@/model/contacts/use-account';
+import type { JointRoomStatus } from '@/net/api/records/presence-and-privacy';
+import { CallAvatar } from '@/ui/kit/people/call-avatar';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useEnvelopeAppearance } from '../look/envelope-styles';
+import { JointLampPortrait } from '../look/joint/materials';
+import { jointDesigns, jointStyle } from '../look/joint-designs';
+
+const places = {
+  away: { label: 'Не в Ruvi', colour: '#c63b44' },
+  inApp: { label: 'В Ruvi, но не вошёл в конверт', colour: '#db9d19' },
+  here: { label: 'Здесь', colour: '#168156' },
+} as const;
+
+type ParticipantsProps = {
+  peer: string;
+  /** What the other one is called. */
+  name: string;
+  room: JointRoomStatus;
+  isOwnReady: boolean;
+  isPeerReady: boolean;
+};
+
+/** The two who open a letter: where they are, and whether they are ready. */
+export function Participants({ peer, name, room, isOwnReady, isPeerReady }: ParticipantsProps) {
+  useLanguage();
+  return (
+    <View testID="together-readiness" style={styles.both}>
+      <Person name={t('Вы')} place={room.self} isReady={isOwnReady} />
+      <Person name={name} peer={peer} place={room.peer} isReady={isPeerReady} />
+    </View>
+  );
+}
+
+type PersonProps = { name: string; peer?: string; place: keyof typeof places; isReady: boolean };
+
+function Person({ name, peer, place, isReady }: PersonProps) {
+  useLanguage();
+  const { id, dark } = useEnvelopeAppearance('together');
+  const style = jointStyle(id);
+  const { paper, edge, ink, muted } = jointDesigns[style];
+  const contact = useContact(peer ?? '');
+  const { label, colour } = places[place];
+  const badge = badges[isReady ? 'ready' : 'awaited'][dark ? 'dark' : 'light'];
+  return (
+    <View style={[styles.card, { backgroundColor: paper, borderColor: edge, borderRadius: style === 'j4' ? 8 : 12 }]}>
+      {style === 'j1' ? (
+        <JointLampPortrait peer={peer !== undefined} />
+      ) : (
+        <CallAvatar name={name} photo={contact?.photo || contact?.profilePhoto} size={32} halo={34} />
+      )}
+      <View style={styles.words}>
+        <SectionText matchIos numberOfLines={2} style={[styles.name, { color: ink }]}>
+          {name}
+        </SectionText>
+        <View testID={`together-${peer ? 'peer' : 'self'}-presence`} style={styles.place}>
+          <View style={[styles.dot, { backgroundColor: colour }]} />
+          <SectionText matchIos style={[styles.label, { color: muted }]}>
+            {t(label)}
+          </SectionText>
+        </View>
+      </View>
+      <View accessibilityLiveRegion="polite" style={[styles.badge, { backgroundColor: badge.ground }]}>
+        <SectionText matchIos style={[styles.label, { color: badge.ink }]}>
+          {isReady ? `✓ ${t('Готовность подтверждена')}` : t('Ждём подтверждения')}
+        </SectionText>
+      </View>
+    </View>
+  );
+}
+
+const badges = {
+  ready: { light: { ground: '#dcebc0', ink: '#2e492b' }, dark: { ground: '#3f5031', ink: '#dfefcf' } },
+  awaited: { light: { ground: '#f3e2c8', ink: '#513623' }, dark: { ground: '#47313a', ink: '#ffeadb' } },
+};
+
+const styles = StyleSheet.create({
+  both: { gap: 8 },
+  card: { flexDirection: 'row', alignItems: 'center', gap: 10, minHeight: 62, padding: 8, borderWidth: 1 },
+  words: { flex: 1, gap: 2 },
+  name: { fontSize: 16, lineHeight: 21, fontWeight: '600' },
+  place: { flexDirection: 'row', alignItems: 'center', gap: 6 },
+  dot: { width: 7, height: 7, borderRadius: 4 },
+  label: { flexShrink: 1, fontSize: 12, lineHeight: 16 },
+  badge: { maxWidth: '40%', paddingHorizontal: 8, paddingVertical: 5, borderRadius: 10 },
+});

@@ -1,0 +1,78 @@
+import { useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import type { OpenMedium } from '@/chat/envelopes/letter-media';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { savingModule } from '@/native/saving';
+import { copyForExternalApp, shareCopy } from '@/screens/media/resource/external-copy';
+import { useTask } from '@/ui/kit/pages/use-task';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useEnvelopeContentTheme } from '../look/content-paper';
+import { PaperNote } from './paper-note';
+
+/** Sounds go where the user's own files lie, everything else to another app. */
+async function takeOut({ uri, name, mime, kind }: OpenMedium): Promise<void> {
+  if (kind !== 'audio') return shareCopy(uri, name, { mimeType: mime, dialogTitle: t('Отправить') });
+  const copy = await copyForExternalApp(uri, name);
+  try {
+    await savingModule().saveFile(copy.uri, name, mime);
+  } finally {
+    await copy.dispose();
+  }
+}
+
+/** Takes a medium out of its letter, one time after the other. */
+export function SaveMedium({ item, disabled = false }: { item: OpenMedium; disabled?: boolean }) {
+  useLanguage();
+  const { isBusy, run } = useTask();
+  const [hasFailed, setFailed] = useState(false);
+  const save = () =>
+    run(
+      () => takeOut(item),
+      failure => setFailed(failure !== ''),
+    );
+  return (
+    <View>
+      <EnvelopeSaveButton onPress={() => void save()} disabled={isBusy || disabled} />
+      {hasFailed && <PaperNote alert>{t('Не удалось сохранить файл. Повторите попытку.')}</PaperNote>}
+    </View>
+  );
+}
+
+export function EnvelopeSaveBadge() {
+  useLanguage();
+  const { edge, muted } = useEnvelopeContentTheme();
+  return (
+    <View style={[styles.badge, { borderColor: edge }]}>
+      <SectionText matchIos style={[styles.label, { color: muted }]}>
+        {t('Сохранить')}
+      </SectionText>
+    </View>
+  );
+}
+
+type EnvelopeSaveButtonProps = { onPress: () => void; disabled?: boolean };
+
+/** Stands below a medium of a letter. */
+export function EnvelopeSaveButton({ onPress, disabled = false }: EnvelopeSaveButtonProps) {
+  useLanguage();
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={t('Сохранить')}
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ pressed }) => [styles.button, (pressed || disabled) && styles.faded]}
+    >
+      <EnvelopeSaveBadge />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  button: { minWidth: 44, minHeight: 44, alignSelf: 'flex-end', justifyContent: 'center' },
+  badge: { paddingHorizontal: 10, paddingVertical: 4, borderRadius: 8, borderWidth: 1 },
+  label: { fontSize: 13, lineHeight: 18 },
+  faded: { opacity: 0.5 },
+});
