@@ -1,0 +1,71 @@
+import { memo } from 'react';
+import { View } from 'react-native';
+import { usePart } from '@/basics/use-part';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { personName, shortTime } from '../moderation/wording';
+import type { AdminHelpEntry, AdminHelpMessage } from './help-records';
+import type { SupportMailbox } from './support-mailbox';
+
+/** What one person and the support have written to each other. */
+export function MessageThread({ mailbox, entry }: { mailbox: SupportMailbox; entry: AdminHelpEntry }) {
+  useLanguage();
+  useThemePreference();
+  const { thread, sending } = usePart(mailbox, state => ({ thread: state.thread, sending: state.sending }));
+  const name = personName(entry);
+  return (
+    <>
+      <SectionText accessibilityRole="header" style={g.heading}>
+        {name}
+      </SectionText>
+      {!thread && <SectionText style={g.small}>{t('Загрузка…')}</SectionText>}
+      {thread?.nextBefore !== undefined && (
+        <Button secondary disabled={sending} onPress={() => void mailbox.readOlder()}>
+          {t('Ранее в переписке')}
+        </Button>
+      )}
+      {thread?.items.map(message => (
+        <MessageCard key={message.seq} mailbox={mailbox} message={message} person={name} />
+      ))}
+    </>
+  );
+}
+
+type MessageCardProps = { mailbox: SupportMailbox; message: AdminHelpMessage; person: string };
+
+const MessageCard = memo(function MessageCard({ mailbox, message, person }: MessageCardProps) {
+  useLanguage();
+  useThemePreference();
+  const isFetching = usePart(mailbox, ({ download }) => download !== '');
+  const { seq, isAnswer, name, login, time, text, attachments, actor, answered } = message;
+  const status = isAnswer ? t('Ответил: {0}', [actor || '—']) : t(answered ? 'Ответ отправлен' : 'Ожидает ответа');
+  return (
+    <View style={g.card}>
+      <View>
+        <SectionText style={g.label}>{isAnswer ? t('Служба поддержки') : name || login || person}</SectionText>
+        <SectionText style={g.small}>{shortTime(time)}</SectionText>
+      </View>
+      {text !== '' && (
+        <SectionText selectable style={g.body}>
+          {text}
+        </SectionText>
+      )}
+      {attachments.map(attachment => (
+        <Button
+          key={attachment.part}
+          compact
+          secondary
+          disabled={isFetching}
+          onPress={() => void mailbox.fetchFile(seq, attachment)}
+        >
+          {`${t('Скачать файл: {0}', [attachment.name])} · ${Math.ceil(attachment.bytes / 1024)} KB`}
+        </Button>
+      ))}
+      <SectionText style={g.small}>{status}</SectionText>
+    </View>
+  );
+});

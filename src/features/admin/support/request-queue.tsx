@@ -1,0 +1,68 @@
+import { useState } from 'react';
+import { usePart } from '@/basics/use-part';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { AdminChoices, AdminField } from '../form/fields';
+import { personName } from '../moderation/wording';
+import type { AdminHelpOverview } from './help-records';
+import type { SupportMailbox } from './support-mailbox';
+
+/** Who has written, and who still waits for an answer. */
+export function RequestQueue({ mailbox }: { mailbox: SupportMailbox }) {
+  useLanguage();
+  const { overview, isLocked } = usePart(mailbox, state => ({
+    overview: state.overview,
+    isLocked: state.sending || state.unconfirmed !== undefined,
+  }));
+  const [shown, setShown] = useState<'pending' | 'all'>('pending');
+  const [search, setSearch] = useState('');
+  const query = search.toLowerCase();
+  const entries = overview?.items.filter(
+    ({ latest, pending, name, login }) =>
+      latest && (shown === 'all' || pending > 0) && [name, login].some(text => text.toLowerCase().includes(query)),
+  );
+  return (
+    <>
+      {overview && <SectionText style={g.small}>{aboutAnswers(overview)}</SectionText>}
+      <AdminChoices
+        label="Очередь обращений"
+        value={shown}
+        options={[
+          ['pending', 'Ожидают ответа'],
+          ['all', 'Весь журнал'],
+        ]}
+        onChange={setShown}
+      />
+      <AdminField label="Найти обращение по имени или логину" value={search} onChange={setSearch} />
+      {entries?.map(entry => (
+        <Button
+          key={entry.publicKey}
+          secondary
+          disabled={isLocked}
+          onPress={() => void mailbox.select(entry.publicKey)}
+        >
+          {`${personName(entry)} · ${entry.pending > 0 ? t('Без ответа: {0}', [entry.pending]) : t('Ответ отправлен')}`}
+        </Button>
+      ))}
+      {entries?.length === 0 && (
+        <SectionText style={g.small}>
+          {t(shown === 'all' ? 'Обращений пока нет.' : 'Нет обращений без ответа.')}
+        </SectionText>
+      )}
+    </>
+  );
+}
+
+function aboutAnswers({ email, retentionDays }: AdminHelpOverview): string {
+  const answers =
+    email === undefined
+      ? t('Служба поддержки не настроена.')
+      : email === ''
+        ? t('Ответ отсюда приходит пользователю в чат «Служба поддержки».')
+        : t('Обращения дублируются на {0}. Ответ отсюда приходит пользователю в чат «Служба поддержки».', [email]);
+  if (retentionDays === undefined) return answers;
+  return `${answers} ${t('Журнал сообщений и ответов хранится {0} дней.', [retentionDays])}`;
+}

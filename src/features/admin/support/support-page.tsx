@@ -1,0 +1,86 @@
+import { usePart } from '@/basics/use-part';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { discardAdmin, useAdminBack } from '../form/back-action';
+import { AdminModerationSummary } from '../moderation/moderation-summary';
+import type { BackSlot } from '../section-props';
+import { MessageThread } from './message-thread';
+import { Reply } from './reply';
+import { RequestQueue } from './request-queue';
+import { type SupportMailbox, useSupportMailbox } from './support-mailbox';
+
+type SupportPageProps = { client: ServerClient; onBack: () => void; onModeration: () => void; backRef: BackSlot };
+
+/** Each of its parts is drawn for what it shows alone: a poll and a letter typed touch no message. */
+export function SupportPage({ client, onBack, onModeration, backRef }: SupportPageProps) {
+  useLanguage();
+  useThemePreference();
+  const mailbox = useSupportMailbox(client);
+  const { isSending, isBusy, isLocked, isWritten } = usePart(mailbox, ({ sending, download, unconfirmed, text }) => ({
+    isSending: sending,
+    isBusy: sending || download !== '',
+    isLocked: unconfirmed !== undefined,
+    isWritten: text.trim() !== '',
+  }));
+  const leave = useAdminBack(backRef, onBack, { dirty: isWritten || isLocked, busy: isBusy });
+  const openModeration = () => {
+    if (isWritten) discardAdmin(onModeration);
+    else onModeration();
+  };
+  return (
+    <>
+      <Button secondary disabled={isBusy} onPress={leave}>
+        {t('Назад')}
+      </Button>
+      <SectionText accessibilityRole="header" style={g.title}>
+        {t('Служба поддержки')}
+      </SectionText>
+      <AdminModerationSummary client={client} onOpen={openModeration} disabled={isBusy || isLocked} />
+      <SectionText style={g.small}>{t('Сначала самые ранние обращения без ответа.')}</SectionText>
+      <Button secondary disabled={isSending} onPress={() => void mailbox.poll()}>
+        {t('Обновить')}
+      </Button>
+      <RequestQueue mailbox={mailbox} />
+      <Talk mailbox={mailbox} />
+      <Notices mailbox={mailbox} />
+    </>
+  );
+}
+
+/** The messages of the selected person, and the answer below them. */
+function Talk({ mailbox }: { mailbox: SupportMailbox }) {
+  useLanguage();
+  const entry = usePart(mailbox, ({ overview, selected }) =>
+    overview?.items.find(({ publicKey }) => publicKey === selected),
+  );
+  if (!entry) return <SectionText style={g.small}>{t('Выберите обращение из очереди.')}</SectionText>;
+  return (
+    <>
+      <MessageThread mailbox={mailbox} entry={entry} />
+      <Reply mailbox={mailbox} />
+    </>
+  );
+}
+
+function Notices({ mailbox }: { mailbox: SupportMailbox }) {
+  useLanguage();
+  const { notice, error } = usePart(mailbox, state => ({ notice: state.notice, error: state.error }));
+  return (
+    <>
+      {notice !== '' && (
+        <SectionText accessibilityLiveRegion="polite" style={g.good}>
+          {t(notice)}
+        </SectionText>
+      )}
+      <TransientNotice accessibilityRole="alert" style={g.error}>
+        {t(error)}
+      </TransientNotice>
+    </>
+  );
+}

@@ -1,0 +1,115 @@
+import { View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { type ModerationJournalItem, moderationReasonLabel } from '@/net/api/records/moderation';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { useAdminBack } from '../form/back-action';
+import { exportModerationVisible } from '../moderation/partial-export';
+import { personName, shortTime } from '../moderation/wording';
+import type { BackSlot } from '../section-props';
+import { journalEntryKey, journalRole, useAdminUserReports } from './complaint-journal-model';
+import { type AdminUser, accountName } from './user-list';
+
+type AdminUserReportsProps = { client: ServerClient; user: AdminUser; onBack: () => void; backRef: BackSlot };
+
+/** What an account has complained about, and what others have complained about in it. */
+export function AdminUserReports({ client, user, onBack, backRef }: AdminUserReportsProps) {
+  useLanguage();
+  useThemePreference();
+  const { model, state } = useAdminUserReports(client, user);
+  const { authorized, loading, exporting, error, notice, page } = state;
+  const isBusy = loading || exporting;
+  const leave = useAdminBack(backRef, onBack, { busy: exporting });
+  const entries = (role: 'author' | 'subject') => {
+    const items = page?.items.filter(item => journalRole(item, user) === role);
+    if (items?.length === 0) {
+      const isWhole = page?.nextCursor === null;
+      return (
+        <SectionText style={g.small}>
+          {t(isWhole ? 'Нет записей о жалобах.' : 'В загруженных записях таких жалоб нет.')}
+        </SectionText>
+      );
+    }
+    return items?.map(item => <EntryCard key={journalEntryKey(item)} entry={item} />);
+  };
+
+  return (
+    <>
+      <Button secondary disabled={exporting} onPress={leave}>
+        {t('Назад')}
+      </Button>
+      <SectionText accessibilityRole="header" style={g.title}>
+        {t('Журнал жалоб')}
+      </SectionText>
+      <View>
+        <SectionText style={g.heading}>{accountName(user)}</SectionText>
+        <SectionText selectable style={g.small}>
+          {user.publicKey}
+        </SectionText>
+      </View>
+      <Button secondary disabled={isBusy} onPress={() => void model.load()}>
+        {t('Обновить')}
+      </Button>
+      {authorized && (
+        <>
+          <SectionText accessibilityRole="header" style={g.heading}>
+            {t('Жалобы пользователя')}
+          </SectionText>
+          {entries('author')}
+          <SectionText accessibilityRole="header" style={g.heading}>
+            {t('Жалобы на пользователя')}
+          </SectionText>
+          {entries('subject')}
+          {page && page.nextCursor !== null && (
+            <Button secondary disabled={isBusy} onPress={() => void model.load(true)}>
+              {t('Показать ещё')}
+            </Button>
+          )}
+          {page && (
+            <>
+              <Button secondary disabled={isBusy} onPress={() => void model.exportVisible(exportModerationVisible)}>
+                {t('Скачать журнал жалоб')}
+              </Button>
+              <SectionText style={g.small}>
+                {t('В файл попадут только уже загруженные записи. Неполная выгрузка будет отмечена.')}
+              </SectionText>
+            </>
+          )}
+        </>
+      )}
+      {loading && <SectionText style={g.body}>{t('Загрузка…')}</SectionText>}
+      <TransientNotice accessibilityRole="alert" style={g.error}>
+        {t(error)}
+      </TransientNotice>
+      {notice !== '' && (
+        <SectionText accessibilityLiveRegion="polite" style={g.good}>
+          {t(notice)}
+        </SectionText>
+      )}
+    </>
+  );
+}
+
+function EntryCard({ entry }: { entry: ModerationJournalItem }) {
+  useLanguage();
+  useThemePreference();
+  const { reason, createdAt, reporter, target, groupTitle, text, reportId } = entry;
+  return (
+    <View style={g.card}>
+      <SectionText style={g.heading}>{t(moderationReasonLabel(reason))}</SectionText>
+      <SectionText style={g.small}>{shortTime(createdAt)}</SectionText>
+      <SectionText style={g.body}>{`${t('Автор жалобы')}: ${personName(reporter)}`}</SectionText>
+      <SectionText style={g.body}>{`${t('На кого пожаловались')}: ${personName(target)}`}</SectionText>
+      <SectionText style={g.small}>{`${t('Общий чат')}: ${groupTitle}`}</SectionText>
+      <SectionText selectable style={g.body}>
+        {text}
+      </SectionText>
+      <SectionText selectable style={g.small}>{`ID: ${reportId}`}</SectionText>
+    </View>
+  );
+}

@@ -1,0 +1,114 @@
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import type { Notice } from '@/ui/kit/pages/use-task';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { AdminField } from '../form/fields';
+import type { useAdminRead } from '../form/periodic-read';
+import { DedicatedClients } from './dedicated-clients';
+import type { useAdminQualityAccess } from './quality-access';
+import { UserCard } from './user-card';
+import type { AdminUser, AdminUserList, Territory } from './user-list';
+import type { useAdminUserPage } from './user-pages';
+
+type UserListPageProps = {
+  search: string;
+  onSearch: (text: string) => void;
+  /** The list's first page. */
+  first: Pick<ReturnType<typeof useAdminRead<AdminUserList>>, 'data' | 'error' | 'busy'>;
+  /** The page on show. */
+  pages: ReturnType<typeof useAdminUserPage>;
+  territories: Pick<ReturnType<typeof useAdminRead<Territory[]>>, 'data' | 'error'>;
+  quality: ReturnType<typeof useAdminQualityAccess>;
+  showsActivity: boolean;
+  isBusy: boolean;
+  notice: Notice | undefined;
+  onBack: () => void;
+  onRefresh: () => void;
+  onRole: (user: AdminUser) => void;
+  onOpen: (page: 'journal' | 'territory' | 'deletion', user: AdminUser) => void;
+};
+
+export function UserListPage(props: UserListPageProps) {
+  const { search, first, pages, territories, quality, showsActivity, isBusy, notice } = props;
+  const { onSearch, onBack, onRefresh, onRole, onOpen } = props;
+  useLanguage();
+  useThemePreference();
+  const { draft, state } = quality;
+  const onJournal = useSteadyHandler((user: AdminUser) => onOpen('journal', user));
+  const onTerritory = useSteadyHandler((user: AdminUser) => onOpen('territory', user));
+  const onDelete = useSteadyHandler((user: AdminUser) => onOpen('deletion', user));
+  const steadyRole = useSteadyHandler(onRole);
+
+  const { page } = pages;
+  const query = search.trim().toLowerCase();
+  const users = page?.users.filter(({ login }) => page.isPaged || login.includes(query)) ?? [];
+  const places = new Map(territories.data?.map(territory => [territory.publicKey, territory]));
+  const errors = [first.error, territories.error && `${t('Регион и город')}: ${t(territories.error)}`, pages.error];
+
+  return (
+    <>
+      <Button secondary disabled={isBusy} onPress={onBack}>
+        {t('Назад')}
+      </Button>
+      <SectionText accessibilityRole="header" style={g.title}>
+        {t('Пользователи')}
+      </SectionText>
+      <AdminField label="Поиск по логину" value={search} onChange={onSearch} />
+      <SectionText style={g.small}>
+        {t('Регион и город задаёт администратор. Они используются только для выбора аудитории рассылок.')}
+      </SectionText>
+      <Button secondary disabled={first.busy || isBusy} onPress={onRefresh}>
+        {t('Обновить')}
+      </Button>
+      <DedicatedClients
+        draft={draft}
+        state={state}
+        isBusy={isBusy}
+        onSaved={onRefresh}
+        onReload={() => draft.reload(pages.reload)}
+      />
+      {pages.busy && !first.error && <SectionText style={g.body}>{t('Загружаем…')}</SectionText>}
+      {errors.filter(Boolean).map(error => (
+        <SectionText key={error} accessibilityRole="alert" style={g.error}>
+          {t(error)}
+        </SectionText>
+      ))}
+      {users.map(user => (
+        <UserCard
+          key={user.publicKey}
+          user={user}
+          region={user.region || (places.get(user.publicKey)?.region ?? '')}
+          city={user.city || (places.get(user.publicKey)?.city ?? '')}
+          isDedicated={draft.value(user.publicKey)}
+          isDeletable={user.publicKey !== page?.self && (user.login === '' || user.login !== page?.supportLogin)}
+          showsActivity={showsActivity}
+          isBusy={isBusy}
+          isChoiceLocked={state.busy || !state.authorized || state.conflict}
+          onRole={steadyRole}
+          onTerritory={onTerritory}
+          onJournal={onJournal}
+          onDelete={onDelete}
+          onDedicated={draft.change}
+        />
+      ))}
+      {pages.previous && (
+        <Button secondary onPress={pages.previous}>
+          {t('Назад')}
+        </Button>
+      )}
+      {pages.next && (
+        <Button secondary onPress={pages.next}>
+          {t('Далее')}
+        </Button>
+      )}
+      <TransientNotice key={notice?.id} accessibilityRole="alert" style={g.error}>
+        {t(notice?.text ?? '')}
+      </TransientNotice>
+    </>
+  );
+}

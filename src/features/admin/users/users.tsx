@@ -1,0 +1,96 @@
+import { useState } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { showAlert } from '@/platform/alert-dialog';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useAdminBack } from '../form/back-action';
+import { useAdminRead } from '../form/periodic-read';
+import type { AdminSectionProps } from '../section-props';
+import { AdminUserReports } from './complaint-journal';
+import { useAdminQualityAccess } from './quality-access';
+import { UserTerritory } from './territory';
+import { UserDeletion } from './user-deletion';
+import { type AdminUser, accountName, parseTerritories, parseUserList } from './user-list';
+import { UserListPage } from './user-list-page';
+import { useAdminUserPage } from './user-pages';
+
+type Opened = { readonly page: 'journal' | 'territory' | 'deletion'; readonly user: AdminUser };
+
+/** All accounts of the server: their rights, where they are at home, complaints, and who is a dedicated client. */
+export function AdminUsers({ client, minimal, onBack, backRef }: AdminSectionProps) {
+  useLanguage();
+  const [search, setSearch] = useState('');
+  const [revision, setRevision] = useState(0);
+  const [opened, setOpened] = useState<Opened>();
+  const first = useAdminRead(async () => parseUserList(await client.adminUsersPage()), [client, revision]);
+  const pages = useAdminUserPage(client, first.data, search, revision);
+  const { page } = pages;
+  const isPaged = first.data?.isPaged;
+  // A server that doesn't page has the regions elsewhere.
+  const territories = useAdminRead(
+    async () => (isPaged === false ? parseTerritories(await client.adminTerritories()) : []),
+    [client, isPaged, revision],
+  );
+  const quality = useAdminQualityAccess(client, first.data?.self, page?.users, isPaged);
+  const { isBusy, run } = useTask();
+  const [notice, say] = useNotice();
+  const refresh = () => setRevision(last => last + 1);
+  const toList = () => setOpened(undefined);
+  const leave = useAdminBack(backRef, onBack, {
+    dirty: quality.state.dirty > 0,
+    busy: isBusy || quality.state.busy,
+    enabled: !opened,
+  });
+
+  const changeRole = ({ publicKey, admin }: AdminUser) =>
+    run(async () => {
+      await client.adminRole(publicKey, !admin);
+      refresh();
+    }, say);
+  const askForRole = (user: AdminUser) => {
+    const outcome = user.admin
+      ? 'Права администратора будут сняты.'
+      : 'Пользователь получит доступ к панели и управлению правами.';
+    showAlert(t('Изменить права?'), `${accountName(user)} — ${t(outcome)}`, [
+      { text: t('Отмена'), style: 'cancel' },
+      { text: t('Подтвердить'), onPress: () => void changeRole(user) },
+    ]);
+  };
+
+  if (opened) {
+    const shared = { client, user: opened.user, onBack: toList, backRef };
+    switch (opened.page) {
+      case 'journal':
+        return <AdminUserReports {...shared} />;
+      case 'territory':
+        return <UserTerritory {...shared} onSaved={refresh} />;
+      case 'deletion':
+        return (
+          <UserDeletion
+            {...shared}
+            onDeleted={() => {
+              toList();
+              refresh();
+            }}
+          />
+        );
+    }
+  }
+  return (
+    <UserListPage
+      search={search}
+      onSearch={setSearch}
+      first={first}
+      pages={pages}
+      territories={territories}
+      quality={quality}
+      showsActivity={!minimal}
+      isBusy={isBusy}
+      notice={notice}
+      onBack={leave}
+      onRefresh={refresh}
+      onRole={askForRole}
+      onOpen={(page, user) => setOpened({ page, user })}
+    />
+  );
+}
