@@ -1,5 +1,7 @@
 import type { ComponentType } from 'react';
 import type { AdminSectionProps } from './section-props';
+import { AdminSupport } from './support/support';
+import { AdminUsers } from './users/users';
 
 export type AdminSection = {
   kind: string;
@@ -11,4 +13,7 @@ export type AdminSection = {
 };
 
 /** What an administrator can do, in the order in which it is offered. */
-export const sections: readonly AdminSection[] = [];
+export const sections: readonly AdminSection[] = [
+  { kind: 'users', title: 'Пользователи', Section: AdminUsers },
+  { kind: 'support', title: 'Служба поддержки', Section: AdminSupport },
+];
