@@ -1,4 +1,5 @@
 import { AccountBackup } from '@/account/vault/account-backup';
+import { Socialization } from '@/features/envelopes/hub/socialization';
 import { SocialRuntime } from '@/features/envelopes/runtime/social-runtime';
 import { LiveLocationRuntime } from '@/features/places/live/live-location-runtime';
 import { StatusRuntime } from '@/features/stories/status-runtime';
@@ -29,6 +30,7 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
       <MessageToastTimer />
       <MutedSounds />
       <ProfileCoverRuntime />
+      <Socialization />
       <SocialRuntime enabled={enabled} />
       <StatusRuntime />
       <SystemShareRuntime enabled={enabled} />

@@ -1,3 +1,4 @@
+import { useTogetherRow } from '@/features/envelopes/chat/together-row';
 import { usePlaces } from '@/features/places/places';
 import { retiredTools } from '@/features/retired-tools/retired-tools';
 import { useChallenge } from '@/features/together/challenge/challenge';
@@ -18,4 +19,5 @@ export const chatTools = (): readonly ChatTool[] => [
   usePlaces,
   useChatVoiceDiscussion,
   useToolsMenu,
+  useTogetherRow,
 ];

@@ -21,6 +21,7 @@ import { ContactFlatList, type ContactListHandle } from './contact-list';
 import { ContactRecorderContext, useBoardRecorder } from './contact-recorder';
 import { FavoriteGrid } from './favorite-grid';
 import { gridSizes } from './grid-sizes';
+import { SocialLauncher } from './letters-launcher';
 import { PresenceClock } from './presence';
 import { SectionHeading } from './section-heading';
 import { boardSections } from './sections';
@@ -120,6 +121,7 @@ export function CloseContacts(props: CloseContactsProps) {
   const header = (
     <View style={styles.content}>
       {listHeader}
+      {!searching && <SocialLauncher />}
       {notice && (
         <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
           {t(notice.text)}

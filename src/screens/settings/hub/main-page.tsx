@@ -12,6 +12,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { NativeDeviceSettings } from '../device/device-settings';
+import { SocialHomePreference } from '../look/together-switch';
 import { NativeApplicationUpdate } from '../update/application-update';
 import { ApplicationVersion } from '../update/application-version';
 import { Row, RowGroup } from './settings-row';
@@ -68,6 +69,7 @@ export function MainPage({ hasContacts, onSection }: MainPageProps) {
             onPress={() => onSection('quality')}
           />
         )}
+        <SocialHomePreference />
       </RowGroup>
       {hasContacts && (
         <RowGroup>

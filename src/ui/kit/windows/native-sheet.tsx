@@ -115,6 +115,7 @@ export function NativeSheet(props: NativeSheetProps) {
       {content}
     </View>
   );
+  if (screen) content = screen.content;
   if (social) {
     content = (
       <TutorialSurface context="together" active={isUsable}>
@@ -135,7 +136,7 @@ export function NativeSheet(props: NativeSheetProps) {
       }}
       onDismiss={() => (presented ? onClose() : onSuspend?.())}
     >
-      {screen ? screen.content : content}
+      {content}
       {hasOverlay && (
         <TutorialSurface context="none">
           <SheetOverlay onBack={swipeBack ? onOverlayClose : undefined}>{overlay}</SheetOverlay>

@@ -1,0 +1,14 @@
+import type { ComponentType, RefObject } from 'react';
+import type { EnvelopeMode } from '../look/envelope-styles';
+
+export type MailboxProps = {
+  /** Leaves the mailbox. */
+  onBack: () => void;
+  /** The letter to begin with, by its `socialLetterRef`. */
+  initialLetter?: string | undefined;
+  /** Gets what the device's “back” does in the mailbox. */
+  backRef: RefObject<(() => void) | null>;
+};
+
+/** One that is missing can't be reached yet. */
+export const mailboxes: { readonly [mode in EnvelopeMode]?: ComponentType<MailboxProps> } = {};

@@ -1,0 +1,58 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SETTING_NOT_SAVED } from '@/ui/kit/pages/switch-card';
+import { ThemedSwitch } from '@/ui/kit/pages/themed-switch';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { socialHomePreference, useSocialHomePreference } from '@/ui/theme/social-home-preference';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { rowLooks } from '../hub/settings-row';
+
+/** Whether the home screen leads to letters and to all else that people do together. */
+export function SocialHomePreference() {
+  useLanguage();
+  useThemePreference();
+  const isOn = useSocialHomePreference();
+  const [notice, say] = useNotice();
+  const { isBusy, run } = useTask();
+  const change = () =>
+    run(async () => {
+      await socialHomePreference.save(isOn ? 'false' : 'true').catch(() => {
+        throw new Error(SETTING_NOT_SAVED);
+      });
+    }, say);
+  return (
+    <View>
+      <View style={rowLooks.row}>
+        <View style={g.flex}>
+          <SocialTitle />
+          <SectionText style={g.small}>{t('Показывать на главной странице')}</SectionText>
+        </View>
+        <ThemedSwitch
+          label={t('Вместе на главной странице')}
+          isOn={isOn}
+          disabled={isBusy}
+          onChange={() => void change()}
+        />
+      </View>
+      {notice && (
+        <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
+          {t(notice.text)}
+        </TransientNotice>
+      )}
+    </View>
+  );
+}
+
+function SocialTitle() {
+  useLanguage();
+  return <SectionText style={styles.title}>{t('Вместе')}</SectionText>;
+}
+
+const styles = StyleSheet.create({
+  title: { color: '#127de3', fontSize: uiSize(21), fontWeight: '900', letterSpacing: uiSize(-0.4) },
+});
