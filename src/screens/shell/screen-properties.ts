@@ -20,6 +20,7 @@ export type SettingsSection =
   | 'sound'
   | 'quality'
   | 'contacts'
+  | 'help'
   | 'advanced'
   | 'update';
 

@@ -71,16 +71,22 @@ export function MainPage({ hasContacts, onSection }: MainPageProps) {
         )}
         <SocialHomePreference />
       </RowGroup>
-      {hasContacts && (
-        <RowGroup>
+      <RowGroup>
+        {hasContacts && (
           <Row
             title={t('Имена и фото')}
             detail={t('Избранные и подписи близких')}
             icon="heart"
             onPress={() => onSection('contacts')}
           />
-        </RowGroup>
-      )}
+        )}
+        <Row
+          title={t('Помощь и поддержка')}
+          detail={t('Руководство, ответы на вопросы и связь с поддержкой')}
+          icon="chat"
+          onPress={() => onSection('help')}
+        />
+      </RowGroup>
       {language === 'ru' && (
         <RowGroup>
           <Row

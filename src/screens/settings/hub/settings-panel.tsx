@@ -30,6 +30,7 @@ import { CallQuality } from './call-quality';
 import { Choices } from './choices';
 import { ContactsPage } from './contacts-page';
 import { MainPage } from './main-page';
+import { SupportButton } from './support-button';
 
 const titles: { readonly [section in SettingsSection]: string } = {
   main: 'Настройки',
@@ -40,6 +41,7 @@ const titles: { readonly [section in SettingsSection]: string } = {
   sound: 'Звук, звонки',
   quality: 'Качество связи',
   contacts: 'Имена и фото',
+  help: 'Помощь и поддержка',
   advanced: 'Дополнительно',
   update: 'Обновление Rivu',
 };
@@ -115,6 +117,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
       )}
       {section === 'quality' && <CallQuality />}
       {section === 'contacts' && <ContactsPage contacts={contacts} onUpdate={onUpdate} />}
+      {section === 'help' && <SupportButton />}
       {section === 'advanced' && (
         <>
           <ProfileRecovery />

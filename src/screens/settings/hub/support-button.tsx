@@ -1,0 +1,28 @@
+import { supportContact } from '@/account/invitations/support-contact';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useMessenger } from '@/screens/shell/messenger-context';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { g } from '@/ui/kit/pages/page-styles';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+
+/** Opens the chat with the support. The first time it becomes a contact. */
+export function SupportButton() {
+  useLanguage();
+  useThemePreference();
+  const open = useMessenger(messenger => messenger.open);
+  const { isBusy, run } = useTask();
+  const [notice, say] = useNotice();
+  return (
+    <>
+      <Button secondary disabled={isBusy} onPress={() => void run(async () => open(await supportContact()), say)}>
+        {t('Чат службы поддержки')}
+      </Button>
+      <TransientNotice key={notice?.id} accessibilityRole="alert" style={g.error}>
+        {t(notice?.text ?? '')}
+      </TransientNotice>
+    </>
+  );
+}
