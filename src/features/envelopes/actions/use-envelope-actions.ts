@@ -63,6 +63,7 @@ export function useEnvelopeActions(letter: SocialLetter, options: EnvelopeAction
   return {
     step,
     isMailbox,
+    canFavorite: onFavorite !== undefined,
     isBusy,
     isOnline,
     /** A removal that can't wait for the connection. */

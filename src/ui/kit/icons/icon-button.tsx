@@ -8,12 +8,13 @@ type IconButtonProps = Omit<ComponentPropsWithRef<typeof Pressable>, 'children'>
   /** As of an `Icon`. */
   size?: number;
   color?: string;
+  filled?: boolean;
   /** Read out, and translated. */
   label: string;
 };
 
 /** A button that shows only an icon, in a square that a finger hits well. */
-export function IconButton({ icon, size, color, label, accessibilityState, style, ...rest }: IconButtonProps) {
+export function IconButton({ icon, size, color, filled, label, accessibilityState, style, ...rest }: IconButtonProps) {
   return (
     <Pressable
       accessibilityRole="button"
@@ -22,7 +23,7 @@ export function IconButton({ icon, size, color, label, accessibilityState, style
       {...rest}
       style={typeof style === 'function' ? state => [styles.target, style(state)] : [styles.target, style]}
     >
-      <Icon name={icon} size={size} color={color} />
+      <Icon name={icon} size={size} color={color} filled={filled} />
     </Pressable>
   );
 }
