@@ -25,6 +25,9 @@ import { policies } from './areas/policies';
 import { presence } from './areas/presence';
 import { profiles } from './areas/profiles';
 import { recovery } from './areas/recovery';
+import { secureDevices } from './areas/secure-devices';
+import { secureFiles } from './areas/secure-files';
+import { secureRelay } from './areas/secure-relay';
 import { stories } from './areas/stories';
 import { streamedVideo } from './areas/streamed-video';
 import { supportDesk } from './areas/support-desk';
@@ -56,6 +59,9 @@ export const areas: readonly Area[] = [
   jointLetters,
   supportLetters,
   stories,
+  secureDevices,
+  secureRelay,
+  secureFiles,
   badge,
   policies,
   adminUsers,

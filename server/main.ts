@@ -7,7 +7,7 @@ import { startServer } from './start';
  * app), RIVU_SERVER_ID, RIVU_INVITES (tokens, separated by commas), RIVU_DEDICATED (logins, separated by commas, whose
  * people choose the quality of their calls), RIVU_ADMINISTRATORS (logins or public keys, separated by commas: name
  * accounts that exist, since the first who has a name gets the rights), RIVU_REGION (ru or eea), RIVU_EMAIL_RECOVERY=1,
- * RIVU_CONSENT=1, RIVU_DEVELOPMENT=1.
+ * RIVU_CONSENT=1, RIVU_SECURE_RELAY=1, RIVU_DEVELOPMENT=1.
  */
 const { env } = process;
 const port = Number(env.RIVU_PORT ?? 8080);
@@ -50,6 +50,7 @@ try {
     administrators: env.RIVU_ADMINISTRATORS?.split(',') ?? [],
     region: env.RIVU_REGION === 'eea' ? 'eea' : 'ru',
     emailOnlyRecovery: env.RIVU_EMAIL_RECOVERY === '1',
+    hasSecureRelay: env.RIVU_SECURE_RELAY === '1',
     development: env.RIVU_DEVELOPMENT === '1',
     asksConsent: (env.RIVU_CONSENT ?? env.RIVU_DEVELOPMENT) === '1',
   });

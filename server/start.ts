@@ -43,6 +43,8 @@ export interface ServerSettings {
   readonly emailOnlyRecovery?: boolean;
   /** People read and accept the sample documents before they register. */
   readonly asksConsent?: boolean;
+  /** Devices that want to can move their chats to secure rooms. */
+  readonly hasSecureRelay?: boolean;
   /** The logins of those who choose the quality of their calls, and may measure how fast they are connected. */
   readonly dedicated?: readonly string[];
   /** The logins or public keys of the first administrators: each name counts once. */
@@ -156,6 +158,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
       invites: settings.invites ?? [],
       emailOnlyRecovery: settings.emailOnlyRecovery ?? false,
       asksConsent: settings.asksConsent ?? false,
+      hasSecureRelay: settings.hasSecureRelay ?? false,
       dedicated: settings.dedicated ?? [],
       administrators: settings.administrators ?? [],
       region: settings.region ?? 'ru',

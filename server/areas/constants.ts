@@ -1,6 +1,6 @@
 import { buildInfo } from '@/net/api/client/build-info';
 import { invalid } from '../ground/fields';
-import { type Area, forAnyone, forPeople, OK, type Route } from '../ground/server';
+import { type Area, forAnyone, forPeople, type Route } from '../ground/server';
 import { legalEdition } from '../records/legal-documents';
 
 /** An answer that is the same for everybody. */
@@ -29,15 +29,6 @@ export const constants: Area = {
 
       // Messages of groups come with their history; this is the inbox of devices that know none.
       'GET /api/groups/inbox': always({ items: [] }),
-
-      // Chats run without the secure relay.
-      'GET /api/secure-messaging/v3/policy': always({ enabled: false, protocol: 3 }),
-      'GET /api/secure-messaging/v3/migration/ordinary-status': forPeople((_request, { key }) => ({
-        v: 1,
-        owner: key,
-        ordinaryAllowed: true,
-      })),
-      'POST /api/secure-messaging/v3/revoke': always(OK),
 
       'POST /api/link-preview': always({ preview: null }),
       'GET /api/maps/2gis': always({ v: 1, provider: '2gis', available: false }),

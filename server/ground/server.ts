@@ -33,6 +33,8 @@ export interface AreaSettings {
   readonly emailOnlyRecovery: boolean;
   /** People read and accept the legal documents before they register. */
   readonly asksConsent: boolean;
+  /** Chats may move to secure rooms. */
+  readonly hasSecureRelay: boolean;
   /** Each login or public key makes one administrator. */
   readonly administrators: readonly string[];
   /** Of the product's two servers, which share nothing: in Russia, or abroad. */

@@ -13,8 +13,8 @@ import { Refusal } from '../ground/refusal';
 import { Reply, type Request, type Server } from '../ground/server';
 import { FILE_PARTS_TYPE, LONGEST_PART, type PartBytes, readPartFrame, writePartFrame } from './file-part-frames';
 
-/** Where sealed parts lie: those of personal chats, of groups, and of statuses. */
-export type PartTable = 'file_parts' | 'group_file_parts' | 'story_parts';
+/** Where sealed parts lie: those of personal chats, of groups, of secure rooms, and of statuses. */
+export type PartTable = 'file_parts' | 'group_file_parts' | 'secure_file_parts' | 'story_parts';
 
 export interface PartedFile {
   readonly file: number;
@@ -100,7 +100,7 @@ export function loadPart(
   return stored;
 }
 
-function frameReply(id: string, parts: readonly PartBytes[]): Reply {
+export function frameReply(id: string, parts: readonly PartBytes[]): Reply {
   return new Reply(200, writePartFrame(id, parts), FILE_PARTS_TYPE);
 }
 

@@ -75,7 +75,7 @@ function anchorTuple({ context, policy, creator }: Pick<SecureGenesis, 'context'
   return [3, contextTuple(context), policy.conversation, policy.revision, members, policy.administrators, creator];
 }
 
-function contextTuple(context: SecureChatContext): unknown[] {
+export function contextTuple(context: SecureChatContext): unknown[] {
   return context.kind === 'group' ? ['group', context.groupId] : ['peer', context.accounts, context.pairEpoch];
 }
 

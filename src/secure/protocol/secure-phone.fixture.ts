@@ -36,8 +36,8 @@ type Lists = {
   recoveryArchive: SecureRecoveryArchiveRecord;
 };
 
-/** A phone that exchanges its secure rooms with the relay, as the app does. It can be killed at any write. */
-export class SecurePhone {
+/** A phone whose disk outlives it. It can be killed at any write. */
+export class MortalPhone {
   readonly disk = createMemoryBlobTable();
   readonly secrets = createMemorySecrets();
   #life = { isOver: false };
@@ -45,15 +45,6 @@ export class SecurePhone {
   writes = 0;
   /** At which write the app dies: before it, or after it and before anybody hears of it. */
   dies: { at: number; isWritten: boolean } | undefined;
-  /** The relay gets the next message, but its answer doesn't come back. */
-  losesAnswer = false;
-  /** What the chats have got, in their order. */
-  readonly chats = new Map<string, { id: string; text: string; from: string }[]>();
-
-  constructor(
-    readonly relay: MemoryRelay,
-    readonly account: string,
-  ) {}
 
   /** The app begins anew with what the disk has. */
   restart(): void {
@@ -67,24 +58,40 @@ export class SecurePhone {
     return this.#life.isOver;
   }
 
+  async write<Result>(work: () => Promise<Result>, life = this.#life): Promise<Result> {
+    const dies = ++this.writes === this.dies?.at && this.dies;
+    if (dies && !dies.isWritten) life.isOver = true;
+    if (life.isOver) throw new Error('The app was killed');
+    const result = await work();
+    if (dies) life.isOver = true;
+    if (life.isOver) throw new Error('The app was killed');
+    return result;
+  }
+
   /** One more engine on the same disk. */
   start(): SecureMessagingModule {
     const life = this.#life;
-    const write = async <Result>(work: () => Promise<Result>): Promise<Result> => {
-      const dies = ++this.writes === this.dies?.at && this.dies;
-      if (dies && !dies.isWritten) life.isOver = true;
-      if (life.isOver) throw new Error('The app was killed');
-      const result = await work();
-      if (dies) life.isOver = true;
-      if (life.isOver) throw new Error('The app was killed');
-      return result;
-    };
     const disk: BlobTable = {
       ...this.disk,
-      change: (...change) => write(() => this.disk.change(...change)),
-      write: (...change) => write(() => this.disk.write(...change)),
+      change: (...change) => this.write(() => this.disk.change(...change), life),
+      write: (...change) => this.write(() => this.disk.write(...change), life),
     };
     return createSecureMessaging(disk, this.secrets);
+  }
+}
+
+/** A phone that exchanges its secure rooms with the relay, as the app does. */
+export class SecurePhone extends MortalPhone {
+  /** The relay gets the next message, but its answer doesn't come back. */
+  losesAnswer = false;
+  /** What the chats have got, in their order. */
+  readonly chats = new Map<string, { id: string; text: string; from: string }[]>();
+
+  constructor(
+    readonly relay: MemoryRelay,
+    readonly account: string,
+  ) {
+    super();
   }
 
   async status(): Promise<SecureMessagingStatus> {

@@ -7,7 +7,6 @@ import type {
   SecureOriginalSend,
   SecurePolicyCheckpoint,
   SecureRecoverableSend,
-  SecureRoomState,
 } from '@/native/secure-engine/records';
 import type { SecureAdmissionApproval } from '../trust/admission-approval';
 import type { SecureGenesisApproval } from '../trust/genesis-approval';
@@ -21,12 +20,12 @@ import type {
   SecureMessagingRelay,
   SecureStreamItem,
 } from './contracts';
-import { asCheckpoint, CoordinatorCore } from './core';
+import { CoordinatorCore } from './core';
 import { startDevice } from './device-start';
 import { flush } from './flush';
 import { prepareInvitationRecovery, replaceInvitation } from './invitation-recovery';
 import { changeLifecycle, changeMembers, lifecycleCheckpoint, lifecycleStatuses } from './members';
-import { type SecureRecoveryItem, recoveryItems, reviewRecovery } from './recovery-items';
+import { recoveryItems, reviewRecovery, type SecureRecoveryItem } from './recovery-items';
 import { createRoom, joinRoom } from './rooms';
 import type { SecureSendRecoveryApproval } from './send-approval';
 import { recoverSend } from './send-recovery';

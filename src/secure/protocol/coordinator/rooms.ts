@@ -1,11 +1,6 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { isSameMember } from '@/native/secure-engine/policies';
-import type {
-  SecureDeviceCard,
-  SecureGenesis,
-  SecureInitialTrust,
-  SecureMember,
-} from '@/native/secure-engine/records';
+import type { SecureDeviceCard, SecureGenesis, SecureInitialTrust, SecureMember } from '@/native/secure-engine/records';
 import type { SecureAdmissionApproval } from '../trust/admission-approval';
 import { parseSecureDeviceCard } from '../trust/device-card';
 import { secureAdmissionFingerprint } from '../trust/genesis';

@@ -4,6 +4,7 @@ import { hex } from '@/core/crypto/codecs';
 import { isSameMember } from '@/native/secure-engine/policies';
 import type { SecureMember, SecurePolicyCheckpoint } from '@/native/secure-engine/records';
 import { domainBytes } from '@/native/secure-engine/signed-bytes';
+import { Approvals } from '../trust/approvals';
 import { parseSecureCheckpoint, parseSecureMember } from '../trust/policy';
 
 /** Which waiting message is meant, and from which device. */
@@ -28,7 +29,7 @@ export type SecureSendRecoveryApproval = {
   readonly digest: string;
 };
 
-const issued = new WeakSet<SecureSendRecoveryApproval>();
+const issued = new Approvals<SecureSendRecoveryApproval, null>();
 const SOURCE = ['room', 'queueId', 'wireId', 'wireDigest', 'logicalId', 'device'];
 
 export function approveSecureSendRecovery(
@@ -54,9 +55,7 @@ export function approveSecureSendRecovery(
       decided.source.device === actor.device &&
       (decision === 'cancel' || policy.members.some(known => isSameMember(known, actor)));
     if (!isAllowed) throw outdated();
-    const approval = deeplyFrozen({ ...decided, decision, digest: digestOf({ ...decided, decision }) });
-    issued.add(approval);
-    return approval;
+    return issued.issue({ ...decided, decision, digest: digestOf({ ...decided, decision }) }, null);
   } catch {
     throw outdated();
   }
@@ -100,11 +99,6 @@ function parseSource(value: unknown): SecureRecoverySource {
   }
   const { room, queueId, wireId, wireDigest, logicalId, device } = value;
   return { room, queueId, wireId, wireDigest, logicalId, device };
-}
-
-function deeplyFrozen<Value>(value: Value): Value {
-  if (typeof value === 'object' && value !== null) for (const member of Object.values(value)) deeplyFrozen(member);
-  return Object.freeze(value);
 }
 
 function outdated(): Error {

@@ -1,0 +1,178 @@
+import { decodeBase64, decodeUtf8 } from '@/core/crypto/codecs';
+import type { SecureChatContext, SecureMember, SecurePolicy } from '@/native/secure-engine/records';
+import { ServerRequestError } from '@/net/api/client/request-errors';
+import { secureRelayOperations } from '@/net/api/operations/secure-relay';
+import type { SecureUndelivered } from '@/secure/protocol/chat/received-message';
+import type { SecureMessagingRelay, SecureStreamItem } from '@/secure/protocol/coordinator/contracts';
+import { SecureConversationCoordinator } from '@/secure/protocol/coordinator/coordinator';
+import { readMetadata } from '@/secure/protocol/coordinator/core';
+import { SecureConversationError } from '@/secure/protocol/coordinator/error';
+import { createSecureMessagingBridge } from '@/secure/protocol/engine/bridge';
+import { MortalPhone } from '@/secure/protocol/secure-phone.fixture';
+import { approveSecureAdmission } from '@/secure/protocol/trust/admission-approval';
+import { secureConversationId } from '@/secure/protocol/trust/chat-context';
+import { approveSecureDeviceFingerprint } from '@/secure/protocol/trust/device-approval';
+import { secureDeviceFingerprint } from '@/secure/protocol/trust/device-card';
+import { approveReceivedSecureGenesis, approveSecureGenesis } from '@/secure/protocol/trust/genesis-approval';
+import { approveSecureGroupLifecycle, type SecureGroupChange } from '@/secure/protocol/trust/group-lifecycle';
+import { approveSecureMembership } from '@/secure/protocol/trust/membership';
+import { randomHex, type TestPerson } from './test-person';
+
+type Message = { room: string; id: string; from: string; text: string };
+
+/** A phone of a person whose chats are secure, with an engine and a disk of its own. */
+export class SecureClient extends MortalPhone {
+  /** What the chats have stored: it stays when the app is killed. */
+  readonly history: Message[] = [];
+  readonly published: string[] = [];
+  readonly failures: SecureUndelivered[] = [];
+  readonly recoveries: string[] = [];
+  /** Paths of the requests that it has made. */
+  readonly requests: string[] = [];
+  /** What happens to a request on its way. */
+  network: (send: () => Promise<Response>, path: string) => Promise<Response> = send => send();
+  readonly bridge = createSecureMessagingBridge(() => this.module);
+  coordinator: SecureConversationCoordinator;
+
+  constructor(readonly person: TestPerson) {
+    super();
+    this.coordinator = this.#open();
+  }
+
+  get account(): string {
+    return this.person.key;
+  }
+
+  override restart(): void {
+    this.coordinator.close();
+    super.restart();
+    this.coordinator = this.#open();
+  }
+
+  #open(): SecureConversationCoordinator {
+    return new SecureConversationCoordinator(this.account, this.bridge, this.relay, {
+      beforeMigration: async () => (await this.bridge.status(this.account))!,
+      save: entry =>
+        this.write(async () => {
+          const { conversation: room, sender, payload } = entry.message;
+          const { text } = JSON.parse(decodeUtf8(decodeBase64(payload)));
+          const message = { room, id: entry.id, from: sender.account, text };
+          const isKnown = this.history.some(known => known.id === message.id && known.from === message.from);
+          if (!isKnown) this.history.push(message);
+        }),
+      published: id => this.write(async () => void this.published.push(id)),
+      failed: failure => this.write(async () => void this.failures.push(failure)),
+      recovery: ({ receipt }) => this.write(async () => void this.recoveries.push(receipt.disposition)),
+      personalWithdrawal: async () => false,
+    });
+  }
+
+  readonly relay = this.#relay();
+
+  #relay(): SecureMessagingRelay & { devices(account: string): Promise<unknown> } {
+    const client = {
+      ...secureRelayOperations,
+      hasScopedRoomDirectory: true,
+      request: async (path: string, body?: object) => {
+        this.requests.push(path.replace('/api/secure-messaging/v3/', '').replace(/\?.*/, ''));
+        const init = body && { method: 'POST', body: JSON.stringify(body) };
+        const response = await this.network(() => this.person.request(path, init), path);
+        const reply = await response.json();
+        if (!response.ok) throw new ServerRequestError(reply.error, response.status);
+        return reply;
+      },
+    };
+    return secureRelayOperations.secureMessagingRelay.call(client as never);
+  }
+
+  async begin(): Promise<void> {
+    await this.coordinator.initialize(this.person.accountId, Date.now());
+  }
+
+  async member(): Promise<SecureMember> {
+    return (await this.bridge.status(this.account))!.device!;
+  }
+
+  async #instance(): Promise<string> {
+    return (await this.bridge.status(this.account))!.instance;
+  }
+
+  /** The devices of people as the server lists them, approved as if they had been compared. */
+  async #approve(accounts: readonly string[]) {
+    const replies = await Promise.all(accounts.map(account => this.relay.devices(account)));
+    const cards = replies.flatMap(reply => (reply as { devices: never[] }).devices);
+    const instance = await this.#instance();
+    const approvals = cards.map(card =>
+      approveSecureDeviceFingerprint(card, secureDeviceFingerprint(card), instance, Date.now()),
+    );
+    return { cards, approvals };
+  }
+
+  async create(context: SecureChatContext, others: readonly SecureClient[]): Promise<string> {
+    const own = await this.member();
+    const room = secureConversationId(context);
+    const { cards, approvals } = await this.#approve(others.map(({ account }) => account));
+    const members = [own, ...(await Promise.all(others.map(other => other.member())))];
+    const policy = { conversation: room, members, administrators: [own.device], revision: 1 };
+    const approval = approveSecureGenesis(context, policy, own.device, approvals, own, await this.#instance());
+    await this.coordinator.create(approval, cards, Date.now());
+    return room;
+  }
+
+  /** Follows the invitation to a room, if there is a new one. */
+  async join(context: SecureChatContext): Promise<void> {
+    const room = secureConversationId(context);
+    const own = await this.member();
+    const status = (await this.bridge.status(this.account))!;
+    const after = status.cursors?.find(cursor => cursor.room === room)?.seq ?? 0;
+    const { items } = (await this.relay.stream(room, own.device, after)) as { items: SecureStreamItem[] };
+    const welcome = items.find(({ kind }) => kind === 'welcome');
+    if (!welcome) return;
+    const { genesis, admission } = readMetadata(welcome.metadata);
+    const { approvals } = await this.#approve([welcome.sender]);
+    const creator = approvals.find(({ device }) => device === (genesis ?? admission)!.creator)!;
+    const approval = genesis
+      ? approveReceivedSecureGenesis(genesis, context, creator, own, status.instance)
+      : approveSecureAdmission(admission!, context, creator, own, status.instance);
+    await this.coordinator.join(approval, welcome);
+  }
+
+  async say(room: string, text: string, id = randomHex(32)): Promise<string> {
+    await this.coordinator.send(room, id, { text });
+    return id;
+  }
+
+  async changeMembers(room: string, change: (policy: SecurePolicy) => SecureMember[]): Promise<void> {
+    const checkpoint = await this.coordinator.checkpoint(room);
+    const { policy } = checkpoint;
+    const members = change(policy);
+    const isNew = ({ device }: SecureMember) => !policy.members.some(known => known.device === device);
+    const isIn = (device: string) => members.some(member => member.device === device);
+    const administrators = policy.administrators.filter(isIn);
+    const next = { ...policy, members, administrators, revision: policy.revision + 1 };
+    const { cards, approvals } = await this.#approve(members.filter(isNew).map(({ account }) => account));
+    const own = await this.member();
+    const approval = approveSecureMembership(checkpoint, next, approvals, own, await this.#instance());
+    await this.coordinator.changeMembers(room, approval, cards, Date.now());
+  }
+
+  async changeGroup(room: string, groupId: string, change: SecureGroupChange): Promise<void> {
+    const checkpoint = await this.coordinator.prepareGroupLifecycle(room);
+    const own = await this.member();
+    const id = randomHex(32);
+    const approval = approveSecureGroupLifecycle(groupId, id, change, checkpoint, own, await this.#instance());
+    await this.coordinator.groupLifecycle(room, approval);
+  }
+
+  /** As the app does again and again. A room that waits for its approval stops nothing. */
+  async synchronize(): Promise<void> {
+    await this.coordinator.synchronize().catch(error => {
+      if (!(error instanceof SecureConversationError && error.code === 'SECURE_INVITATION_APPROVAL_REQUIRED'))
+        throw error;
+    });
+  }
+
+  textsIn(room: string): string[] {
+    return this.history.filter(message => message.room === room).map(({ text }) => text);
+  }
+}
