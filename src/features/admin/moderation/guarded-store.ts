@@ -91,6 +91,7 @@ export class GuardedStore<State extends GuardedState> {
       return;
     }
     this.runs.clear();
-    this.update({ ...this.initial, notice: this.state.notice, ...this.keptWithoutRights(), error });
+    this.state = { ...this.initial, notice: this.state.notice, ...this.keptWithoutRights(), error };
+    this.listeners.notify();
   }
 }
