@@ -1,4 +1,7 @@
+import { readdir, readFile } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { administrationOperations } from '@/net/api/operations/administration';
 import {
   parseModerationAlerts,
   parseModerationDetail,
@@ -8,7 +11,7 @@ import {
 import { parseQualityAccessBatch } from '@/net/api/records/quality-access';
 import { type RunningServer, startServer } from './start';
 import { groupOf, newGroup } from './testing/test-group';
-import { connect, randomHex, registeredPerson, type TestPerson } from './testing/test-person';
+import { connect, randomHex, registeredPerson, sendMessage, type TestPerson } from './testing/test-person';
 
 let time = Date.now();
 let server: RunningServer;
@@ -17,7 +20,7 @@ let anna: TestPerson;
 let boris: TestPerson;
 
 beforeAll(async () => {
-  server = await startServer({ development: true, administrators, now: () => time, log: () => {} });
+  server = await startServer({ development: true, administrators, asksConsent: true, now: () => time, log: () => {} });
   [anna, boris] = await Promise.all([registeredPerson('anna', server), registeredPerson('boris', server)]);
   administrators.push(anna.login);
 });
@@ -145,4 +148,91 @@ it('gathers complaints into reports, tells of alarming people, and keeps what wa
   ]);
   // Another complaint opens it again.
   expect(parseModerationPage(await get('reports?status=open')).items).toHaveLength(4);
+});
+
+it('keeps what somebody agreed to, also when the account has gone', async () => {
+  const lena = await registeredPerson('lena', server);
+  const find = async (name: string) => (await anna.get(`/api/admin/agreements?query=${name}`)).body;
+  const { accountExists, items } = await find(lena.key);
+  expect(accountExists).toBe(true);
+  const { documents } = (await anna.get('/api/legal?region=eu&language=en')).body;
+  expect(items).toMatchObject([
+    {
+      login: lena.login,
+      public_key: lena.key,
+      accepted_at: time,
+      region: 'eu',
+      data_consent: false,
+      document: { documents },
+    },
+  ]);
+  await anna.post('/api/admin/users/delete', { publicKey: lena.key, login: lena.login });
+  expect(await find(` ${lena.login.toUpperCase()}`)).toMatchObject({
+    accountExists: false,
+    items: [{ public_key: lena.key, retained_until: expect.any(Number) }],
+  });
+});
+
+it('tells how the machine does, what people send, and what administrators did', async () => {
+  const epoch = await connect(anna, boris);
+  time += 60_000 - (time % 60_000);
+  await sendMessage(anna, boris, epoch);
+  const session = randomHex(32);
+  for (const audio of [600, 1200]) await anna.post('/api/metrics/media', { session, audio, video: 0 });
+  time += 60_000;
+  const overview = (await anna.get('/api/admin/overview?hours=1&directory=summary')).body;
+  expect(overview.current.host).toMatchObject({
+    time,
+    memoryPercent: expect.any(Number),
+    diskPercent: expect.any(Number),
+  });
+  expect(overview.rates).toEqual({ audio: 20, text: 1 });
+  expect(overview.traffic).toContainEqual({ category: 'audio', bytes: 1200 });
+  expect(overview.audit[0]).toMatchObject({ action: 'delete-account', actor: anna.login });
+
+  const request = async (path: string) => (await anna.get(path)).body;
+  const client = { ...administrationOperations, request } as unknown as ServerClient;
+  const journal = await client.adminJournalExport();
+  expect(journal.items).toContainEqual(expect.objectContaining({ event: 'media-policy', actorRef: anna.login }));
+  const { users, audit, traffic } = await client.adminExport(1);
+  expect(users).toHaveLength(overview.userCount);
+  expect(audit).toHaveLength(journal.items.length);
+  expect(traffic).toContainEqual({ time: time - 60_000, category: 'audio', bytes: 1200 });
+});
+
+it('shows people the ideas that were published, and nothing of the draft', async () => {
+  const idea = { id: randomHex(32), title: 'Tea', text: 'Let’s have tea', active: true, rank: 0, url: '', image: '' };
+  const draft = {
+    kind: 'support',
+    revision: 0,
+    settings: { enabled: true },
+    items: [idea, { ...idea, id: randomHex(32), active: false }],
+  };
+  const seen = async () => (await boris.get('/api/together/ideas?kind=support')).body.items;
+  const save = (changes: object) => anna.post('/api/admin/together/ideas', { ...draft, ...changes });
+  expect((await save({})).body).toMatchObject({ revision: 1, publishedRevision: 0, model: 'ru' });
+  expect([(await save({})).status, await seen()]).toEqual([409, []]);
+  expect((await save({ revision: 1, items: [{ ...idea, url: 'javascript:alert(1)' }] })).status).toBe(400);
+
+  const published = await anna.post('/api/admin/together/ideas/publish', { kind: 'support', revision: 1 });
+  expect(published.body).toMatchObject({ publishedRevision: 1, publishedAt: time });
+  await save({ revision: 1, items: [] });
+  expect(await seen()).toEqual([{ ...idea, kinds: ['support'], revision: 1 }]);
+  const offer = `/api/together/ideas/offer?kind=support&id=${idea.id}`;
+  expect((await boris.get(offer)).body.title).toBe('Tea');
+});
+
+it('refuses everything to everybody else', async () => {
+  const folder = new URL('./areas/', import.meta.url);
+  const sources = await Promise.all((await readdir(folder)).map(name => readFile(new URL(name, folder), 'utf8')));
+  const routes = sources.flatMap(source => [...source.matchAll(/'(GET|POST) (\/api\/admin\/[^']+)'/g)]);
+  expect(routes.length).toBeGreaterThan(20);
+  for (const [, method, path = ''] of [
+    ...routes,
+    ['', 'GET', '/api/admin/media-policy'],
+    ['', 'POST', '/api/admin/media-policy'],
+  ]) {
+    if (path === '/api/admin/me') continue;
+    expect([path, (await (method === 'GET' ? boris.get(path) : boris.post(path, {}))).status]).toEqual([path, 403]);
+  }
 });

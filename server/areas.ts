@@ -1,5 +1,8 @@
 import { accounts } from './areas/accounts';
+import { adminAgreements } from './areas/admin-agreements';
+import { adminBroadcasts } from './areas/admin-broadcasts';
 import { adminComplaints } from './areas/admin-complaints';
+import { adminOverview } from './areas/admin-overview';
 import { adminQualityAccess } from './areas/admin-quality-access';
 import { adminTerritories } from './areas/admin-territories';
 import { adminUsers } from './areas/admin-users';
@@ -19,6 +22,7 @@ import { groupFiles } from './areas/group-files';
 import { groupHistory } from './areas/group-history';
 import { groupInvitations } from './areas/group-invitations';
 import { groups } from './areas/groups';
+import { ideas } from './areas/ideas';
 import { invitations } from './areas/invitations';
 import { jointLetters } from './areas/joint-letters';
 import { policies } from './areas/policies';
@@ -68,6 +72,10 @@ export const areas: readonly Area[] = [
   adminTerritories,
   adminQualityAccess,
   adminComplaints,
+  adminBroadcasts,
+  adminAgreements,
+  adminOverview,
+  ideas,
   events,
   constants,
 ];

@@ -139,6 +139,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
   };
   const server: Server = {
     sql,
+    folder,
     now,
     secret: loadSecret(folder),
     tries,
@@ -188,6 +189,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
       tries.sweep();
       server.instances.sweep();
       sweep(sql, expiring, now());
+      for (const work of works) work.upkeep?.();
       database.pragma('incremental_vacuum(256)');
     } catch (error) {
       log(`Clearing up: ${(error as Error).message}`);

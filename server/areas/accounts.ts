@@ -4,6 +4,7 @@ import { Refusal } from '../ground/refusal';
 import { digest, isSame } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, Reply, type Server } from '../ground/server';
 import { isAdministrator, noteAction } from '../records/administrators';
+import { consentTables, keepConsent, releaseConsents } from '../records/consents';
 import { challenge, requireClaim } from '../records/device-claim';
 import { eraseAuthor } from '../records/group-deletions';
 import { leaveAllGroups } from '../records/groups';
@@ -45,12 +46,8 @@ export const accounts: Area = {
     ) STRICT;
     CREATE INDEX IF NOT EXISTS deletion_requests_by_expiry ON deletion_requests (expires);
     CREATE TABLE IF NOT EXISTS confirmed_emails (key TEXT PRIMARY KEY REFERENCES people ON DELETE CASCADE) STRICT;
-    CREATE TABLE IF NOT EXISTS consents (
-      key TEXT PRIMARY KEY REFERENCES people ON DELETE CASCADE,
-      given INTEGER NOT NULL,
-      consent TEXT NOT NULL
-    ) STRICT;`,
-  expiring: ['deletion_requests'],
+    ${consentTables}`,
+  expiring: ['deletion_requests', 'agreements'],
   open(server) {
     const { sql } = server;
     return {
@@ -160,7 +157,7 @@ function createAccount(server: Server, body: UnknownRecord): unknown {
   if (known) replaceToken(server, key, token);
   else admit(server, key, token);
   const updated = server.now();
-  if (consent) server.sql('INSERT OR REPLACE INTO consents VALUES (?, ?, ?)').run(key, updated, consent);
+  if (consent) keepConsent(server, key, login, consent);
   server
     .sql(
       `INSERT INTO logins (key, login, email, phone, salt, proof_hash, revision, updated,
@@ -235,6 +232,7 @@ export function deletePerson(server: Server, { key }: Person): void {
   for (const { peer } of peers) endPair(server, key, peer);
   eraseAuthor(server, key);
   leaveAllGroups(server, key);
+  releaseConsents(server, key);
   // Their own side of it: whoever has the key next must not learn who the contacts were.
   server.sql('DELETE FROM pairs WHERE owner = ?').run(key);
   server.sql('DELETE FROM people WHERE key = ?').run(key);

@@ -1,6 +1,6 @@
 import { readFlag, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
-import { type Area, forPeople, OK, type Server } from '../ground/server';
+import { type Area, forPeople, OK } from '../ground/server';
 import {
   administratorTables,
   forAdministrators,
@@ -8,19 +8,13 @@ import {
   noteAction,
   setAdministrator,
 } from '../records/administrators';
-import { appVersionsOf, appVersionTables } from '../records/app-versions';
-import { type Person, requirePerson } from '../records/people';
-import { qualityAccessOf, qualityAccessTables } from '../records/quality-access';
+import { appVersionTables } from '../records/app-versions';
+import { requirePerson } from '../records/people';
+import { qualityAccessTables } from '../records/quality-access';
 import { supportAccount } from '../records/support-account';
-import { territoryOf, territoryTables } from '../records/territories';
+import { territoryTables } from '../records/territories';
+import { listUsers } from '../records/users';
 import { deletePerson } from './accounts';
-
-const PAGE = 100;
-
-type Row = Person & { readonly lastSeen: number; readonly admin: 0 | 1 };
-
-const ROW = `SELECT people.key, account_id AS accountId, login, last_seen AS lastSeen,
-  EXISTS (SELECT 1 FROM administrators WHERE administrators.key = people.key) AS admin`;
 
 /** Who has an account, who looks after the server, and the end of an account. */
 export const adminUsers: Area = {
@@ -39,8 +33,8 @@ export const adminUsers: Area = {
 
         'GET /api/admin/users': forAdministrators(server, ({ query }, { key }) => {
           const after = readText(query.get('after') ?? '', 0, 200);
-          const { users, next } = findUsers(server, support, after, readText(query.get('query') ?? '', 0, 200));
-          return { self: key, supportLogin: '', users: users.map(row => userOf(server, row)), nextUserCursor: next };
+          const { users, next } = listUsers(server, after, readText(query.get('query') ?? '', 0, 200));
+          return { self: key, supportLogin: '', users, nextUserCursor: next };
         }),
 
         'POST /api/admin/role': forAdministrators(server, ({ body }, caller) => {
@@ -68,46 +62,3 @@ export const adminUsers: Area = {
     };
   },
 };
-
-/**
- * A page by login. Whoever has none stands on the last page, as far as there is room, and is found by the beginning of
- * their key.
- */
-function findUsers(
-  { sql }: Server,
-  support: string,
-  after: string,
-  part: string,
-): { users: Row[]; next: string | null } {
-  const users = sql<Row>(
-    `${ROW} FROM logins JOIN people USING (key) WHERE login > ? AND instr(login, ?) > 0 ORDER BY login LIMIT ${PAGE + 1}`,
-  ).all(after, part);
-  if (users.length > PAGE) {
-    users.pop();
-    return { users, next: users.at(-1)!.login };
-  }
-  const others = sql<Row>(
-    `${ROW} FROM people LEFT JOIN logins USING (key) WHERE login IS NULL AND people.key <> ? AND substr(people.key, 1, ?) = ?
-     ORDER BY last_seen DESC LIMIT ?`,
-  ).all(support, part.length, part, PAGE - users.length);
-  return { users: [...users, ...others], next: null };
-}
-
-function userOf(server: Server, { key, accountId, login, lastSeen, admin }: Row): object {
-  const { dedicated, revision } = qualityAccessOf(server, { key, login });
-  const { region, city } = territoryOf(server, key);
-  const appVersions = appVersionsOf(server, key);
-  return {
-    publicKey: key,
-    accountId,
-    login: login ?? '',
-    admin: admin === 1,
-    region,
-    city,
-    dedicatedClient: dedicated,
-    qualityRevision: revision,
-    appVersions,
-    // What people do abroad is nobody's business.
-    ...(server.settings.region === 'ru' && { lastSeen, ...(appVersions[0] && { client: appVersions[0].client }) }),
-  };
-}

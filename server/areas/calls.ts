@@ -127,7 +127,6 @@ export const calls: Area = {
         }),
 
         'GET /api/calls/capabilities': forPeople(() => ({ protocol: 2 })),
-        'POST /api/metrics/media': forPeople(() => OK),
 
         'GET /api/turn': forPeople(({ headers }, { key }) => {
           // Whoever asks has reached the server there.

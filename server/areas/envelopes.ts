@@ -11,6 +11,7 @@ import {
   withdrawEnvelope,
 } from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
+import { countTraffic } from '../records/traffic';
 
 const CONTENT_TYPES = ['text', 'attachment', 'voice', 'profile'];
 
@@ -35,6 +36,7 @@ export const envelopes: Area = {
         requirePair(server, caller.key, recipient, body.pairEpoch);
         // The sender isn't told of the block.
         if (!hasBlocked(server, recipient, caller.key)) postEnvelope(server, post);
+        if (kind === 'message' && body.contentType === 'text') countTraffic(server, 'text', post.box.ciphertext.length);
         return OK;
       }),
 

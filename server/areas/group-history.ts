@@ -26,6 +26,7 @@ import {
 } from '../records/group-messages';
 import { changedGroup, findMember, listMembers, type Member, requireMember, requireSeen } from '../records/groups';
 import { RETENTION_MS } from '../records/inbox';
+import { countTraffic } from '../records/traffic';
 
 const KINDS = ['text', 'voice', 'attachment', 'receipt', 'reaction'];
 /** Hex characters of the longest content, and of the key to it that each member gets. */
@@ -51,6 +52,7 @@ export const groupHistory: Area = {
           if (members) requireAudience(server, author, members, post);
           if (file) requireUploaded(server, author, post.id, file, body.early === true);
           if (members) postToGroup(server, author, members, post);
+          if (members && post.kind === 'text') countTraffic(server, 'text', post.payload.ciphertext.length);
           return sentReply(server, author, post.id);
         }),
 

@@ -107,7 +107,7 @@ async function readContent(
     if (request.headers['content-length'] === undefined) throw new Refusal(411, INVALID_REQUEST);
     return { body: {}, bytes: await readBody(request, longestBinary, room, holder) };
   }
-  const longest = route.needsToken ? LONGEST_JSON : LONGEST_JSON_OF_STRANGERS;
+  const longest = route.longestJson ?? (route.needsToken ? LONGEST_JSON : LONGEST_JSON_OF_STRANGERS);
   const text = (await readBody(request, longest, room, holder)).toString('utf8');
   let body: unknown;
   try {

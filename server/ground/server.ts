@@ -11,6 +11,8 @@ import type { Tries } from './tries';
 /** What every area works with. */
 export interface Server {
   readonly sql: Sql;
+  /** Where everything is kept. */
+  readonly folder: string;
   /** Milliseconds since 1970; a test sets its own clock. */
   now(): number;
   readonly secret: Secret;
@@ -80,6 +82,8 @@ export interface AreaWork {
   /** By method and path: `GET /api/inbox`. */
   readonly routes: Readonly<Record<string, Route>>;
   readonly after?: Partial<Aftermath>;
+  /** Called every few seconds. */
+  readonly upkeep?: () => void;
 }
 
 export interface Request {
@@ -99,6 +103,8 @@ export interface Request {
 export interface Route {
   /** The longest binary body for each type that the route takes beside JSON. */
   readonly binary?: ReadonlyMap<string, number>;
+  /** Bytes of the longest JSON body, where that is more than elsewhere. */
+  readonly longestJson?: number;
   /** Nothing is read of what a stranger sends here. */
   readonly needsToken?: true;
   readonly answer: (request: Request, caller: Person | undefined) => unknown;
@@ -141,7 +147,7 @@ export function forAnyone(answer: (request: Request) => unknown): Route {
 /** A route for everybody with a valid token. */
 export function forPeople(
   answer: (request: Request, caller: Person) => unknown,
-  options: Pick<Route, 'binary'> = {},
+  options: Pick<Route, 'binary' | 'longestJson'> = {},
 ): Route {
   return { ...options, needsToken: true, answer: (request, caller) => answer(request, requireCaller(caller)) };
 }

@@ -41,11 +41,15 @@ export type AdminAction =
   | 'envelope-ideas-publish';
 
 /** A route for administrators alone. Their rights are looked up at each request. */
-export function forAdministrators(server: Server, answer: (request: Request, caller: Person) => unknown): Route {
+export function forAdministrators(
+  server: Server,
+  answer: (request: Request, caller: Person) => unknown,
+  options: Pick<Route, 'longestJson'> = {},
+): Route {
   return forPeople((request, caller) => {
     if (!isAdministrator(server, caller)) throw new Refusal(403, 'Доступ запрещён.');
     return answer(request, caller);
-  });
+  }, options);
 }
 
 export function isAdministrator(server: Server, caller: Person): boolean {

@@ -7,7 +7,7 @@ type Region = 'ru' | 'eu';
 type LegalDocument = { id: 'terms' | 'privacy' | 'data-consent'; title: string; paragraphs: string[] };
 
 /** The edition that people agree to. Whoever runs a server for others puts their own documents here, and a new version. */
-const VERSION = '2026-1';
+const VERSION = '2026-2';
 
 // untranslated: each document stands here in both of its languages
 const documents: Readonly<Record<Language, readonly LegalDocument[]>> = {
@@ -27,7 +27,7 @@ const documents: Readonly<Record<Language, readonly LegalDocument[]>> = {
       paragraphs: [
         'This is a sample for a server on your own machine.',
         'The server stores your login, your e-mail address or phone number, which accounts are connected, and a copy of your profile that only your password opens. Messages, calls and files pass through it encrypted; it forgets them once they have arrived.',
-        'With your account all of this is deleted.',
+        'With your account all of this is deleted. Only the record of your consent is kept for three more years.',
       ],
     },
     {
@@ -55,7 +55,7 @@ const documents: Readonly<Record<Language, readonly LegalDocument[]>> = {
       paragraphs: [
         'Это образец для сервера на вашем собственном компьютере.',
         'Сервер хранит логин, e-mail или номер телефона, список связанных аккаунтов и копию профиля, которую открывает только ваш пароль. Сообщения, звонки и файлы проходят через него зашифрованными; после доставки он их забывает.',
-        'Вместе с аккаунтом всё это удаляется.',
+        'Вместе с аккаунтом всё это удаляется. Только запись о вашем согласии хранится ещё три года.',
       ],
     },
     {
@@ -83,8 +83,11 @@ export function legalEdition(region: Region, language: Language, isAsked: boolea
   };
 }
 
-/** What somebody agreed to, as the text that is kept. It must be the present edition, and all of it. */
-export function readConsent(value: unknown): string {
+/** Which documents somebody agreed to. Only people in Russia are asked about their data in one of its own. */
+export type Consent = { readonly region: Region; readonly language: Language; readonly dataConsent: boolean };
+
+/** It must be the present edition, and all of it. */
+export function readConsent(value: unknown): Consent {
   const { region, language, ...consent } = isRecord(value) ? value : {};
   const isKnown = (region === 'ru' || region === 'eu') && (language === 'ru' || language === 'en');
   const edition = isKnown ? legalEdition(region, language, true) : undefined;
@@ -94,6 +97,6 @@ export function readConsent(value: unknown): string {
     consent.terms === true &&
     consent.privacy === true &&
     (region === 'eu' || consent.dataConsent === true);
-  if (!isGiven) throw new Refusal(409, 'Ознакомьтесь с документами и подтвердите согласие.');
-  return JSON.stringify({ version: VERSION, digest: edition?.digest, region, language });
+  if (!isKnown || !isGiven) throw new Refusal(409, 'Ознакомьтесь с документами и подтвердите согласие.');
+  return { region, language, dataConsent: consent.dataConsent === true };
 }
