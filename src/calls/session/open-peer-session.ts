@@ -1,5 +1,6 @@
 import { raceAbort } from '@/basics/abort';
 import type { IceSignal } from '@/model/calls/ice-signal';
+import { initialRoutingSdp } from '@/model/calls/ice-signal';
 import {
   assertSessionDescription,
   OPUS_FORMAT,
@@ -8,7 +9,6 @@ import {
 } from '@/model/calls/session-description';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
 import type { CallAudioOutputs } from '@/native/android-runtime';
-import { initialRoutingSdp } from '@/net/api/records/call-routing';
 import type { MediaSender } from '@/platform/peer-connection';
 import { watchCallNetwork } from '../devices/network-watch';
 import { type CallConnection, type CallRouting, createPeer, relayConfiguration } from '../devices/peer-configuration';

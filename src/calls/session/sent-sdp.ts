@@ -1,4 +1,4 @@
-import { initialRoutingSdp } from '@/net/api/records/call-routing';
+import { initialRoutingSdp } from '@/model/calls/ice-signal';
 import type { CallConnection } from '../devices/peer-configuration';
 
 /** The own description as the contact gets it: it names this device's addresses only where the two may connect directly. */

@@ -67,3 +67,17 @@ function isCandidate(value: unknown, ufrag: string, allowDirect: boolean): value
     (usernameFragment === null || usernameFragment === ufrag)
   );
 }
+
+/**
+ * A session description that names none of this device's own addresses: only ways through the relay stay in it. "c="
+ * repeats the best address found so far, whichever that is.
+ */
+export function initialRoutingSdp(sdp: string): string {
+  return sdp
+    .split(/\r?\n/)
+    .filter(
+      line => line !== 'a=end-of-candidates' && (!line.startsWith('a=candidate:') || / typ relay( |$)/.test(line)),
+    )
+    .map(line => (line.startsWith('c=') ? 'c=IN IP4 0.0.0.0' : withoutOwnAddress(line)))
+    .join('\r\n');
+}

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { initialRoutingSdp } from '@/model/calls/ice-signal';
 import { RIVU_INSTALL_ORIGIN } from '@/net/deployment';
-import { initialRoutingSdp, parseCallRoutingPolicy } from './call-routing';
+import { parseCallRoutingPolicy } from './call-routing';
 import {
   nativeInvitationMessage,
   nativeInvitationsAvailable,
