@@ -1,11 +1,9 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { Dialog } from '@/chat/personal/messenger/dialog';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { lateAmong } from '@/model/messages/late-messages';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
-
-/** Whoever has a message on screen has seen it by then. */
-const UNNOTICED_MS = 1000;
+import { useMissed } from '../timeline/use-missed';
 
 export const isUnread = ({ from, readAt, deleted }: ChatMessage) => from === 'peer' && !readAt && !deleted;
 const isUnreadText = (message: ChatMessage) => isUnread(message) && !message.voice && !message.attachment;
@@ -62,11 +60,6 @@ export function useReadMarking(props: ReadMarkingProps): string | undefined {
     if (read.length) dialog.conversation.markRead(read.map(({ id }) => id)).catch(() => {});
   }, [dialog, messages, seen]);
 
-  const missed = dialog && isVisible ? late.map(historyKey).find(key => !seen.has(key)) : undefined;
-  const [unnoticed, setUnnoticed] = useState<string>();
-  useEffect(() => {
-    const timer = setTimeout(setUnnoticed, UNNOTICED_MS, missed);
-    return () => clearTimeout(timer);
-  }, [missed]);
-  return missed === unnoticed ? missed : undefined;
+  const keys = useMemo(() => late.map(historyKey), [late]);
+  return useMissed(dialog && isVisible ? keys : undefined, seen);
 }

@@ -1,8 +1,10 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { isUnread } from '@/chat/groups/conversation/unread';
 import { canManageGroup, groupLifecycleLabel } from '@/chat/groups/members/access';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
+import { lateInGroup } from '@/model/messages/late-messages';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { useGroupMessageActions } from '@/screens/actions/group/group-actions';
 import { GroupMessageMenu } from '@/screens/actions/group/group-overlays';
@@ -13,6 +15,7 @@ import { useChatView } from '@/screens/chat/frame/use-chat-view';
 import { FailurePlate, StatePlate } from '@/screens/chat/notices/notice-plates';
 import { PendingAttachments } from '@/screens/chat/notices/pending-attachments';
 import type { VisibilityCandidate } from '@/screens/chat/timeline/row-visibility';
+import { useMissed } from '@/screens/chat/timeline/use-missed';
 import { useUntoldFailure } from '@/screens/chat/timeline/use-sending-of';
 import { useChatDayLabels } from '@/screens/message/days/use-day-labels';
 import type { GroupChatProps } from '@/screens/shell/screen-properties';
@@ -121,6 +124,8 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
     seen: frame.seen,
     onFailure: setError,
   });
+  const late = useMemo(() => lateInGroup(view.tools.left).filter(isUnread).map(groupMessageKey), [view.tools.left]);
+  const missed = useMissed(canRead && view.isFree ? late : undefined, frame.seen);
 
   // Also when the answer to it got lost, or the user left on another device.
   const hasLeft = group?.state === 'left' && !canRead;
@@ -185,6 +190,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
       }
       timeline={timeline}
       formatDay={labels.label}
+      onShowMissed={missed ? () => find.show(missed) : undefined}
       header={
         <GroupHeader
           {...view.ways}
