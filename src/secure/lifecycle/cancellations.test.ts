@@ -22,7 +22,6 @@ const isCancelled = createLegacyCancellationReader({
     during();
     return store.get(key) ?? null;
   },
-  digest: digestFile,
   watch: listener => {
     sessionChanged = listener;
   },

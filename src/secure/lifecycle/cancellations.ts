@@ -15,8 +15,6 @@ export type LegacyCancellationReader = (owner: string, cancelKey: string) => Pro
 export type CancellationSources = {
   identity(): Promise<Identity>;
   read(key: string): Promise<string | null>;
-  /** SHA-256 in hex. */
-  digest(bytes: Uint8Array): Promise<string>;
   /** Calls the listener whenever another profile may be open. */
   watch?(listener: () => void): unknown;
 };
@@ -26,7 +24,6 @@ const LONGEST_KEY = 512;
 export function createLegacyCancellationReader({
   identity,
   read,
-  digest,
   watch,
 }: CancellationSources): LegacyCancellationReader {
   /** What is cancelled stays so: only that is remembered, for one profile at a time. */
@@ -37,30 +34,42 @@ export function createLegacyCancellationReader({
 
   return async (owner, cancelKey) => {
     const profile = { ...(await identity()) };
-    if (profile.publicKey !== owner || !isTextWithin(cancelKey, 1, LONGEST_KEY) || !cancelKey.includes(owner)) {
+    if (profile.publicKey !== owner || !isCancelKey(cancelKey, owner)) {
       throw new Error('Профиль или источник отмены изменился.');
     }
     if (!known || !sameKeys(known.profile, profile)) known = { profile, cancelled: new Set() };
     const { cancelled } = known;
     if (cancelled.has(cancelKey)) return true;
 
-    const record = await read(`roda.legacy-recovered.v3:${owner}:cancel:${await digest(encodeUtf8(cancelKey))}`);
+    const record = await read(await cancelRecordKey(owner, cancelKey));
     if (!sameKeys(await identity(), profile) || known?.cancelled !== cancelled) throw new Error('Профиль изменился.');
     if (record === null) return false;
-    assertCancels(decryptLocal(record, profile), owner, cancelKey);
+    if (!isCancelRecord(decryptLocal(record, profile), owner, cancelKey)) {
+      throw new Error('Повреждена запись отмены старой отправки.');
+    }
     cancelled.add(cancelKey);
     return true;
   };
 }
 
-function assertCancels(record: unknown, owner: string, cancelKey: string): void {
-  const isSound =
+/** Whether something of the owner can wait there to be sent. */
+export function isCancelKey(cancelKey: unknown, owner: string): cancelKey is string {
+  return isTextWithin(cancelKey, 1, LONGEST_KEY) && cancelKey.includes(owner);
+}
+
+/** Where it is noted that what waits under `cancelKey` must not leave. */
+export async function cancelRecordKey(owner: string, cancelKey: string): Promise<string> {
+  return `roda.legacy-recovered.v3:${owner}:cancel:${await digestFile(encodeUtf8(cancelKey))}`;
+}
+
+export function isCancelRecord(record: unknown, owner: string, cancelKey: string): boolean {
+  return (
     isExactRecord(record, ['v', 'owner', 'key', 'token']) &&
     record.v === 3 &&
     record.owner === owner &&
     record.key === cancelKey &&
-    isHex(record.token, 64);
-  if (!isSound) throw new Error('Повреждена запись отмены старой отправки.');
+    isHex(record.token, 64)
+  );
 }
 
 /** The reader of the app. */
@@ -70,6 +79,5 @@ export const isLegacyRecoveryCancelled = createLegacyCancellationReader({
     return getIdentity();
   },
   read: socialLetterStorage.get,
-  digest: digestFile,
   watch: watchSession,
 });

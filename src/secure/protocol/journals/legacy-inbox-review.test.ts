@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest';
-import { digestFile } from '@/core/crypto/codecs';
 import { makeIdentity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -25,6 +24,8 @@ let isFull = false;
 const review = createLegacySecureRecovery({
   ledger: socialLetterStorage,
   blobs: {
+    get: async key => blobs.get(key) ?? null,
+    remove: async key => void blobs.delete(key),
     async getOrSet(key, value) {
       if (isFull) throw new Error('The disk is full');
       if (!blobs.has(key)) blobs.set(key, value);
@@ -33,7 +34,6 @@ const review = createLegacySecureRecovery({
   },
   identity: async () => identity,
   random: randomBytes,
-  digest: digestFile,
 });
 
 beforeEach(() => {

@@ -8,13 +8,13 @@ import {
   type UnknownRecord,
 } from '@/basics/record-checks';
 import { digestFile, encodeUtf8 } from '@/core/crypto/codecs';
-import { type Identity, sameKeys } from '@/core/crypto/identity';
-import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
-import { attachmentBlobs, type LocalBlobStore } from '@/core/storage/media/blob-store';
-import type { RandomSource } from '@/platform/random';
+import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { secureCanonical } from '../records/canonical-json';
+import { type ListedRow, type RecordList, readRecordList } from '../records/record-list';
+import { keepListed, type ListRules, readList } from './listed-records';
+import { isSameRecord, ProfileRecords, type RecordSources, recordDigest } from './profile-records';
 
 /** The chat that an item was meant for. */
 export type LegacyRecoveryScope =
@@ -37,17 +37,14 @@ export type LegacyRecoveryBody = {
   readonly complete: boolean;
 };
 
-export type LegacyRecoveryRow = {
+export type LegacyRecoveryRow = ListedRow & {
   readonly token: string;
   readonly digest: string;
-  readonly bytes: number;
   readonly parts: number;
   readonly complete: boolean;
-  /** False while the item is being written. */
-  readonly ready: boolean;
 };
 
-export type LegacyRecoveryIndex = { readonly v: 3; readonly rows: readonly LegacyRecoveryRow[] };
+export type LegacyRecoveryIndex = RecordList<LegacyRecoveryRow>;
 
 /** What the caller holds of an item's file. */
 export type LegacyRecoveryFile = {
@@ -71,24 +68,24 @@ export type LegacySecureRecovery = {
 
 type Lane = (typeof LANES)[number];
 
-type Sources = {
-  ledger: Pick<typeof socialLetterStorage, 'get' | 'change'>;
-  blobs: Pick<LocalBlobStore, 'getOrSet'>;
-  /** The open profile, which must be the owner's. */
-  identity(owner: string): Promise<Identity>;
-  random: RandomSource;
-  /** SHA-256 in hex. */
-  digest(bytes: Uint8Array): Promise<string>;
-};
-
 const LANES = ['live', 'archive'] as const;
 const MOST_PARTS = 80;
-const MOST_ROWS = 1000;
-const MOST_BYTES = 33_554_432;
 const LONGEST_RAW = 8_388_608;
 const LONGEST_PART = 1_500_000;
 const TOKEN_DOMAIN = 'Rivu untrusted legacy inbox v3\0';
-const FULL = 'Архив проверки старых сообщений заполнен. Исходная очередь не подтверждена.';
+const REFUSED = 'Не удалось сохранить старое входящее сообщение. Исходная очередь не подтверждена.';
+const CHANGED = { profile: REFUSED };
+
+const rules: ListRules<LegacyRecoveryRow> = {
+  parse: parseLegacyRecoveryIndex,
+  nameOf: row => row.token,
+  isSame: (listed, row) => isSameRecord({ ...listed, ready: false }, row),
+  mostRows: 1000,
+  mostBytes: 33_554_432,
+  full: 'Архив проверки старых сообщений заполнен. Исходная очередь не подтверждена.',
+  differs: REFUSED,
+  lost: REFUSED,
+};
 
 export const legacyRecoveryPrefix = (owner: string) => `roda.legacy-inbox-review.v3:${owner}`;
 
@@ -96,96 +93,43 @@ export const legacyRecoveryPrefix = (owner: string) => `roda.legacy-inbox-review
  * What still comes in the ordinary way for a chat that has become a secure one. It must not get into the chat, nor be
  * lost: each item is kept as it came, until somebody can examine it.
  */
-export function createLegacySecureRecovery({ ledger, blobs, identity, random, digest }: Sources): LegacySecureRecovery {
-  const digestOf = async (value: unknown) => digest(encodeUtf8(secureCanonical(value)));
-  const indexKey = (owner: string) => `${legacyRecoveryPrefix(owner)}:index`;
-  const openIndex = (text: string | null, own: Identity): LegacyRecoveryIndex =>
-    text === null ? { v: 3, rows: [] } : parseLegacyRecoveryIndex(decryptLocal(text, own));
-
-  /** Gives the profile's keys, and what fails once they are others. */
-  async function hold(owner: string): Promise<{ own: Identity; check(): Promise<void> }> {
-    const own = { ...(await identity(owner)) };
-    if (!isHex(owner, 64) || own.publicKey !== owner) throw refused();
-    const check = async () => {
-      if (!sameKeys(await identity(owner), own)) throw refused();
-    };
-    return { own, check };
-  }
-
+export function createLegacySecureRecovery(sources: RecordSources): LegacySecureRecovery {
   return {
     async retain(owner, scope, lane, raw, file) {
-      const { own, check } = await hold(owner);
+      const records = await ProfileRecords.open(owner, sources, CHANGED);
       const boxes = parseFile(file);
       checkFileOf(raw as UnknownRecord, file);
       const partDigests = await Promise.all(
-        boxes.map(async box => ({ index: box.index, digest: await digestOf(box) })),
+        boxes.map(async box => ({ index: box.index, digest: await recordDigest(box) })),
       );
       const complete = isWhole(raw as UnknownRecord, file);
       const parts = file?.parts ?? 0;
       const body = parseLegacyRecoveryBody({ v: 3, owner, scope, lane, raw, parts, partDigests, complete }, owner);
-      const token = await digest(
-        encodeUtf8(TOKEN_DOMAIN + secureCanonical([body.scope, lane, raw, parts, partDigests, complete])),
-      );
+      const identity = secureCanonical([body.scope, lane, raw, parts, partDigests, complete]);
+      const token = await digestFile(encodeUtf8(TOKEN_DOMAIN + identity));
       const prefix = legacyRecoveryPrefix(owner);
-      const records = [
+      const kept = [
         { key: `${prefix}:payload:${token}`, value: body },
         ...boxes.map(box => ({ key: `${prefix}:part:${token}:${box.index}`, value: box })),
-      ].map(record => ({ ...record, sealed: encryptLocal(record.value, own, random) }));
-      const row = {
-        token,
-        digest: await digestOf(body),
-        bytes: records.reduce((sum, { sealed }) => sum + sealed.length, 0),
-        parts,
-        complete,
-      };
-
-      /** The row comes first and is ready last: what it promises is there. */
-      const note = async (ready: boolean) => {
-        await check();
-        await ledger.change(indexKey(owner), text => {
-          const index = openIndex(text, own);
-          const next = withRow(index, { ...row, ready });
-          return next === index ? text : encryptLocal(next, own, random);
-        });
-      };
-      await note(false);
-      for (const { key, value, sealed } of records) {
-        await check();
-        const stored = decryptLocal(await blobs.getOrSet(key, sealed), own);
-        if (secureCanonical(stored) !== secureCanonical(value)) throw refused();
-      }
-      await note(true);
-      await check();
+      ].map(record => ({ ...record, sealed: records.seal(record.value) }));
+      const bytes = kept.reduce((sum, { sealed }) => sum + sealed.length, 0);
+      const row = { token, digest: await recordDigest(body), bytes, parts, complete };
+      await keepListed(records, `${prefix}:index`, rules, row, async () => {
+        for (const { key, value, sealed } of kept) {
+          const { held } = await records.keep(key, sealed);
+          if (!isSameRecord(held, value)) throw refused();
+        }
+        return bytes;
+      });
       return { complete };
     },
 
     async count(owner) {
-      const { own, check } = await hold(owner);
-      const { rows } = openIndex(await ledger.get(indexKey(owner)), own);
-      await check();
-      return rows.filter(({ ready }) => ready).length;
+      const records = await ProfileRecords.open(owner, sources, CHANGED);
+      const key = `${legacyRecoveryPrefix(owner)}:index`;
+      return records.read(key, held => readList(held, rules).rows.filter(({ ready }) => ready).length);
     },
   };
-}
-
-/** The same index when it says so already. */
-function withRow(index: LegacyRecoveryIndex, row: LegacyRecoveryRow): LegacyRecoveryIndex {
-  const { rows } = index;
-  const known = rows.find(({ token }) => token === row.token);
-  if (!known) {
-    const bytes = rows.reduce((sum, each) => sum + each.bytes, row.bytes);
-    if (row.ready) throw refused();
-    if (rows.length >= MOST_ROWS || bytes > MOST_BYTES) throw new Error(FULL);
-    return { v: 3, rows: [...rows, row] };
-  }
-  const isSame =
-    known.digest === row.digest &&
-    known.bytes === row.bytes &&
-    known.parts === row.parts &&
-    known.complete === row.complete;
-  if (!isSame) throw refused();
-  if (known.ready || !row.ready) return index;
-  return { v: 3, rows: rows.map(each => (each === known ? row : each)) };
 }
 
 function parseFile(file: LegacyRecoveryFile | undefined): LegacyRecoveryPart[] {
@@ -265,11 +209,9 @@ export function parseLegacyRecoveryBody(value: unknown, owner: string): LegacyRe
 }
 
 export function parseLegacyRecoveryIndex(value: unknown): LegacyRecoveryIndex {
-  const rows = isExactRecord(value, ['v', 'rows']) && value.v === 3 ? value.rows : undefined;
-  if (!Array.isArray(rows) || rows.length > MOST_ROWS || !rows.every(isRow)) throw refused();
-  const bytes = rows.reduce((sum, row) => sum + row.bytes, 0);
-  if (bytes > MOST_BYTES || !areDistinct(rows.map(({ token }) => token))) throw refused();
-  return { v: 3, rows };
+  const index = readRecordList(value, rules, isRow);
+  if (!index) throw refused();
+  return index;
 }
 
 function isRow(value: unknown): value is LegacyRecoveryRow {
@@ -285,7 +227,7 @@ function isRow(value: unknown): value is LegacyRecoveryRow {
 }
 
 function refused(): Error {
-  return new Error('Не удалось сохранить старое входящее сообщение. Исходная очередь не подтверждена.');
+  return new Error(REFUSED);
 }
 
 /** Those of the app, for whatever profile is open. */
@@ -298,5 +240,4 @@ export const { retain: retainLegacySecureMessage, count: legacySecureRecoveryCou
     return own;
   },
   random,
-  digest: digestFile,
 });

@@ -9,6 +9,8 @@ import { secureCanonical } from '../records/canonical-json';
 /** Where the journals keep their records, and whose they are. */
 export type RecordSources = {
   readonly ledger: Pick<typeof socialLetterStorage, 'get' | 'change'>;
+  /** What is too large for the ledger. */
+  readonly blobs: Pick<LocalBlobStore, 'get' | 'getOrSet' | 'remove'>;
   /** The open profile, which must be the owner's. */
   identity(owner: string): Promise<Identity>;
   readonly random: RandomSource;
@@ -16,11 +18,11 @@ export type RecordSources = {
   generation?(): number;
 };
 
-/** Records that are too large for the ledger. What is there stays: nothing is ever written over. */
-export type RecordBlobs = Pick<LocalBlobStore, 'get' | 'getOrSet'>;
-
 /** What people read when another profile was opened during the work, or this one got other keys. */
 type ChangedTexts = { readonly profile: string; readonly keys?: string };
+
+/** `length` is that of the sealed text. */
+export type StoredRecord = { readonly held: unknown; readonly length: number };
 
 /** The sealed records of one profile. Nothing more is written or read once another one is open. */
 export class ProfileRecords {
@@ -85,12 +87,26 @@ export class ProfileRecords {
     await this.check();
   }
 
-  /** Puts a record among the blobs unless one is there, and gives the one that is there then, with its stored length. */
-  async keep(blobs: RecordBlobs, key: string, sealed: string): Promise<{ held: unknown; length: number }> {
+  /** Keeps a sealed record among the blobs unless one is there, and gives the one that is there then. */
+  async keep(key: string, sealed: string): Promise<StoredRecord> {
     await this.check();
-    const text = await blobs.getOrSet(key, sealed);
+    return this.#stored(await this.sources.blobs.getOrSet(key, sealed));
+  }
+
+  /** A record among the blobs; nothing where none is. */
+  async get(key: string): Promise<StoredRecord | undefined> {
+    const text = await this.sources.blobs.get(key);
+    return text === null ? undefined : this.#stored(text);
+  }
+
+  async #stored(text: string): Promise<StoredRecord> {
     await this.check();
     return { held: this.open(text), length: text.length };
+  }
+
+  async remove(key: string): Promise<void> {
+    await this.check();
+    await this.sources.blobs.remove(key);
   }
 }
 

@@ -9,7 +9,7 @@ import {
 } from '../records/recovery-records';
 import { secureWireDigest } from '../records/wire';
 import { keepListed, type ListRules } from './listed-records';
-import { isSameRecord, ProfileRecords, type RecordBlobs, type RecordSources, recordDigest } from './profile-records';
+import { isSameRecord, ProfileRecords, type RecordSources, recordDigest } from './profile-records';
 
 export type SecureProtocolRecoveryArchive = {
   /** Keeps what the engine hands out of a message that was given up. The engine may forget it once this succeeds. */
@@ -27,9 +27,7 @@ const rules: ListRules<SecureProtocolRecoveryIndex['rows'][number]> = {
   lost: 'Архив попытки отправки неполон.',
 };
 
-export function createSecureProtocolRecoveryArchive(
-  sources: RecordSources & { readonly blobs: RecordBlobs },
-): SecureProtocolRecoveryArchive {
+export function createSecureProtocolRecoveryArchive(sources: RecordSources): SecureProtocolRecoveryArchive {
   return {
     async save(owner, record) {
       const records = await ProfileRecords.open(owner, sources, CHANGED);
@@ -45,7 +43,7 @@ export function createSecureProtocolRecoveryArchive(
       const id = `${attempt.receipt.instance}:${attempt.id}`;
       const row = { id, digest: await recordDigest(attempt), bytes: sealed.length };
       await keepListed(records, `${prefix}:index`, rules, row, async () => {
-        const { held, length } = await records.keep(sources.blobs, `${prefix}:record:${id}`, sealed);
+        const { held, length } = await records.keep(`${prefix}:record:${id}`, sealed);
         if (length !== sealed.length || !isSameRecord(held, attempt)) {
           throw new Error('Сохранённая попытка отправки содержит другие данные.');
         }

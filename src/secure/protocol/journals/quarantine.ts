@@ -1,7 +1,7 @@
 import { isExactRecord, isHex, isIntegerWithin } from '@/basics/record-checks';
 import type { SecureRelayEntry } from '@/native/secure-engine/records';
 import { hasRoom, type ListLimits, type RecordList, readRecordList } from '../records/record-list';
-import { ProfileRecords, type RecordBlobs, type RecordSources } from './profile-records';
+import { ProfileRecords, type RecordSources } from './profile-records';
 
 export type SecureQuarantineRecord = {
   readonly v: 3;
@@ -29,7 +29,7 @@ const CHANGED = {
 
 const journalKey = (owner: string) => `roda.security-events.v3:${owner}`;
 
-export function createSecureQuarantine(sources: RecordSources & { readonly blobs: RecordBlobs }): SecureQuarantine {
+export function createSecureQuarantine(sources: RecordSources): SecureQuarantine {
   return {
     async quarantine(owner, entry, reason) {
       const records = await ProfileRecords.open(owner, sources, CHANGED);
@@ -45,7 +45,7 @@ export function createSecureQuarantine(sources: RecordSources & { readonly blobs
           return { v: 3, rows };
         });
       await list(sealed.length, () => true);
-      const { length } = await records.keep(sources.blobs, `roda.secure-quarantine.v3:${owner}:${id}`, sealed);
+      const { length } = await records.keep(`roda.secure-quarantine.v3:${owner}:${id}`, sealed);
       // An interrupted first time may have had another reason.
       await list(length, row => row.bytes === length);
     },
