@@ -1,7 +1,11 @@
 import type { ComponentType, RefObject } from 'react';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { EnvelopeMode } from '../look/envelope-styles';
+import { TogetherMailbox } from '../mailbox/together/together-mailbox';
 
 export type MailboxProps = {
+  /** Stays the same for the life of the mailbox. */
+  hub: Messenger;
   /** Leaves the mailbox. */
   onBack: () => void;
   /** The letter to begin with, by its `socialLetterRef`. */
@@ -11,4 +15,6 @@ export type MailboxProps = {
 };
 
 /** One that is missing can't be reached yet. */
-export const mailboxes: { readonly [mode in EnvelopeMode]?: ComponentType<MailboxProps> } = {};
+export const mailboxes: { readonly [mode in EnvelopeMode]?: ComponentType<MailboxProps> } = {
+  together: TogetherMailbox,
+};

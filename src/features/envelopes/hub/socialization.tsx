@@ -49,7 +49,7 @@ function Hub({ selectedLetter, selectedSection }: Selection) {
   // The mailbox stays when its letter goes: somebody may be writing there.
   const [letterMode, setLetterMode] = useState(selectedMode);
   if (selectedMode && !letterMode) setLetterMode(selectedMode);
-  const owner = useHub(hub => hub?.publicKey);
+  const hub = useHub(hub => hub);
   const backRef = useRef<(() => void) | null>(null);
 
   const tool = isOneOf<DeckTool>(page, ['point', 'surprise', 'challenge']) ? page : undefined;
@@ -64,8 +64,10 @@ function Hub({ selectedLetter, selectedSection }: Selection) {
       showChat();
     };
     content = <ToolPage {...own} tool={tool} onExitToChat={leaveFor} />;
-  } else if (Mailbox) {
-    content = <Mailbox {...own} key={owner} initialLetter={page === 'letter' ? selectedLetter : undefined} />;
+  } else if (Mailbox && hub) {
+    content = (
+      <Mailbox {...own} key={hub.publicKey} hub={hub} initialLetter={page === 'letter' ? selectedLetter : undefined} />
+    );
   }
 
   const isHome = page === 'home';

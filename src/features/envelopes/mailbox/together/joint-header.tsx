@@ -1,0 +1,145 @@
+import { StyleSheet, View } from 'react-native';
+import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { mailboxLetters } from '@/model/envelopes/mailbox-list';
+import { IconButton } from '@/ui/kit/icons/icon-button';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { EnvelopeActions } from '../../actions/envelope-actions';
+import { EnvelopeContentPaper } from '../../look/content-paper';
+import { JointDarkroomWordmark } from '../../look/joint/materials';
+import { useJointDesign } from './joint-text';
+import type { JointMailbox } from './use-joint-mailbox';
+
+/** With fewer opened letters people find each without looking for it. */
+const SEARCHED_FROM = 5;
+
+type JointHeaderProps = {
+  joint: JointMailbox;
+  /** The list is headed by a picture. */
+  hasMasthead: boolean;
+  /** Its ground is dark. */
+  dark: boolean;
+};
+
+/** The line above all pages of the mailbox. */
+export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
+  useLanguage();
+  const { styleId, chrome, light, ink } = useJointDesign();
+  const { mailbox, letter, back } = joint;
+  const { page, busy } = mailbox;
+  const color = dark ? light : ink;
+  const line = (
+    <View style={[styles.line, dark && page !== 'letter' && { backgroundColor: chrome }]}>
+      <IconButton
+        testID="together-back"
+        icon="back"
+        size={23}
+        color={color}
+        label={t('Назад')}
+        disabled={busy}
+        onPress={back}
+      />
+      <View style={styles.title}>
+        {styleId === 'j3' && hasMasthead ? <JointDarkroomWordmark /> : <Title joint={joint} color={color} />}
+      </View>
+      {page === 'list' ? (
+        <SearchToggle joint={joint} color={color} />
+      ) : page === 'letter' && letter ? (
+        <LetterActions joint={joint} />
+      ) : (
+        <IconButton
+          testID="together-draft-details-toggle"
+          icon="more"
+          size={23}
+          color={color}
+          label={t('О конверте')}
+          disabled={busy}
+          accessibilityState={{ expanded: joint.isInformed }}
+          onPress={joint.toggleInformation}
+        />
+      )}
+    </View>
+  );
+  if (page !== 'letter') return line;
+  return (
+    <EnvelopeContentPaper themeId={styleId} testID="together-letter-heading">
+      {line}
+    </EnvelopeContentPaper>
+  );
+}
+
+const titles = { compose: 'Новый конверт', preview: 'Предпросмотр', letter: 'Откроем вместе' } as const;
+
+function Title({ joint, color }: { joint: JointMailbox; color: string }) {
+  useLanguage();
+  const { styleId, display } = useJointDesign();
+  const { page } = joint.mailbox;
+  const isList = page === 'list';
+  return (
+    <SectionText
+      matchIos
+      accessibilityRole="header"
+      numberOfLines={2}
+      style={[
+        isList ? styles.name : styles.page,
+        { color },
+        isList && display && { fontFamily: display },
+        isList && styleId === 'j3' && styles.italic,
+      ]}
+    >
+      {isList ? 'Rivu' : (page === 'letter' && joint.letter?.title) || t(titles[page])}
+    </SectionText>
+  );
+}
+
+function SearchToggle({ joint, color }: { joint: JointMailbox; color: string }) {
+  useLanguage();
+  const { selection, list, changeList } = joint;
+  const { side, filter, query } = list;
+  const isOffered = useSocialRuntime(
+    ({ letters }) =>
+      filter === 'opened' && mailboxLetters(letters, side, filter, '', 'together').length >= SEARCHED_FROM,
+  );
+  if (!isOffered) return <View style={styles.corner} />;
+  return (
+    <IconButton
+      testID="together-search-toggle"
+      icon="search"
+      size={23}
+      color={color}
+      label={t('Поиск')}
+      disabled={selection.busy}
+      accessibilityState={{ expanded: query !== undefined }}
+      onPress={() => {
+        selection.reset();
+        changeList({ query: query === undefined ? '' : undefined });
+      }}
+    />
+  );
+}
+
+function LetterActions({ joint }: { joint: JointMailbox }) {
+  const { palette } = useJointDesign();
+  const { mailbox, leaveLetter } = joint;
+  const letter = joint.letter!;
+  return (
+    <View style={[styles.corner, { backgroundColor: palette.surface }]}>
+      <EnvelopeActions
+        letter={letter}
+        onFavorite={() => mailbox.toggleFavorite(letter, true)}
+        onDraftSaved={mailbox.refreshSavedDrafts}
+        onRemoved={leaveLetter}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  line: { flexDirection: 'row', alignItems: 'center', gap: 6, minHeight: 54, paddingHorizontal: 8, paddingVertical: 5 },
+  title: { flex: 1 },
+  name: { fontSize: 28, lineHeight: 32, fontWeight: '700' },
+  italic: { fontStyle: 'italic', fontWeight: '400' },
+  page: { fontSize: 20, lineHeight: 25, fontWeight: '700', textAlign: 'center' },
+  corner: { width: 44, height: 44, borderRadius: 22 },
+});
