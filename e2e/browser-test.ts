@@ -26,6 +26,8 @@ export type Stage = {
   open(person: string, visit?: Visit): Promise<Page>;
   /** From now on this person, who has an account, chooses the quality of their calls. */
   dedicate(person: string): Promise<void>;
+  /** From now on this person, who has an account, looks after the server. */
+  appoint(person: string): Promise<void>;
   /** Started for this test alone. */
   server: RunningServer;
 };
@@ -55,7 +57,15 @@ export function browserTest(
     browsers[kind] ??= LAUNCH[kind]();
     const browser = browsers[kind];
     const dedicated: string[] = [];
-    const settings = { site: BROWSER_APP, development: true, asksConsent: true, dedicated, log: () => {} };
+    const administrators: string[] = [];
+    const settings = {
+      site: BROWSER_APP,
+      development: true,
+      asksConsent: true,
+      dedicated,
+      administrators,
+      log: () => {},
+    };
     const server = await startServer(settings);
     const people = new People(server);
     const phones = new Map<string, Page>();
@@ -65,6 +75,9 @@ export function browserTest(
         server,
         async dedicate(person) {
           dedicated.push(await people.loginOf(person));
+        },
+        async appoint(person) {
+          administrators.push(await people.loginOf(person));
         },
         async open(person, visit = {}) {
           const { path = '/', account = false, contacts = [], histories, fill, hints = false, ...phone } = visit;

@@ -13,7 +13,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminChoices, AdminField } from '../form/fields';
 import type { BackSlot } from '../section-props';
-import { actionRow } from './action-row';
+import { ActionRow } from './action-row';
 import { alertCard } from './alert-card';
 import { type AdminModerationState, useAdminModeration } from './moderation-model';
 import { exportModerationVisible } from './partial-export';
@@ -98,14 +98,14 @@ export function AdminModeration({ client, onBack, backRef }: AdminModerationProp
             limit={64}
             disabled={isHeld}
           />
-          <View style={actionRow}>
+          <ActionRow>
             <Button compact secondary disabled={isHeld || !isHex(typedKey, 64)} onPress={() => filterBy(typedKey)}>
               {t('Применить фильтр')}
             </Button>
             <Button compact secondary disabled={isHeld || filter.user === ''} onPress={() => filterBy('')}>
               {t('Сбросить фильтр')}
             </Button>
-          </View>
+          </ActionRow>
           {filter.user !== '' && (
             <SectionText selectable style={g.small}>{`${t('Ключ пользователя')}: ${filter.user}`}</SectionText>
           )}

@@ -8,7 +8,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { ThemedSwitch } from '@/ui/kit/pages/themed-switch';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { actionRow } from '../moderation/action-row';
+import { ActionRow } from '../moderation/action-row';
 import { appVersionLines } from './app-versions';
 import { type AdminUser, accountName } from './user-list';
 
@@ -67,7 +67,7 @@ export const UserCard = memo(function UserCard(props: UserCardProps) {
           onChange={isOn => onDedicated(publicKey, isOn)}
         />
       </View>
-      <View style={actionRow}>
+      <ActionRow>
         <Button compact secondary disabled={isBusy} onPress={() => onRole(user)}>
           {t(admin ? 'Убрать права' : 'Дать права')}
         </Button>
@@ -80,7 +80,7 @@ export const UserCard = memo(function UserCard(props: UserCardProps) {
         <Button compact danger disabled={isBusy || !isDeletable} onPress={() => onDelete(user)}>
           {t('Удалить пользователя')}
         </Button>
-      </View>
+      </ActionRow>
     </View>
   );
 });

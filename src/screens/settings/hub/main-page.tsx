@@ -15,6 +15,7 @@ import { NativeDeviceSettings } from '../device/device-settings';
 import { SocialHomePreference } from '../look/together-switch';
 import { NativeApplicationUpdate } from '../update/application-update';
 import { ApplicationVersion } from '../update/application-version';
+import { AdminLink } from './admin-link';
 import { Row, RowGroup } from './settings-row';
 
 type MainPageProps = { hasContacts: boolean; onSection: (section: SettingsSection) => void };
@@ -99,6 +100,7 @@ export function MainPage({ hasContacts, onSection }: MainPageProps) {
         </RowGroup>
       )}
       <NativeDeviceSettings />
+      <AdminLink />
       <Pressable accessibilityRole="button" onPress={() => onSection('advanced')} style={styles.advanced}>
         <SectionText style={g.small}>{t('Дополнительно')}</SectionText>
         <Icon name="chevron" size={14} color={colors.muted} />
