@@ -32,19 +32,27 @@ export class ProfileRecords {
     private readonly own: Identity,
     private readonly texts: ChangedTexts,
     private readonly generation: number | undefined,
+    private readonly guard: () => void,
   ) {}
 
-  static async open(owner: string, sources: RecordSources, texts: ChangedTexts): Promise<ProfileRecords> {
+  /** `guard` fails when the work must end for a reason of its caller. */
+  static async open(
+    owner: string,
+    sources: RecordSources,
+    texts: ChangedTexts,
+    guard = () => {},
+  ): Promise<ProfileRecords> {
     const generation = sources.generation?.();
     const own = { ...(await sources.identity(owner)) };
     if (own.publicKey !== owner) throw new Error(texts.profile);
-    const records = new ProfileRecords(owner, sources, own, texts, generation);
+    const records = new ProfileRecords(owner, sources, own, texts, generation, guard);
     records.#guard();
     return records;
   }
 
   #guard(): void {
     if (this.generation !== this.sources.generation?.()) throw new Error(this.texts.profile);
+    this.guard();
   }
 
   async check(): Promise<void> {
@@ -70,20 +78,29 @@ export class ProfileRecords {
     return parse(text === null ? undefined : this.open(text));
   }
 
-  /** Stores what `update` makes of the record. The same value writes nothing, none removes the record. */
+  /**
+   * Stores what `update` makes of the record. The same value writes nothing, none removes the record. `update` also gets the
+   * record under `readKey` as it is at that moment.
+   */
   async change<Value>(
     key: string,
     parse: (held: unknown) => Value,
-    update: (held: Value) => Value | undefined,
+    update: (held: Value, read: unknown) => Value | undefined,
+    readKey?: string,
   ): Promise<void> {
+    const opened = (text: string | null | undefined) => (text ? this.open(text) : undefined);
     await this.check();
-    await this.sources.ledger.change(key, text => {
-      this.#guard();
-      const held = parse(text === null ? undefined : this.open(text));
-      const next = update(held);
-      if (next === held) return text;
-      return next === undefined ? null : this.seal(next);
-    });
+    await this.sources.ledger.change(
+      key,
+      (text, texts) => {
+        this.#guard();
+        const held = parse(opened(text));
+        const next = update(held, readKey && opened(texts.get(readKey)));
+        if (next === held) return text;
+        return next === undefined ? null : this.seal(next);
+      },
+      readKey ? [readKey] : [],
+    );
     await this.check();
   }
 
