@@ -23,7 +23,7 @@ export async function startLetterPhone(
   const { waitAtLetter } = await import('./joint-opening');
   const { removeMailboxEnvelope } = await import('./remove-letter');
   const { supportDraftRepository } = await import('@/model/envelopes/drafts/draft-repository');
-  const stores = await import('@/model/envelopes/drafts/draft-stores');
+  const { draftStores } = await import('@/model/envelopes/drafts/draft-stores');
   /** The titles of all letters that were ever to be seen here. */
   const seen = new Set<string>();
   socialRuntime.watch(() => {
@@ -39,7 +39,7 @@ export async function startLetterPhone(
     letters: () => socialRuntime.current().letters,
     state: () => socialRuntime.current(),
     drafts: (mode: SocialLetter['mode']) =>
-      supportDraftRepository(mode === 'support' ? stores.supportDraftStore : stores.togetherDraftStore, phone.key),
+      supportDraftRepository(draftStores[mode], phone.key),
     /** Opens the window of the letters. */
     look: () => openSocial(),
     /** Sends a letter with photos. It is stored at once; whether it leaves is another matter. */

@@ -1,6 +1,7 @@
 import type { ComponentType, RefObject } from 'react';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { EnvelopeMode } from '../look/envelope-styles';
+import { SupportMailbox } from '../mailbox/support/support-mailbox';
 import { TogetherMailbox } from '../mailbox/together/together-mailbox';
 
 export type MailboxProps = {
@@ -16,5 +17,6 @@ export type MailboxProps = {
 
 /** One that is missing can't be reached yet. */
 export const mailboxes: { readonly [mode in EnvelopeMode]?: ComponentType<MailboxProps> } = {
+  support: SupportMailbox,
   together: TogetherMailbox,
 };

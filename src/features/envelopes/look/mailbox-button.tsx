@@ -102,6 +102,7 @@ export function SupportMailboxButton(props: SupportMailboxButtonProps) {
         <View style={[styles.content, { minHeight: minHeight - 2 * StyleSheet.hairlineWidth }]}>
           {icon && <Icon name={icon} size={Math.round(20 * scale)} color={ink} />}
           <SectionText
+            matchIos
             style={[
               styles.label,
               {

@@ -84,7 +84,7 @@ export function SupportDraftMedia(props: SupportDraftMediaProps) {
       ) : (
         <EnvelopeMediaFrame round={isRound}>
           {face(
-            [styles.whole, isRound ? styles.round : styles.wide],
+            [styles.whole, isVideo && styles.dark, isRound ? styles.round : styles.wide],
             <View style={styles.badge}>
               <Icon name="play" size={24} color="#ffffff" />
             </View>,
@@ -109,7 +109,8 @@ const middle = { alignItems: 'center', justifyContent: 'center' } as const;
 const styles = StyleSheet.create({
   failure: { flexShrink: 1, fontSize: 15, lineHeight: 20, color: '#a03840' },
   tile: { ...middle, width: 56, height: 56, borderRadius: 8, overflow: 'hidden', backgroundColor: '#26323b' },
-  whole: { ...middle, width: '100%', overflow: 'hidden', backgroundColor: '#18232c' },
+  whole: { ...middle, width: '100%', overflow: 'hidden' },
+  dark: { backgroundColor: '#18232c' },
   wide: { height: 200 },
   round: { height: '100%', borderRadius: 9999 },
   badge: { ...middle, width: 48, height: 48, borderRadius: 24, backgroundColor: '#000000a0' },

@@ -64,6 +64,6 @@ export function MailboxMediaSource(props: MailboxMediaSourceProps) {
 
 const styles = StyleSheet.create({
   room: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: 16, pointerEvents: 'box-none' },
-  card: { minWidth: 156, maxWidth: '100%', borderRadius: 14, boxShadow: '0px 6px 18px #00000030' },
+  card: { minWidth: 156, maxWidth: '100%', borderRadius: 14 },
   line: { height: StyleSheet.hairlineWidth },
 });

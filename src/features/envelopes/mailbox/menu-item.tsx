@@ -40,7 +40,14 @@ export function MailboxMenuItem(props: MailboxMenuItemProps) {
 
 /** The box around them. */
 export function menuBox({ surface, line }: EnvelopePalette) {
-  return { backgroundColor: surface, borderColor: line, borderWidth: 1, borderRadius: 12, overflow: 'hidden' } as const;
+  return {
+    backgroundColor: surface,
+    borderColor: line,
+    borderWidth: 1,
+    borderRadius: 12,
+    overflow: 'hidden',
+    boxShadow: '0px 6px 18px #00000030',
+  } as const;
 }
 
 const styles = StyleSheet.create({

@@ -68,16 +68,15 @@ async function startDrafts(mailbox: Mailbox, content: DeviceContent) {
   const device = await import('@/core/crypto/profile/device.fixture');
   device.resetDevice(content);
   const { supportDraftRepository } = await import('./draft-repository');
-  const { supportDraftStore, togetherDraftStore, clearDraftsOwner } = await import('./draft-stores');
-  const drafts = supportDraftRepository(mailbox === 'support' ? supportDraftStore : togetherDraftStore, account);
+  const { draftStores, clearDraftsOwner } = await import('./draft-stores');
+  const drafts = supportDraftRepository(draftStores[mailbox], account);
   const stored = async () => ({
     active: (await drafts.load()).title,
     editing: await drafts.editing(),
     saved: (await drafts.list()).map(({ draft }) => draft.title),
     media: [...device.device.files.keys()].flatMap(uri => /[0-9a-f]{32}$/.exec(uri) ?? []),
   });
-  const indexes = () => [...device.device.files.keys()].filter(uri => uri.includes('index-')).length;
-  return { drafts, stored, indexes, clearDraftsOwner, ...device };
+  return { drafts, stored, clearDraftsOwner, ...device };
 }
 type Drafts = Awaited<ReturnType<typeof startDrafts>>['drafts'];
 
@@ -123,7 +122,6 @@ test.each<[string, (drafts: Drafts) => Promise<unknown>, object]>([
       tries = await app.withFailingWrite(landed, 'killed', () => change(app.drafts));
       const next = await startDrafts(mailbox, app.copyOfDevice());
       const { media, ...rest } = await next.stored();
-      expect(next.indexes()).toBe(mailbox === 'support' ? 1 : 0);
       outcomes.add(JSON.stringify({ ...rest, media: media.sort() }));
     }
     const expected = [before, { ...before, ...after }].map(({ media, ...rest }) =>
@@ -143,7 +141,7 @@ test('once its letter has left, nothing is left of the last draft', async () => 
     tries = await app.withFailingWrite(landed, 'killed', () => app.drafts.finish('sent', id('e')));
     const next = await startDrafts('support', app.copyOfDevice());
     const { title } = await next.drafts.load();
-    expect(next.device.files.size).toBe(title ? 2 : 0);
+    expect(next.device.files.size).toBe(title ? 1 : 0);
   }
 });
 
@@ -170,13 +168,24 @@ test('what is no longer wanted is not stored, and a copy is stored once', async 
   expect(await stored()).toEqual({ active: '', saved: ['A copy'], media: [id('3')] });
 });
 
-test('drafts of old installations are found, and a deleted account leaves none', async () => {
-  const { drafts, stored, clearDraftsOwner, device } = await startDrafts('support', empty);
-  device.disk.set(`rivu.support-draft.v1:${account}`, JSON.stringify(draftOf('Long ago')));
+test('drafts of earlier versions are found, and a deleted account leaves none', async () => {
+  const { drafts, stored, clearDraftsOwner, device, copyOfDevice: copy } = await startDrafts('support', empty);
+  const entry = `rivu.support-draft.v1:${account}`;
+  device.disk.set(entry, JSON.stringify(draftOf('Long ago')));
   expect(await stored()).toMatchObject({ active: 'Long ago', saved: [] });
   await drafts.saveCopy(id('f'), filled, wanted);
-  expect(device.files.size).toBe(2);
-  await clearDraftsOwner(account);
-  expect(device.files.size).toBe(0);
-  expect(await stored()).toMatchObject({ active: '', saved: [] });
+
+  const folder = [...device.files.keys()][0]!.replace(/[^/]+$/, '');
+  const content = new TextEncoder().encode(device.disk.get(entry));
+  device.files.set(`${folder}index-a.json`, { content, modified: 0 });
+  device.disk.set(entry, 'index-a.json');
+  const app = await startDrafts('support', copy());
+  expect(await app.stored()).toMatchObject({ active: 'Long ago', saved: ['A copy'] });
+  await app.drafts.save(draftOf('Now'));
+  const next = await startDrafts('support', app.copyOfDevice());
+  expect(await next.stored()).toMatchObject({ active: 'Now', saved: ['A copy'] });
+  expect(next.device.files.size).toBe(1);
+  await next.clearDraftsOwner(account);
+  expect(next.device.files.size).toBe(0);
+  expect(await next.stored()).toMatchObject({ active: '', saved: [] });
 });

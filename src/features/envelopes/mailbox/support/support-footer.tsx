@@ -1,0 +1,59 @@
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useEnvelopeAppearance } from '../../look/envelope-styles';
+import { SupportMailboxButton } from '../../look/mailbox-button';
+import { supportReference } from '../../look/support/pictures';
+import { SelectionFooter } from '../selection-footer';
+import type { SupportScreen } from './use-support-screen';
+
+/** What is done with the page above it. An open letter has its own buttons. */
+export function SupportFooter({ screen }: { screen: SupportScreen }) {
+  useLanguage();
+  const { mailbox, selection, list, back } = screen;
+  const { page, loaded, busy, canPreview } = mailbox;
+  const { id, palette } = useEnvelopeAppearance('support');
+  const button = { palette, themeId: id };
+  if (page === 'compose') {
+    return (
+      <SupportMailboxButton
+        {...button}
+        testID="support-preview-button"
+        treatment="compose"
+        label={t('Посмотреть перед отправкой')}
+        disabled={!canPreview}
+        onPress={screen.preview}
+      />
+    );
+  }
+  if (page === 'preview') {
+    return (
+      <>
+        <SupportMailboxButton
+          {...button}
+          testID="support-send"
+          label={t('Отправить конверт')}
+          disabled={!canPreview}
+          onPress={() => void screen.send()}
+        />
+        <SupportMailboxButton {...button} secondary label={t('Изменить')} disabled={busy} onPress={back} />
+      </>
+    );
+  }
+  if (selection.refs) {
+    return (
+      <SelectionFooter {...button} selection={selection} areFavorites={list.filter === 'favorites'} onBack={back} />
+    );
+  }
+  const { selectedFill, selectedInk } = supportReference(id);
+  return (
+    <SupportMailboxButton
+      {...button}
+      testID="support-create"
+      plus
+      label={t('Создать конверт')}
+      disabled={!loaded || busy}
+      solid={id === 's1' || id === 's2' ? { fill: selectedFill, ink: selectedInk } : undefined}
+      onPress={screen.write}
+    />
+  );
+}
