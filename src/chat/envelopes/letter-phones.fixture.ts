@@ -38,8 +38,7 @@ export async function startLetterPhone(
     seen,
     letters: () => socialRuntime.current().letters,
     state: () => socialRuntime.current(),
-    drafts: (mode: SocialLetter['mode']) =>
-      supportDraftRepository(draftStores[mode], phone.key),
+    drafts: (mode: SocialLetter['mode']) => supportDraftRepository(draftStores[mode], phone.key),
     /** Opens the window of the letters. */
     look: () => openSocial(),
     /** Sends a letter with photos. It is stored at once; whether it leaves is another matter. */
