@@ -51,21 +51,19 @@ afterAll(async () => {
 export function browserTest(
   name: string,
   play: (stage: Stage) => Promise<void>,
-  { expected = /$^/, browser: kind = 'light' }: { expected?: RegExp; browser?: keyof typeof LAUNCH } = {},
+  {
+    expected = /$^/,
+    browser: kind = 'light',
+    region = 'ru',
+  }: { expected?: RegExp; browser?: keyof typeof LAUNCH; region?: 'ru' | 'eea' } = {},
 ): void {
   test(name, async () => {
     browsers[kind] ??= LAUNCH[kind]();
     const browser = browsers[kind];
     const dedicated: string[] = [];
     const administrators: string[] = [];
-    const settings = {
-      site: BROWSER_APP,
-      development: true,
-      asksConsent: true,
-      dedicated,
-      administrators,
-      log: () => {},
-    };
+    const lists = { dedicated, administrators };
+    const settings = { site: BROWSER_APP, development: true, asksConsent: true, region, ...lists, log: () => {} };
     const server = await startServer(settings);
     const people = new People(server);
     const phones = new Map<string, Page>();

@@ -1,4 +1,5 @@
 import { readdir, readFile } from 'node:fs/promises';
+import { type AddressInfo, createServer, connect as openSocket } from 'node:net';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { administrationOperations } from '@/net/api/operations/administration';
@@ -9,9 +10,10 @@ import {
   parseModerationPage,
 } from '@/net/api/records/moderation';
 import { parseQualityAccessBatch } from '@/net/api/records/quality-access';
+import { mailThrough } from './ground/mail';
 import { type RunningServer, startServer } from './start';
 import { groupOf, newGroup } from './testing/test-group';
-import { connect, randomHex, registeredPerson, sendMessage, type TestPerson } from './testing/test-person';
+import { connect, randomHex, registeredPerson, sendMessage, TestPerson } from './testing/test-person';
 
 let time = Date.now();
 let server: RunningServer;
@@ -220,6 +222,45 @@ it('shows people the ideas that were published, and nothing of the draft', async
   expect(await seen()).toEqual([{ ...idea, kinds: ['support'], revision: 1 }]);
   const offer = `/api/together/ideas/offer?kind=support&id=${idea.id}`;
   expect((await boris.get(offer)).body.title).toBe('Tea');
+});
+
+it('sends codes from a mailbox that has let it in, and tells nobody its password', async () => {
+  const said: string[] = [];
+  // A mail server that knows one password.
+  const mailServer = createServer(socket => {
+    socket.write('220 ready\r\n');
+    socket.on('data', data => {
+      const line = data.toString();
+      said.push(line);
+      if (line.startsWith('EHLO')) socket.write('250-localhost\r\n250 AUTH PLAIN\r\n');
+      else if (line.startsWith('AUTH')) {
+        const isRight = Buffer.from(line.split(' ')[2]!, 'base64').toString() === '\0codes@example.org\0abcdefgh';
+        socket.write(isRight ? '235 in\r\n' : '535 no\r\n');
+      } else socket.write(line === 'DATA\r\n' ? '354 go on\r\n' : '250 fine\r\n');
+    });
+    socket.on('error', () => {});
+  });
+  await new Promise<void>(resolve => mailServer.listen(0, '127.0.0.1', resolve));
+  const { port } = mailServer.address() as AddressInfo;
+  const mail = mailThrough(() => openSocket(port, '127.0.0.1'));
+  const quiet = await startServer({ development: true, administrators, mail, log: () => {} });
+  const dora = await registeredPerson('dora', quiet);
+  administrators.push(dora.login);
+  const save = (body: object) =>
+    dora.post('/api/admin/email-sender', { revision: 0, email: 'codes@example.org', ...body });
+
+  expect((await save({})).status).toBe(400);
+  expect((await save({ password: 'wrong' })).status).toBe(400);
+  expect((await dora.get('/api/admin/email-sender')).body).toEqual({ revision: 0, email: '' });
+  expect((await save({ password: 'abcd efgh' })).body).toEqual({ revision: 1, email: 'codes@example.org' });
+  expect((await save({ revision: 1 })).body.revision).toBe(2);
+
+  const fedor = new TestPerson('fedor', quiet);
+  await fedor.confirmEmail(quiet);
+  await expect.poll(() => said.findLast(line => line.startsWith('From'))).toContain(`To: <${fedor.email}>`);
+  expect(said.findLast(line => line.startsWith('From'))).toContain(quiet.codeFor(fedor.email));
+  await quiet.close();
+  mailServer.close();
 });
 
 it('refuses everything to everybody else', async () => {

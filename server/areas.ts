@@ -2,6 +2,7 @@ import { accounts } from './areas/accounts';
 import { adminAgreements } from './areas/admin-agreements';
 import { adminBroadcasts } from './areas/admin-broadcasts';
 import { adminComplaints } from './areas/admin-complaints';
+import { adminEmail } from './areas/admin-email';
 import { adminOverview } from './areas/admin-overview';
 import { adminQualityAccess } from './areas/admin-quality-access';
 import { adminTerritories } from './areas/admin-territories';
@@ -75,6 +76,7 @@ export const areas: readonly Area[] = [
   adminBroadcasts,
   adminAgreements,
   adminOverview,
+  adminEmail,
   ideas,
   events,
   constants,

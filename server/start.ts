@@ -9,6 +9,7 @@ import { areas } from './areas';
 import { createBodyRoom } from './ground/body-room';
 import { createSql, openDatabase, sweep } from './ground/database';
 import { createEventStream } from './ground/event-stream';
+import { gmail, type Mail } from './ground/mail';
 import { mapTile } from './ground/map-tiles';
 import { isLoopback } from './ground/origins';
 import { answerApi } from './ground/requests';
@@ -16,6 +17,7 @@ import { loadSecret } from './ground/secret';
 import type { Aftermath, Route, Server } from './ground/server';
 import { serveSite } from './ground/site';
 import { createTries } from './ground/tries';
+import { codeLetter, senderMailbox } from './records/email-sender';
 import { createInstances } from './records/instances';
 import { personByToken } from './records/people';
 import { openRelaySocket, serveRelay } from './relay/relay';
@@ -51,6 +53,7 @@ export interface ServerSettings {
   readonly administrators?: readonly string[];
   /** Which of the product's servers this is. The one abroad keeps less of what people do. */
   readonly region?: 'ru' | 'eea';
+  readonly mail?: Mail;
   readonly now?: () => number;
   readonly log?: (line: string) => void;
 }
@@ -114,7 +117,7 @@ export async function startServer(settings: ServerSettings = {}): Promise<Runnin
 
 /** Opens the folder and all areas. */
 function openWork(folder: string, relay: Socket, settings: ServerSettings) {
-  const { development = false, site, now = Date.now, log = console.log } = settings;
+  const { development = false, site, now = Date.now, log = console.log, mail = gmail } = settings;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const database = openDatabase(folder);
   database.exec(areas.map(area => area.tables ?? '').join('\n'));
@@ -148,12 +151,18 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     follow,
     relayPort: relay.address().port,
     confirmation: {
-      isAvailable: development,
+      confirmsCalls: development,
+      sendsLetters: () => development || senderMailbox(server) !== undefined,
       sendCode(email, code) {
-        codes.set(email, code);
-        log(`Code for ${email}: ${code}`);
+        if (development) {
+          codes.set(email, code);
+          log(`Code for ${email}: ${code}`);
+        }
+        const mailbox = senderMailbox(server);
+        if (mailbox) mail.send(mailbox, codeLetter(email, code)).catch(error => log(`Mail: ${error.message}`));
       },
     },
+    mail,
     settings: {
       serverId: settings.serverId ?? keptServerId(sql),
       invites: settings.invites ?? [],

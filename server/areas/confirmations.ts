@@ -58,7 +58,7 @@ export const confirmations: Area = {
       'POST /api/accounts/email-policy': forAnyone(() => ({
         required: true,
         emailOnlyRecovery: server.settings.emailOnlyRecovery,
-        callVerification: { enabled: server.confirmation.isAvailable, countries: ['RU', 'KZ'] },
+        callVerification: { enabled: server.confirmation.confirmsCalls, countries: ['RU', 'KZ'] },
       })),
 
       'POST /api/accounts/availability': forAnyone(({ body, network }) => {
@@ -76,7 +76,7 @@ export const confirmations: Area = {
         const key = readKey(body.publicKey);
         countQuestion(server, network);
         requireFree(server, login, email);
-        requireConfirmation(server);
+        requireConfirmation(server.confirmation.confirmsCalls);
         if (!phone.startsWith('+7')) throw new Refusal(400, 'Проверка звонком для этого номера пока недоступна.');
         server.tries.spend(`call ${phone} from ${network}`, MOST_TO_ONE, HOUR_MS);
         const id = addConfirmation(server, { kind: 'phone', login, key, email, phone });
@@ -89,7 +89,7 @@ export const confirmations: Area = {
           throw new Refusal(404, 'Срок проверки истёк. Получите новый номер.');
         }
         // Nobody can call this server: the second look finds the call made.
-        const isConfirmed = server.confirmation.isAvailable && held.tries > 0;
+        const isConfirmed = server.confirmation.confirmsCalls && held.tries > 0;
         server
           .sql('UPDATE confirmations SET tries = tries + 1, confirmed = ? WHERE id = ?')
           .run(isConfirmed ? 1 : 0, held.id);
@@ -137,8 +137,8 @@ function countQuestion({ tries }: Server, network: string): void {
   tries.spend(`questions from ${network}`, MOST_QUESTIONS, HOUR_MS);
 }
 
-function requireConfirmation(server: Server): void {
-  if (!server.confirmation.isAvailable) throw new Refusal(503, 'Сервер пока не отправляет коды подтверждения.');
+function requireConfirmation(isAvailable: boolean): void {
+  if (!isAvailable) throw new Refusal(503, 'Сервер пока не отправляет коды подтверждения.');
 }
 
 export function addConfirmation(
@@ -154,7 +154,7 @@ export function addConfirmation(
 
 /** Refuses a letter that can't be sent, or one too many. */
 export function requireLetter(server: Server, email: string, network: string): void {
-  requireConfirmation(server);
+  requireConfirmation(server.confirmation.sendsLetters());
   server.tries.spend(`letter to ${email} from ${network}`, MOST_TO_ONE, HOUR_MS);
   server.tries.spend(`letters from ${network}`, MOST_LETTERS, HOUR_MS);
   server.tries.spend(`letter to ${email}`, MOST_TO_ONE_IN_ALL, HOUR_MS);

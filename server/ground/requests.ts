@@ -80,6 +80,7 @@ async function carryOut(
     ...(isHex(bearer, 64) && { token: bearer }),
   };
 
+  await route.before?.(request, findCaller());
   // One transaction for the token check and the work: a token that was replaced meanwhile does nothing more.
   const answer = api.database.transaction(() => {
     try {

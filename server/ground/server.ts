@@ -4,6 +4,7 @@ import type { Instances } from '../records/instances';
 import type { Person } from '../records/people';
 import type { Sql } from './database';
 import type { EventTopic } from './event-stream';
+import type { Mail } from './mail';
 import { Refusal } from './refusal';
 import type { Secret } from './secret';
 import type { Tries } from './tries';
@@ -24,6 +25,7 @@ export interface Server {
   /** Where the relay for calls listens (UDP). */
   readonly relayPort: number;
   readonly confirmation: Confirmation;
+  readonly mail: Mail;
   readonly settings: AreaSettings;
 }
 
@@ -55,8 +57,9 @@ export interface Events {
 
 /** How the server reaches somebody who has no account yet. */
 export interface Confirmation {
-  /** Whether letters and calls can be used at all. */
-  readonly isAvailable: boolean;
+  /** Nobody can call a server on its developer's machine: there a call confirms itself. */
+  readonly confirmsCalls: boolean;
+  sendsLetters(): boolean;
   sendCode(email: string, code: string): void;
 }
 
@@ -105,6 +108,8 @@ export interface Route {
   readonly binary?: ReadonlyMap<string, number>;
   /** Bytes of the longest JSON body, where that is more than elsewhere. */
   readonly longestJson?: number;
+  /** What has to wait for others is done first, outside of the transaction. */
+  readonly before?: (request: Request, caller: Person | undefined) => Promise<void>;
   /** Nothing is read of what a stranger sends here. */
   readonly needsToken?: true;
   readonly answer: (request: Request, caller: Person | undefined) => unknown;

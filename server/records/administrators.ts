@@ -1,5 +1,5 @@
 import { Refusal } from '../ground/refusal';
-import { forPeople, type Request, type Route, type Server } from '../ground/server';
+import { forPeople, type Request, type Route, requireCaller, type Server } from '../ground/server';
 import type { Person } from './people';
 
 /*
@@ -44,12 +44,23 @@ export type AdminAction =
 export function forAdministrators(
   server: Server,
   answer: (request: Request, caller: Person) => unknown,
-  options: Pick<Route, 'longestJson'> = {},
+  { before, ...options }: Pick<Route, 'longestJson' | 'before'> = {},
 ): Route {
-  return forPeople((request, caller) => {
+  const requireRights = (caller: Person) => {
     if (!isAdministrator(server, caller)) throw new Refusal(403, 'Доступ запрещён.');
+  };
+  const route = forPeople((request, caller) => {
+    requireRights(caller);
     return answer(request, caller);
   }, options);
+  if (!before) return route;
+  return {
+    ...route,
+    async before(request, caller) {
+      requireRights(requireCaller(caller));
+      await before(request, caller);
+    },
+  };
 }
 
 export function isAdministrator(server: Server, caller: Person): boolean {

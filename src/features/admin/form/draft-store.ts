@@ -4,6 +4,8 @@ import { failureText } from '@/ui/kit/pages/use-task';
 
 export type AdminDraftState<Draft> = {
   readonly busy: boolean;
+  /** False once the server has refused the administrator: nothing is shown then, and nothing sent any more. */
+  readonly authorized: boolean;
   /** Another administrator has changed the record since it was read. Only reading it anew ends that. */
   readonly conflict: boolean;
   readonly error: string;
@@ -18,7 +20,13 @@ export class NativeAdminDraft<Draft> {
   private readonly read: () => Promise<Draft>;
   private readonly write: (draft: Draft) => Promise<Draft>;
   private readonly listeners = createListeners();
-  private state: AdminDraftState<Draft> = { busy: false, conflict: false, error: '', notice: '' };
+  protected state: AdminDraftState<Draft> = {
+    busy: false,
+    authorized: true,
+    conflict: false,
+    error: '',
+    notice: '',
+  };
   private isClosed = false;
 
   constructor(read: () => Promise<Draft>, write: (draft: Draft) => Promise<Draft>) {
@@ -56,13 +64,18 @@ export class NativeAdminDraft<Draft> {
   }
 
   private async request(run: () => Promise<Draft>, notice: string): Promise<void> {
-    if (this.isClosed || this.state.busy) return;
+    if (this.isClosed || this.state.busy || !this.state.authorized) return;
     this.publish({ busy: true, error: '', notice: '' });
     try {
       const record = await run();
       this.publish({ busy: false, saved: record, draft: record, conflict: false, notice });
     } catch (failure) {
-      const conflict = this.state.conflict || statusOf(failure) === 409;
+      const status = statusOf(failure);
+      const conflict = this.state.conflict || status === 409;
+      if (status === 401 || status === 403) {
+        const { saved, draft, ...rest } = this.state;
+        this.state = { ...rest, authorized: false };
+      }
       this.publish({ busy: false, conflict, error: failureText(failure) });
     }
   }

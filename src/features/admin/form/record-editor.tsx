@@ -30,7 +30,7 @@ export function AdminEditor<Draft>({ title, read, write, children, onBack, backR
   useLanguage();
   useThemePreference();
   const [store] = useState(() => new NativeAdminDraft(read, write));
-  const { draft, busy, conflict, error, notice } = useSyncExternalStore(store.subscribe, store.getSnapshot);
+  const { draft, busy, authorized, conflict, error, notice } = useSyncExternalStore(store.subscribe, store.getSnapshot);
   useEffect(() => {
     void store.load();
     return () => store.dispose();
@@ -47,7 +47,7 @@ export function AdminEditor<Draft>({ title, read, write, children, onBack, backR
         {t(title)}
       </SectionText>
       {draft === undefined ? (
-        <Button disabled={busy} onPress={() => void store.load()}>
+        <Button disabled={busy || !authorized} onPress={() => void store.load()}>
           {t(busy ? 'Загружаем…' : 'Повторить загрузку')}
         </Button>
       ) : (

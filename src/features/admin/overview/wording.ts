@@ -1,0 +1,17 @@
+import { dateWriter } from '@/core/i18n/date-writer';
+import { language } from '@/core/i18n/language';
+
+export const formatAdminTime = dateWriter({ month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' });
+
+const UNITS = [
+  [1e9, 'GB'],
+  [1e6, 'MB'],
+  [1e3, 'KB'],
+] as const;
+
+/** Never in single bytes: few of them are a part of a kilobyte. */
+export function formatAdminBytes(count: number): string {
+  const [size, unit] = UNITS.find(([size]) => count >= size) ?? UNITS[2];
+  const number = String(Math.round((count / size) * 10) / 10);
+  return `${language() === 'en' ? number : number.replace('.', ',')} ${unit}`;
+}
