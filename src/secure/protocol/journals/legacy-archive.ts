@@ -43,6 +43,11 @@ export type LegacyRecoveryArchive = {
   cancel(owner: string, token: string, cancelSend: () => Promise<unknown>): Promise<LegacyArchiveManifest>;
   /** Whether what waits under `key` was cancelled. */
   cancelled(owner: string, key: string): Promise<boolean>;
+  /** The first item with a fitting descriptor, read back whole; nothing when none is ready. */
+  find(
+    owner: string,
+    isWanted: (descriptor: LegacyArchiveDescriptor) => boolean,
+  ): Promise<{ readonly row: LegacyArchiveRow; readonly manifest: LegacyArchiveManifest } | undefined>;
   /** Rows that aren't ready have no manifest. */
   list(owner: string): Promise<(LegacyArchiveRow & { readonly manifest?: LegacyArchiveManifest })[]>;
   /** The copy of a secure status goes once it has ended. */
@@ -149,6 +154,14 @@ export function createLegacyRecoveryArchive(sources: RecordSources): LegacyRecov
         demandArchive(held === undefined || isCancelRecord(held, owner, key));
         return held !== undefined;
       });
+    },
+
+    async find(owner, isWanted) {
+      const items = await open(owner);
+      for (const { token, ready } of await items.rows()) {
+        if (ready && isWanted(await items.descriptor(token))) return items.verified(token);
+      }
+      return undefined;
     },
 
     async list(owner) {

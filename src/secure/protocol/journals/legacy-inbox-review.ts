@@ -8,11 +8,9 @@ import {
   type UnknownRecord,
 } from '@/basics/record-checks';
 import { digestFile, encodeUtf8 } from '@/core/crypto/codecs';
-import { getIdentity, random } from '@/core/crypto/profile/native-profile';
-import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
-import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { secureCanonical } from '../records/canonical-json';
 import { type ListedRow, type RecordList, readRecordList } from '../records/record-list';
+import { deviceRecords } from './device-records';
 import { keepListed, type ListRules, readList } from './listed-records';
 import { isSameRecord, ProfileRecords, type RecordSources, recordDigest } from './profile-records';
 
@@ -79,11 +77,12 @@ const CHANGED = { profile: REFUSED };
 const rules: ListRules<LegacyRecoveryRow> = {
   parse: parseLegacyRecoveryIndex,
   nameOf: row => row.token,
-  isSame: (listed, row) => isSameRecord({ ...listed, ready: false }, row),
+  compare(listed, row) {
+    if (!isSameRecord({ ...listed, ready: false }, row)) throw refused();
+  },
   mostRows: 1000,
   mostBytes: 33_554_432,
   full: 'Архив проверки старых сообщений заполнен. Исходная очередь не подтверждена.',
-  differs: REFUSED,
   lost: REFUSED,
 };
 
@@ -231,13 +230,6 @@ function refused(): Error {
 }
 
 /** Those of the app, for whatever profile is open. */
-export const { retain: retainLegacySecureMessage, count: legacySecureRecoveryCount } = createLegacySecureRecovery({
-  ledger: socialLetterStorage,
-  blobs: attachmentBlobs,
-  async identity(owner) {
-    const own = await getIdentity();
-    if (own.publicKey !== owner) throw refused();
-    return own;
-  },
-  random,
-});
+export const { retain: retainLegacySecureMessage, count: legacySecureRecoveryCount } = createLegacySecureRecovery(
+  deviceRecords(REFUSED),
+);

@@ -3,10 +3,9 @@ import type { ProfileRecords } from './profile-records';
 
 export type ListRules<Row extends ListedRow> = ListLimits<Row> & {
   parse(value: unknown): RecordList<Row>;
-  /** Whether the listed row promises what the new one does. */
-  isSame?(listed: Row, row: Row): boolean;
+  /** Fails when the listed row promises something else than the new one. */
+  compare?(listed: Row, row: Row): void;
   readonly full: string;
-  readonly differs?: string;
   /** The row has gone while its record was written. */
   readonly lost: string;
 };
@@ -32,7 +31,7 @@ export async function keepListed<Row extends ListedRow>(
   await records.change(key, parse, list => {
     const listed = list.rows.find(other => rules.nameOf(other) === name);
     if (!listed) return fitting([...list.rows, reserved]);
-    if (rules.isSame && !rules.isSame(listed, reserved)) throw new Error(rules.differs);
+    rules.compare?.(listed, reserved);
     return list;
   });
   const bytes = await write();

@@ -21,9 +21,12 @@ const CHANGED = { profile: 'Профиль изменился.' };
 const rules: ListRules<SecureProtocolRecoveryIndex['rows'][number]> = {
   ...protocolRecoveryLimits,
   parse: parseSecureProtocolRecoveryIndex,
-  isSame: (listed, row) => listed.digest === row.digest && listed.bytes === row.bytes,
+  compare(listed, row) {
+    if (listed.digest !== row.digest || listed.bytes !== row.bytes) {
+      throw new Error('Архив попытки отправки изменился.');
+    }
+  },
   full: 'Архив попыток заполнен. Исходная очередь сохранена.',
-  differs: 'Архив попытки отправки изменился.',
   lost: 'Архив попытки отправки неполон.',
 };
 
