@@ -172,6 +172,11 @@ export class SecureClient extends MortalPhone {
     });
   }
 
+  /** What still has to leave. */
+  async waiting(): Promise<unknown[]> {
+    return this.bridge.pending(this.account, await this.#instance());
+  }
+
   textsIn(room: string): string[] {
     return this.history.filter(message => message.room === room).map(({ text }) => text);
   }

@@ -13,6 +13,7 @@ import { clearStreamedVideoOwner } from '@/core/storage/media/streamed-video-mar
 import { clearDraftsOwner } from '@/model/envelopes/drafts/draft-stores';
 import { localChatMedia, provideStreamingVideos } from '@/model/messages/local/chat-loaders';
 import { provideChatRecovery } from '@/net/api/fence/unused-recovery';
+import { provideSecureSessions } from '@/secure/protocol/chat/session-services';
 
 // Loaded when they are first needed: few starts change the profile or find it blocked, and with the first two comes the
 // whole engine of secure chats.
@@ -56,6 +57,9 @@ export function provideServices(): void {
   provideChatRecovery({
     allow: (...question) => ordinaryPermit().allowUnusedChatRecovery(...question),
     readOrigin: () => ordinaryPermit().readOrdinaryChatRecoveryOrigin(),
+  });
+  provideSecureSessions({
+    flushRetirements: (...rest) => secureProfile().flushRetirements(...rest),
   });
   provideLocalChatMedia(peer => localChatMedia(peer));
   provideStreamingVideos(videoRuntime);

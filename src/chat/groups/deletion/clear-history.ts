@@ -1,7 +1,8 @@
 import { hex } from '@/core/crypto/codecs';
 import { removeComposerText } from '@/model/contacts/composer/pending-text';
 import { GROUP_DELETION_MARKER_LIMIT, groupId, groupKey } from '@/model/messages/groups/group-record';
-import { clearStagedSecureChat, type StagedSecureMessage } from '@/secure/protocol/chat/staged';
+import type { StagedMessage } from '@/secure/lifecycle/staged/archive';
+import { clearStagedSecureChat } from '@/secure/protocol/chat/staged';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { type GroupHistoryRecord, wireReferenceKey } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
@@ -46,7 +47,7 @@ async function clearSecure(chat: GroupConversation): Promise<void> {
   });
 }
 
-function hideAll(record: GroupHistoryRecord, staged: readonly StagedSecureMessage[]): GroupHistoryRecord {
+function hideAll(record: GroupHistoryRecord, staged: readonly StagedMessage[]): GroupHistoryRecord {
   const hidden = new Map((record.secureHidden ?? []).map(entry => [wireReferenceKey(entry), entry]));
   const present = record.messages.map(({ author, id }) => ({ sender: author, id }));
   for (const { sender, id } of [...present, ...staged]) hidden.set(wireReferenceKey({ sender, id }), { sender, id });

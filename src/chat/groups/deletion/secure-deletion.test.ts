@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { GROUP_DELETION_MARKER_LIMIT } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
-import type { StagedSecureMessage } from '@/secure/protocol/chat/staged';
+import type { StagedMessage } from '@/secure/lifecycle/staged/archive';
 import { groupOf, idOf, messageOf, newGroupChat, newPerson, type Person } from '../groups.fixture';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
 const group = groupOf([anna, boris]);
-const relay = vi.hoisted(() => ({ sent: [] as unknown[], staged: [] as StagedSecureMessage[] }));
+const relay = vi.hoisted(() => ({ sent: [] as unknown[], staged: [] as StagedMessage[] }));
 
 vi.mock('@/secure/protocol/chat/active-rule', async importOriginal => ({
   ...(await importOriginal<object>()),
@@ -18,7 +18,7 @@ vi.mock('@/secure/protocol/chat/sending', async importOriginal => ({
   sendSecureChat: async (...[, , , message]: unknown[]) => relay.sent.push(message) > 0,
 }));
 vi.mock('@/secure/protocol/chat/staged', () => ({
-  async clearStagedSecureChat(...[, , note]: [unknown, unknown, (staged: StagedSecureMessage[]) => Promise<void>]) {
+  async clearStagedSecureChat(...[, , note]: [unknown, unknown, (staged: StagedMessage[]) => Promise<void>]) {
     await note(relay.staged);
     relay.staged = [];
   },

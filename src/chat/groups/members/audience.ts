@@ -1,6 +1,6 @@
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import type { Group } from '@/model/messages/groups/group-record';
-import { secureMessagingSession } from '@/secure/protocol/chat/group-session';
+import { secureMessagingSession } from '@/secure/protocol/chat/session';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupHub } from '../hub/group-hub';

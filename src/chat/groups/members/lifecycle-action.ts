@@ -2,13 +2,9 @@ import { isIdentifier } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { SecureLifecycleStatus } from '@/native/secure-engine/records';
-import {
-  approveSecureGroupLifecycle,
-  type SecureGroupChange,
-  type SecureGroupSession,
-  secureMessagingSession,
-} from '@/secure/protocol/chat/group-session';
+import { type SecureMessagingSession, secureMessagingSession } from '@/secure/protocol/chat/session';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
+import { approveSecureGroupLifecycle, type SecureGroupChange } from '@/secure/protocol/trust/group-lifecycle';
 import type { GroupHub } from '../hub/group-hub';
 import { forgetAction, keepAction } from './kept-action';
 import { listedGroup, NO_GROUP } from './server-change';
@@ -41,7 +37,7 @@ export const lifecycleActionOperations = {
 };
 
 /** Who can't complete the closing of a group need not wait for those who can. */
-async function mayLeaveClosing(hub: GroupHub, session: SecureGroupSession, room: string): Promise<boolean> {
+async function mayLeaveClosing(hub: GroupHub, session: SecureMessagingSession, room: string): Promise<boolean> {
   const { policy } = await session.coordinator.prepareGroupLifecycle(room);
   const { device } = await readyDevice(hub, session);
   const hasOthers = policy.members.some(({ account }) => account !== hub.publicKey);
@@ -57,7 +53,7 @@ function assertPossible({ action }: GroupLifecycleIntent, state: LifecycleState)
   }
 }
 
-async function readyDevice(hub: GroupHub, session: SecureGroupSession) {
+async function readyDevice(hub: GroupHub, session: SecureMessagingSession) {
   const status = await session.status();
   hub.assertOpen();
   if (!status?.ready || !status.device) throw new Error('Подтвердите защиту этого устройства.');
@@ -66,7 +62,7 @@ async function readyDevice(hub: GroupHub, session: SecureGroupSession) {
 
 async function act(
   hub: GroupHub,
-  session: SecureGroupSession,
+  session: SecureMessagingSession,
   room: string,
   groupId: string,
   intent: GroupLifecycleIntent,

@@ -1,8 +1,9 @@
 import { isExactRecord, isIdentifier, isIntegerWithin } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import { type Group, groupKey } from '@/model/messages/groups/group-record';
-import { approveSecureMembership, secureMessagingSession } from '@/secure/protocol/chat/group-session';
+import { secureMessagingSession } from '@/secure/protocol/chat/session';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
+import { approveSecureMembership } from '@/secure/protocol/trust/membership';
 import type { GroupHub } from '../hub/group-hub';
 import { forgetAction, keepAction } from './kept-action';
 import { isSecure, listedGroup, NO_GROUP } from './server-change';

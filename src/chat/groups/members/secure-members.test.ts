@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { device as phone } from '@/core/crypto/profile/device.fixture';
-import type { SecureLifecycleStatus } from '@/native/secure-engine/records';
-import type { SecureGroupChange, SecurePolicyCheckpoint } from '@/secure/protocol/chat/group-session';
+import type { SecureLifecycleStatus, SecurePolicyCheckpoint } from '@/native/secure-engine/records';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
+import type { SecureGroupChange } from '@/secure/protocol/trust/group-lifecycle';
 import { groupOf, idOf, newGroupChat, newPerson } from '../groups.fixture';
 
 const [anna, boris, clara] = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')];
@@ -29,9 +29,15 @@ vi.mock('@/secure/protocol/chat/group-status', async importOriginal => ({
   secureGroupLifecycleStatus: async () => relay.lifecycle,
   secureGroupLifecycleStatuses: async () => new Map(relay.lifecycle && [[group.id, relay.lifecycle]]),
 }));
-vi.mock('@/secure/protocol/chat/group-session', () => ({
+vi.mock('@/secure/protocol/trust/membership', async importOriginal => ({
+  ...(await importOriginal<object>()),
   approveSecureMembership: (_checkpoint: object, policy: SecurePolicyCheckpoint['policy']) => ({ policy }),
+}));
+vi.mock('@/secure/protocol/trust/group-lifecycle', async importOriginal => ({
+  ...(await importOriginal<object>()),
   approveSecureGroupLifecycle: (_group: string, id: string, change: SecureGroupChange) => ({ id, change }),
+}));
+vi.mock('@/secure/protocol/chat/session', () => ({
   secureMessagingSession: async () => ({
     status: async () => ({ ready: relay.isReady, instance: '', device: deviceOf(0) }),
     coordinator: {

@@ -18,6 +18,7 @@ import { parseVoiceMetadata, type VoiceMessage, type VoiceMetadata } from '@/cor
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
+import { mediaDraftKey } from './media-draft';
 import { chatFailure } from './target';
 
 /** What a file was begun with: a later attempt goes on with the same key, for the same audience. */
@@ -86,7 +87,7 @@ async function beginDraft(
   const { room, device: senderDevice } = checkpoint;
   const digest = await digestFile(bytes);
   const media = createSecureMedia({ id, room, senderDevice, bytes: bytes.length, digest }, randomBytes);
-  const key = `roda.secure-media-draft.v3:${identity.publicKey}:${room}:${id}`;
+  const key = mediaDraftKey(identity.publicKey, room, id);
   const stored = await attachmentBlobs.getOrSet(key, encryptLocal({ media, checkpoint }, identity, randomBytes));
   const draft = decryptLocal(stored, identity);
   if (!isRecord(draft)) throw chatFailure();

@@ -1,17 +1,18 @@
+import type { StagedMessage } from '@/secure/lifecycle/staged/archive';
+import { secureConversationId } from '../trust/chat-context';
 import { readEngineStatus } from './active-rule';
-import { chatFailure, fenceFor, type SecureChatTarget } from './target';
-
-/** A message that has come and waits for its chat to take it. */
-export type StagedSecureMessage = { readonly id: string; readonly sender: string };
+import { stagedArchive } from './journals';
+import { fenceFor, type SecureChatTarget, secureChatContext } from './target';
 
 /**
- * Drops what of a secure chat still waits to be taken in. `beforeRemoval` notes the messages as deleted: when it fails, they
- * stay. The relay isn't reached from here yet, so there are none.
+ * Drops what of a secure chat still waits to be taken in, letters aside. `beforeRemoval` notes the messages as deleted: when it
+ * fails, they stay.
  */
 export async function clearStagedSecureChat(
   owner: string,
   target: SecureChatTarget,
-  _beforeRemoval: (staged: readonly StagedSecureMessage[]) => Promise<void>,
+  beforeRemoval: (staged: readonly StagedMessage[]) => Promise<void>,
 ): Promise<void> {
-  if (fenceFor(await readEngineStatus(owner), owner, target)) throw chatFailure();
+  if (!fenceFor(await readEngineStatus(owner), owner, target)) return;
+  await stagedArchive.clear(owner, secureConversationId(secureChatContext(owner, target)), beforeRemoval);
 }

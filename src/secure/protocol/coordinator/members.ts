@@ -109,6 +109,6 @@ export async function lifecycleCheckpoint(core: CoordinatorCore, room: string): 
 export async function lifecycleStatuses(core: CoordinatorCore): Promise<{ [room: string]: SecureLifecycleStatus }> {
   const rooms = await core.groups();
   return Object.fromEntries(
-    rooms.flatMap(({ conversation, lifecycle }) => (lifecycle ? [[conversation, lifecycle]] : [])),
+    rooms.map(({ conversation, lifecycle }) => [conversation, lifecycle ?? { state: 'active' }]),
   );
 }
