@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
 import { AdminAgreements } from './agreements/agreements';
+import { AdminBroadcast } from './broadcast/broadcast';
 import { AdminOverviewPanel } from './overview/overview';
 import type { AdminSectionProps } from './section-props';
 import { CallRouteSettings } from './settings/call-route';
@@ -35,5 +36,6 @@ export const sections: readonly AdminSection[] = [
   { kind: 'email', title: 'Почта для кодов подтверждения', Section: EmailSenderSettings },
   { kind: 'invitations', title: 'Приглашения в нативное приложение', Section: InvitationSettings },
   { kind: 'agreements', title: 'Согласия пользователей', Section: AdminAgreements },
+  { kind: 'broadcast', title: 'Сообщение пользователям', Section: AdminBroadcast },
   { kind: 'support', title: 'Служба поддержки', Section: AdminSupport },
 ];
