@@ -3,6 +3,7 @@ import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { Mailbox } from '../drafts/use-support-mailbox';
 
@@ -24,9 +25,9 @@ export function MailboxMessages({ mailbox, color, dark }: MailboxMessagesProps) 
   return (
     <View style={styles.lines}>
       {notice !== '' && (
-        <SectionText matchIos accessibilityLiveRegion="polite" style={[styles.line, { color }]}>
+        <TransientNotice matchIos accessibilityLiveRegion="polite" style={[styles.line, { color }]}>
           {t(notice)}
-        </SectionText>
+        </TransientNotice>
       )}
       {error !== '' && (
         <SectionText matchIos role="alert" style={[styles.line, { color: dark ? '#ffc0c8' : '#a03840' }]}>

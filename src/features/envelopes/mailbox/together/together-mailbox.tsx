@@ -143,7 +143,7 @@ function Footer({ joint }: { joint: JointMailbox }) {
       />
       <SupportMailboxButton
         {...button}
-        outlined
+        secondary
         testID="together-edit"
         label={t('Изменить')}
         disabled={busy}
