@@ -1,5 +1,6 @@
 import { listSocialLettersFor, watchSocialLetters } from '@/model/envelopes/letter-store';
-import { type SocialLetter, socialHomeNotice } from '@/model/envelopes/social-letter';
+import { type SocialLetter, socialHomeNotice, socialLetterRef } from '@/model/envelopes/social-letter';
+import { sameRecord } from '@/model/messages/history-lists';
 import type { Messenger } from '../personal/messenger/messenger';
 import { pollLetters } from './letter-poll';
 import { isUnsent, retryLetters } from './letter-retries';
@@ -24,7 +25,7 @@ export function keepLetters(hub: Messenger): { update(): void; close(): void } {
     try {
       const letters = await listSocialLettersFor(identity);
       if (own !== reads) return;
-      stored = letters;
+      stored = keepUnchanged(stored, letters);
       show();
     } catch (failure) {
       if (own === reads) changeSocial({ error: (failure as Error).message });
@@ -63,4 +64,13 @@ export function keepLetters(hub: Messenger): { update(): void; close(): void } {
       changeSocial();
     },
   };
+}
+
+/** A letter in which nothing has changed stays the same record: who shows it is not drawn again. */
+function keepUnchanged(known: readonly SocialLetter[] = [], letters: readonly SocialLetter[]): SocialLetter[] {
+  const before = new Map(known.map(letter => [socialLetterRef(letter), letter]));
+  return letters.map(letter => {
+    const last = before.get(socialLetterRef(letter));
+    return last && sameRecord(last, letter) ? last : letter;
+  });
 }

@@ -1,8 +1,13 @@
-import { useWindowSize } from '@/platform/window-frame';
+import { useInsets, useWindowSize } from '@/platform/window-frame';
 
 /** Pages of letters are no wider. */
 export const PAGE_WIDTH = 440;
 export const PAGE_MARGIN = 16;
+
+/** Free below what ends a page. */
+export function usePageEnd(): number {
+  return Math.max(useInsets().bottom, 20);
+}
 
 export function usePageWidth(): number {
   return Math.min(useWindowSize().width, PAGE_WIDTH);

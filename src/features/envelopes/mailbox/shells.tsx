@@ -6,7 +6,7 @@ import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
 import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
 import type { EnvelopePalette, EnvelopeStyleId } from '../look/envelope-styles';
-import { PAGE_MARGIN, PAGE_WIDTH } from '../look/mailbox-sizes';
+import { PAGE_MARGIN, PAGE_WIDTH, usePageEnd } from '../look/mailbox-sizes';
 import { SupportStock } from '../look/support/letter-parts';
 
 /** The window of the letters itself. */
@@ -22,6 +22,8 @@ type PageProps = {
   /** Names what is shown: something else begins at its top. */
   resetKey: string;
   swipeEnabled: boolean;
+  /** Behind what scrolls, where that has a colour of its own. */
+  ground?: string | undefined;
 };
 
 type TogetherMailboxShellProps = PageProps & {
@@ -67,9 +69,9 @@ type ShellProps = Omit<TogetherMailboxShellProps, 'darkHeader' | 'headerColor'> 
 function Shell(props: ShellProps) {
   const { name, around, isDark, background, backdrop, header, footer, room, children, resetKey } = props;
   const { top, bottom } = useInsets();
+  const end = usePageEnd();
   const scroll = useRef<ScrollView>(null);
   const viewport = useMemo(() => ({ ref: scroll, enabled: true, covers: COVERS }), []);
-  const end = Math.max(bottom, 20);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is new begins at its top
   useLayoutEffect(() => scroll.current?.scrollTo({ y: 0, animated: false }), [resetKey]);
   return (
@@ -87,7 +89,7 @@ function Shell(props: ShellProps) {
                 <ServiceScrollView
                   ref={scroll}
                   keyboardShouldPersistTaps="handled"
-                  style={styles.fill}
+                  style={[styles.fill, { backgroundColor: props.ground }]}
                   contentContainerStyle={[styles.content, { paddingBottom: footer ? 12 : end }]}
                 >
                   {children}

@@ -169,7 +169,7 @@ test('what is no longer wanted is not stored, and a copy is stored once', async 
 });
 
 test('drafts of earlier versions are found, and a deleted account leaves none', async () => {
-  const { drafts, stored, clearDraftsOwner, device, copyOfDevice: copy } = await startDrafts('support', empty);
+  const { drafts, stored, device, copyOfDevice: copy } = await startDrafts('support', empty);
   const entry = `rivu.support-draft.v1:${account}`;
   device.disk.set(entry, JSON.stringify(draftOf('Long ago')));
   expect(await stored()).toMatchObject({ active: 'Long ago', saved: [] });

@@ -19,9 +19,10 @@ import { RecipientMenu } from '../recipient-menu';
 import { OutlineBulb, OutlinePerson } from './outline-icons';
 import type { SupportScreen } from './use-support-screen';
 
+/** They hang into the page from its head. */
 const leaves = {
-  s2: { top: 0, source: artwork('envelope-reference/support/s2-compose-leaves') },
-  s3: { top: -27, source: artwork('envelope-reference/support/s3-compose-leaves') },
+  s2: artwork('envelope-reference/support/s2-compose-leaves'),
+  s3: artwork('envelope-reference/support/s3-compose-leaves'),
 };
 const lowerLeaves = artwork('envelope-reference/support/s3-bottom-leaves');
 
@@ -38,10 +39,10 @@ export function SupportComposePage({ screen }: { screen: SupportScreen }) {
   const corner = id === 's2' || id === 's3' ? leaves[id] : undefined;
   const isBlocked = busy || recordingPending;
   return (
-    <View testID="support-compose" style={{ gap: s(20), paddingTop: 12 }}>
+    <View testID="support-compose" style={{ gap: s(20), paddingTop: corner ? 52 : 12 }}>
       {corner && (
-        <View {...covered} style={[styles.leaves, coveredStyle, { top: corner.top }]}>
-          <Image source={corner.source} resizeMode="contain" fadeDuration={0} style={styles.whole} />
+        <View {...covered} style={[styles.leaves, coveredStyle]}>
+          <Image source={corner} resizeMode="contain" fadeDuration={0} style={styles.whole} />
         </View>
       )}
       {id === 's1' && <Image source={airMailEdge} resizeMode="stretch" fadeDuration={0} style={styles.airMail} />}
@@ -156,7 +157,7 @@ function Recipient({ screen }: { screen: SupportScreen }) {
 }
 
 const styles = StyleSheet.create({
-  leaves: { position: 'absolute', right: -14, width: 95, height: 66 },
+  leaves: { position: 'absolute', top: 0, right: -14, width: 95, height: 66 },
   whole: { width: '100%', height: '100%' },
   airMail: { width: '100%', height: 12 },
   lowerLeaves: { width: '100%', height: 58 },

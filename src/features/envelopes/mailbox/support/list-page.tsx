@@ -17,6 +17,8 @@ import { EnvelopeRow, type RowActions } from './envelope-row';
 import { type RowLook, useRowLook } from './row-look';
 import type { SupportScreen } from './use-support-screen';
 
+const GAP = 12;
+
 /** The letters of one side, the saved drafts above them. */
 export function SupportListPage({ screen }: { screen: SupportScreen }) {
   useLanguage();
@@ -38,7 +40,9 @@ export function SupportListPage({ screen }: { screen: SupportScreen }) {
   };
   return (
     <View testID="support-list" style={styles.page}>
-      <SupportMast back={screen.back} search={list.isSearchable ? toggleSearch : undefined} />
+      <View style={id === 's2' && styles.shelf}>
+        <SupportMast back={screen.back} search={list.isSearchable ? toggleSearch : undefined} />
+      </View>
       <MailboxListControls
         themeId={id}
         palette={palette}
@@ -158,7 +162,9 @@ function emptyWords(
 }
 
 const styles = StyleSheet.create({
-  page: { gap: 12 },
+  page: { gap: GAP },
+  // It goes on behind the tabs.
+  shelf: { marginBottom: -GAP },
   empty: { alignItems: 'center', gap: 14, paddingTop: 12 },
   nothing: { fontFamily: bookFace, fontWeight: '600', textAlign: 'center' },
 });

@@ -26,11 +26,14 @@ export function SupportMailbox(props: MailboxProps) {
   const { page, busy, saved } = mailbox;
   const { id, dark, palette } = useEnvelopeAppearance('support');
   const { s } = useSupportMailboxMetrics();
+  // The covers of this style are dark, unlike its pages.
+  const hasDarkCover = id === 's2' && page === 'letter' && letter?.from === 'peer' && letter.openedAt === undefined;
   const secondary = { color: palette.muted, fontSize: s(14), lineHeight: s(20) };
   return (
     <SupportMailboxShell
       styleId={id}
       palette={palette}
+      ground={hasDarkCover ? '#1e3220' : undefined}
       resetKey={page}
       header={page !== 'list' && <SupportHeader screen={screen} />}
       footer={page !== 'letter' && <SupportFooter screen={screen} />}
@@ -59,7 +62,7 @@ export function SupportMailbox(props: MailboxProps) {
           {t('Этот конверт удалён.')}
         </SectionText>
       )}
-      <MailboxMessages mailbox={mailbox} color={palette.muted} dark={dark} />
+      <MailboxMessages mailbox={mailbox} color={hasDarkCover ? '#f4e3bf' : palette.muted} dark={dark || hasDarkCover} />
       <MailboxDraftMenu
         mode="support"
         open={page === 'compose' && panel === 'draft'}

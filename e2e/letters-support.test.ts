@@ -1,0 +1,78 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { openChat } from './home-steps';
+import { drawPhotos } from './picked-files';
+
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: true, disabled: false }).last();
+const item = (page: Page, name: string | RegExp) => page.getByRole('menuitem', { name, exact: true });
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+
+/** From the home screen to the letters that help later. */
+async function openMailbox(page: Page, contact: string): Promise<void> {
+  await openChat(page, contact);
+  await button(page, 'Действия в разговоре').click();
+  await button(page, 'Вместе').click();
+  await button(page, /Открой, когда понадобится/).click();
+}
+
+browserTest(
+  'a letter of support is written with photos and voice, taken back before it left, sent again, found and kept',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });
+    await anna.context().grantPermissions(['microphone']);
+    const photos = await drawPhotos(anna, 2);
+    await openMailbox(anna, 'Boris');
+    await button(anna, 'Создать конверт').click();
+    await field(anna, 'Название конверта').fill('When it rains');
+    await field(anna, 'Твои слова').pressSequentially('The sun is still there', { delay: 50 });
+    await anna.reload();
+    await openMailbox(anna, 'Boris');
+    await expect.poll(() => field(anna, 'Твои слова').inputValue()).toBe('The sun is still there');
+
+    await button(anna, 'Вложения').click();
+    await button(anna, 'Фото').click();
+    const chooser = anna.waitForEvent('filechooser');
+    await item(anna, 'Из галереи').click();
+    await (await chooser).setFiles(photos);
+    await button(anna, 'Голос').click();
+    await button(anna, 'Записать голосовое сообщение').press('Space');
+    await anna.getByRole('timer', { name: 'Идёт запись: 00:01' }).waitFor();
+    await button(anna, 'Приостановить запись').press('Space');
+    await button(anna, 'Добавить в конверт').click();
+    const media = anna.getByRole('button', { name: /^Убрать вложение из конверта/ });
+    await expect.poll(() => media.count()).toBe(3);
+    await button(anna, 'Назад').click();
+    await item(anna, 'Сохранить черновик').click();
+
+    await anna.context().setOffline(true);
+    const draft = button(anna, /^When it rains Черновик/);
+    const send = async () => {
+      await draft.click();
+      await button(anna, 'Посмотреть перед отправкой').click();
+      await button(anna, 'Отправить конверт').click();
+    };
+    await send();
+    await button(anna, /^When it rains, Boris, Ожидает отправки/).waitFor();
+    await button(anna, 'Действия с конвертом: When it rains').click();
+    await item(anna, /^Отозвать конверт/).click();
+    await button(anna, 'Отозвать конверт').click();
+    await draft.click();
+    await expect.poll(() => media.count()).toBe(3);
+    await button(anna, 'Назад').click();
+    await anna.context().setOffline(false);
+    await send();
+
+    const boris = await open('Boris', { account: true });
+    await openMailbox(boris, 'Anna');
+    await button(boris, /^When it rains, Anna/).click();
+    await button(boris, 'Открыть письмо').click();
+    await boris.getByText('The sun is still there').waitFor();
+    expect(await button(boris, 'Просмотр фото').count()).toBe(1);
+    await button(boris, 'Добавить в избранное').click();
+    await button(boris, 'Убрать из избранного').waitFor();
+    await button(anna, /^When it rains, Boris, Просмотрен/).waitFor();
+  },
+  { expected: /ERR_INTERNET_DISCONNECTED/ },
+);

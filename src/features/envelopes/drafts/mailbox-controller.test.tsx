@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import type { LetterMedia } from '@/chat/personal/sending/outgoing-letters';
+import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
+import { contactBook } from '@/model/contacts/contact-book';
+import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
+import { letter, peer } from '@/model/envelopes/letters.fixture';
+import { socialLetterRef } from '@/model/envelopes/social-letter';
+import { createMailboxController } from './mailbox-controller';
+
+const photo = { name: '../sea.jpg', mime: 'image/jpeg', bytes: 2, base64: 'AQI=' };
+const sendSocial = vi.fn();
+let hub: Messenger;
+let endWatch: () => void;
+
+beforeEach(async () => {
+  resetDevice();
+  sendSocial.mockReset();
+  const identity = await openProfile();
+  await storeContacts(identity, [person('c')]);
+  endWatch = contactBook.watch(() => {});
+  await contactBook.refresh();
+  const dialogs = new Map([[peer, { initialized: true, conversation: { letters: { sendSocial } } }]]);
+  hub = { identity, publicKey: identity.publicKey, blocked: new Set(), dialogs, closed: false } as unknown as Messenger;
+});
+afterEach(() => endWatch());
+
+async function openMailbox(initialLetter?: string) {
+  const mailbox = createMailboxController(hub, 'support', initialLetter);
+  const close = mailbox.start();
+  await vi.waitFor(() => expect(mailbox.current().loaded).toBe(true));
+  return { ...mailbox, close, isSaved: () => vi.waitFor(() => expect(mailbox.current().saved).toBe(true)) };
+}
+
+const payloads = () => [...device.files.keys()].filter(uri => /[0-9a-f]{32}$/.test(uri)).length;
+
+test('a letter that was begun is written on after a start, and makes room for one that is to be read', async () => {
+  const first = await openMailbox();
+  expect(first.current()).toMatchObject({ page: 'list', draft: { peer, peerChosen: false } });
+  first.go('compose');
+  for (const text of ['The', 'The sun', 'The sun shines']) first.update({ text });
+  await first.isSaved();
+  await first.attach(photo);
+  first.close();
+
+  const second = await openMailbox();
+  const draft = { text: 'The sun shines', assets: [{ name: '.._sea.jpg', kind: 'image' }] };
+  expect(second.current()).toMatchObject({ page: 'compose', draft });
+  second.close();
+
+  const third = await openMailbox(socialLetterRef(letter('1')));
+  expect(third.current()).toMatchObject({ page: 'letter', draft: { text: '' }, savedDrafts: [{ draft }] });
+  await third.reopenDraft(third.current().savedDrafts[0]!.id);
+  expect(third.current()).toMatchObject({ page: 'compose', draft });
+  await third.finishDraft(false, () => 'list');
+  expect([third.current().savedDrafts.length, payloads()]).toEqual([1, 1]);
+});
+
+test.each([
+  ['leaves', true, { page: 'list', notice: 'Конверт сохранён. Отправляем близкому человеку…', error: '' }, 0],
+  ['is stored, and can’t leave yet', true, { page: 'list', notice: '', error: 'No way' }, 0],
+  ['can’t be stored', false, { page: 'preview', notice: '', error: 'No way', draft: { title: 'Rain' } }, 1],
+])('a letter that %s', async (_, isStored, state, left) => {
+  sendSocial.mockImplementation(async (_content, _media: LetterMedia, onStored: () => void) => {
+    if (isStored) onStored();
+    if (state.error) throw new Error(state.error);
+  });
+  const mailbox = await openMailbox();
+  mailbox.go('compose');
+  mailbox.update({ title: 'Rain', peer, peerChosen: true });
+  await mailbox.attach(photo);
+  mailbox.go('preview');
+  await mailbox.send();
+  const [content, media] = sendSocial.mock.calls[0]!;
+  expect([content, [...media.attachment.bytes]]).toEqual([{ title: 'Rain', text: '', mode: 'support' }, [1, 2]]);
+  await vi.waitFor(() => expect(mailbox.current()).toMatchObject({ ...state, busy: false }));
+  await vi.waitFor(() => expect(payloads()).toBe(left));
+});
+
+test('what is too much for a letter leaves the draft as it was', async () => {
+  const mailbox = await openMailbox();
+  mailbox.go('compose');
+  for (let count = 0; count < 10; count++) await mailbox.attach(photo);
+  await expect(mailbox.attach(photo)).rejects.toThrow('До 10 вложений, не более 100 МБ вместе.');
+  expect([mailbox.current().draft.assets.length, payloads()]).toEqual([10, 10]);
+});
+
+test('an idea asks before it touches own words, and can be taken back', async () => {
+  const mailbox = await openMailbox();
+  const words = () => [mailbox.current().draft.title, mailbox.current().draft.text];
+  mailbox.proposeIdea('Rain', 'Stay in.');
+  expect(words()).toEqual(['Rain', 'Stay in.']);
+  mailbox.proposeIdea('Sun', 'Go out.');
+  expect([words(), mailbox.current().idea?.title]).toEqual([['Rain', 'Stay in.'], 'Sun']);
+  mailbox.applyIdea('append');
+  expect(words()).toEqual(['Rain', 'Stay in.\n\nGo out.']);
+  mailbox.undoIdea();
+  expect(words()).toEqual(['Rain', 'Stay in.']);
+  mailbox.update({ text: 'a'.repeat(3999) });
+  mailbox.proposeIdea('Sun');
+  mailbox.applyIdea('append');
+  expect([words()[1]!.length, mailbox.current().idea?.title]).toEqual([3999, 'Sun']);
+  mailbox.applyIdea('replace');
+  expect([words()[0], words()[1]!.length]).toEqual(['Sun', 3999]);
+});
