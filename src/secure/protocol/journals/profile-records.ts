@@ -29,7 +29,7 @@ export class ProfileRecords {
   private constructor(
     private readonly owner: string,
     private readonly sources: RecordSources,
-    private readonly own: Identity,
+    readonly own: Identity,
     private readonly texts: ChangedTexts,
     private readonly generation: number | undefined,
     private readonly guard: () => void,
