@@ -26,8 +26,8 @@ export type Stage = {
   open(person: string, visit?: Visit): Promise<Page>;
   /** From now on this person, who has an account, chooses the quality of their calls. */
   dedicate(person: string): Promise<void>;
-  /** From now on this person, who has an account, looks after the server. */
-  appoint(person: string): Promise<void>;
+  /** From now on this person, who has an account, looks after the server. Gives their login. */
+  appoint(person: string): Promise<string>;
   /** Started for this test alone. */
   server: RunningServer;
 };
@@ -75,7 +75,9 @@ export function browserTest(
           dedicated.push(await people.loginOf(person));
         },
         async appoint(person) {
-          administrators.push(await people.loginOf(person));
+          const login = await people.loginOf(person);
+          administrators.push(login);
+          return login;
         },
         async open(person, visit = {}) {
           const { path = '/', account = false, contacts = [], histories, fill, hints = false, ...phone } = visit;

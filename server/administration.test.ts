@@ -106,6 +106,18 @@ it('lets no administrator overwrite what another one has changed', async () => {
   expect(parseQualityAccessBatch(saved.body, one).items).toMatchObject([{ revision: 2, dedicated: false }]);
 });
 
+it.each([
+  ['story-policy', 'stories/policy', { photo: '2560', video: '720p' }],
+  ['call-routing', 'calls/routing', { routing: 'relay' }],
+  ['native-invitations', 'native-invitations', { invitationUrl: 'https://rivu.example/get' }],
+])('tells everybody at once what administrators have set: %s', async (setting, path, change) => {
+  const held = (await anna.get(`/api/admin/${setting}`)).body;
+  const wanted = { ...held, ...change };
+  expect((await anna.post(`/api/admin/${setting}`, wanted)).body).toEqual({ ...wanted, revision: held.revision + 1 });
+  expect((await anna.post(`/api/admin/${setting}`, wanted)).status).toBe(409);
+  expect((await boris.get(`/api/${path}`)).body).toEqual({ ...wanted, revision: held.revision + 1 });
+});
+
 it('gathers complaints into reports, tells of alarming people, and keeps what was decided', async () => {
   const members = await Promise.all(['gleb', 'dina', 'egor', 'zoya'].map(name => registeredPerson(name, server)));
   for (const member of members) await connect(boris, member);

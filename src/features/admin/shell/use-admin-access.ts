@@ -8,7 +8,7 @@ import { useAdminRead } from '../form/periodic-read';
 import { type AdminModels, parseAdminModels } from './models';
 
 /** For how long somebody whose rights were taken away can still look at the panel. */
-const RIGHTS_PERIOD_MS = 10_000;
+const RIGHTS_PERIOD_MS = 5000;
 const NO_RIGHT = 'Доступ запрещён.';
 
 type AdminAccess = { readonly client: ServerClient; readonly models: AdminModels };
