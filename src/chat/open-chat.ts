@@ -64,6 +64,8 @@ export type OpenChat = {
     saved?: Saved,
     place?: OutgoingIntent,
   ): Promise<void>;
+  /** Whether `sendStreamingVideo` works on this device, and for this contact. */
+  readonly streamsVideo?: boolean;
   /** Sends a video to a contact while it is being encoded. */
   sendStreamingVideo?(request: StreamingVideoRequest): Promise<void>;
   /** The same in a group. */

@@ -13,7 +13,6 @@ import { prepareNativeAttachment } from '../prepare/attachment';
 import { attachmentPreview } from '../prepare/delivery-preview';
 import { type PickedFile, releasePicked } from '../prepare/picked-file';
 import { fetchMediaQualitySettings } from '../quality/quality-settings';
-import { mediaV2Runtime } from '../runtime/native-runtime';
 import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
 
 /** A file on its way into a chat, with the id of its message as far as that has one already. */
@@ -57,13 +56,12 @@ export function pickedMediaSender(chat: OpenChat, options?: MessageOptions): Pic
     scope: chat,
     note: picked => notePicked?.(chat, picked, options),
     onSend: (meta, bytes, saved, place) => chat.sendAttachment(meta, bytes, options, saved, place),
-    ...(chat.sendStreamingVideo &&
-      mediaV2Runtime() && {
-        onSendVideo(source, hd, saved) {
-          const delivery = attachmentPreview(source.uri, 'video', new AbortController().signal);
-          return chat.sendStreamingVideo!({ source, hd, delivery, options, saved });
-        },
-      }),
+    ...(chat.streamsVideo && {
+      onSendVideo(source, hd, saved) {
+        const delivery = attachmentPreview(source.uri, 'video', new AbortController().signal);
+        return chat.sendStreamingVideo!({ source, hd, delivery, options, saved });
+      },
+    }),
     ...(chat.sendStreamingGroupVideo &&
       canStreamGroupVideos() && {
         onGroupVideo: (open, caption, saved, place, signal) =>

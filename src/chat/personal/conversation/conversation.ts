@@ -205,6 +205,10 @@ export class Conversation implements OpenChat {
     this.composerRecoveryKey = `roda.composer-draft.v1:${identity.publicKey}:${this.target}:pending`;
   }
 
+  get streamsVideo(): boolean {
+    return this.hooks.mediaV2() !== undefined;
+  }
+
   get publicKey(): string {
     return this.identity.publicKey;
   }

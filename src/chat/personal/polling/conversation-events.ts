@@ -64,6 +64,7 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
       if (hub.savedHomeAlertsRevision < hub.homeAlertsRevision) await hub.saveLocal();
     },
     ...mediaWireCrypto(identity, peer),
-    mediaV2: mediaV2Runtime,
+    // The support's server reads files alone.
+    mediaV2: () => (dialog().contact.service === 'support' ? undefined : mediaV2Runtime()),
   };
 }

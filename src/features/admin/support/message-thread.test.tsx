@@ -1,0 +1,36 @@
+import { act, render, screen } from '@testing-library/react';
+import { Profiler } from 'react';
+import { expect, test, vi } from 'vitest';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { MessageThread } from './message-thread';
+import { SupportMailbox } from './support-mailbox';
+
+const user = 'a'.repeat(64);
+
+test('while an answer is written, a poll without news draws no message anew', async () => {
+  const items = [{ seq: 1, direction: 'in', text: 'Help!', time: 1 }];
+  const client = {
+    adminHelp: async () => ({ items: [{ publicKey: user, pending: items.length, latest: true }] }),
+    adminHelpThread: async () => ({ user, items, lastIncoming: items.length }),
+  } as unknown as ServerClient;
+  const mailbox = new SupportMailbox(client);
+  await mailbox.load();
+  const drawn = vi.fn();
+  render(
+    <Profiler id="messages" onRender={drawn}>
+      <MessageThread mailbox={mailbox} entry={mailbox.current().overview!.items[0]!} />
+    </Profiler>,
+  );
+  await screen.findByText('Help!');
+  drawn.mockClear();
+  await act(async () => {
+    mailbox.write('We are');
+    await mailbox.poll();
+    mailbox.write('We are here');
+  });
+  expect(drawn).not.toHaveBeenCalled();
+
+  items.push({ seq: 2, direction: 'in', text: 'Hello?', time: 2 });
+  await act(() => mailbox.poll());
+  expect(drawn).toHaveBeenCalledOnce();
+});
