@@ -3,10 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { SecureChatContext } from '@/native/secure-engine/records';
+import { approveSecureSendRecovery } from '@/secure/protocol/coordinator/send-approval';
+import { recoverySource } from '@/secure/protocol/coordinator/send-recovery';
 import { type RunningServer, startServer } from './start';
 import { SecureClient } from './testing/secure-client';
 import { newGroup } from './testing/test-group';
-import { connect, registeredPerson } from './testing/test-person';
+import { connect, randomHex, registeredPerson } from './testing/test-person';
 
 const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
 let server: RunningServer;
@@ -87,4 +89,226 @@ it('members come and go, roles change, one leaves and one closes', async () => {
     expect((await client.coordinator.groupLifecycleStatus(room))?.state).toBe('closed');
   }
   for (const client of all) expect(await client.waiting()).toEqual([]);
+});
+
+/** Kills the app at each write of the work in turn, before it and after it, until it gets through. */
+async function dying(client: SecureClient, work: () => Promise<unknown>): Promise<void> {
+  for (let write = 1; ; write++) {
+    client.dies = { at: client.writes + Math.ceil(write / 2), isWritten: write % 2 === 0 };
+    try {
+      await work();
+      client.dies = undefined;
+      return;
+    } catch (error) {
+      if (!client.isDead) throw error;
+      client.restart();
+    }
+  }
+}
+
+it('an app that dies at any write goes on from there, and nothing goes twice', async () => {
+  const { anna, boris, clara, all, group, groupId } = await friends();
+  let room = '';
+  await dying(anna, async () => {
+    room = await anna.create(group, [boris, clara]);
+  });
+  for (const other of [boris, clara]) await dying(other, () => other.join(group));
+  for (const client of all) {
+    const id = randomHex(32);
+    await dying(client, () => client.say(room, client.person.name, id));
+    await dying(client, () => client.synchronize());
+  }
+  await dying(anna, async () => {
+    const { policy } = await anna.coordinator.checkpoint(room);
+    if (policy.administrators.length > 1) return;
+    await anna.changeGroup(room, groupId, { action: 'role', target: boris.account, role: 'admin' });
+  });
+  for (const client of all) await dying(client, () => client.synchronize());
+  await settle(all);
+  await expectAgreement(room, all, ['anna', 'boris', 'clara']);
+
+  await dying(clara, async () => {
+    const status = await clara.coordinator.groupLifecycleStatus(room);
+    if (status?.state === 'active') await clara.changeGroup(room, groupId, { action: 'leave' });
+  });
+  for (const client of all) await dying(client, () => client.synchronize());
+  await settle(all);
+  expect((await clara.coordinator.groupLifecycleStatus(room))?.state).toBe('left');
+  expect((await expectAgreement(room, [anna, boris], ['anna', 'boris', 'clara'])).members).toHaveLength(2);
+});
+
+let restarting: Promise<void> | undefined;
+
+/** Whoever needs it at the same time shares one. */
+function restart(): Promise<void> {
+  restarting ??= server
+    .close()
+    .then(() => start(server.port))
+    .finally(() => {
+      restarting = undefined;
+    });
+  return restarting;
+}
+
+/** A network that takes each request another way: some get lost, some answers do, some arrive twice, and the server dies. */
+function badNetwork(seed: number): SecureClient['network'] {
+  let state = seed;
+  return async send => {
+    state = (state * 48_271) % 2_147_483_647;
+    const fate = state % 23;
+    if (fate === 0) throw new TypeError('The connection broke off');
+    if (fate === 1) await restart();
+    const answer = await send();
+    if (fate === 2) return send();
+    if (fate < 5) throw new TypeError('The connection broke off');
+    return answer;
+  };
+}
+
+/** As people do, and the app for them. */
+async function insisting(work: () => Promise<unknown>): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      await work();
+      return;
+    } catch (error) {
+      if (tries === 40) throw error;
+    }
+  }
+}
+
+it.each([1, 2, 3])('whatever gets lost on the way, all come to the same messages and members (%i)', async seed => {
+  const { anna, boris, clara, all, group, groupId } = await friends();
+  all.forEach((client, place) => {
+    client.network = badNetwork(100 * seed + place + 1);
+  });
+  let room = '';
+  await insisting(async () => {
+    room = await anna.create(group, [boris, clara]);
+  });
+  for (const other of [boris, clara]) await insisting(() => other.join(group));
+  const isAdministrator = async (client: SecureClient) => {
+    const { policy } = await anna.coordinator.checkpoint(room);
+    return policy.administrators.includes((await client.member()).device);
+  };
+  const appoint = async (other: SecureClient) => {
+    if (await isAdministrator(other)) return;
+    await anna.changeGroup(room, groupId, { action: 'role', target: other.account, role: 'admin' });
+  };
+  await insisting(() => appoint(boris));
+  const texts: string[] = [];
+  for (let round = 0; round < 3; round++) {
+    const said = all.map(client => {
+      const text = `${client.person.name} ${round}`;
+      texts.push(text);
+      const id = randomHex(32);
+      return insisting(() => client.say(room, text, id));
+    });
+    const changes =
+      round === 1 ? [insisting(() => appoint(clara)), insisting(() => boris.coordinator.update(room))] : [];
+    await Promise.all([...said, ...changes]);
+  }
+  for (const client of all) client.network = send => send();
+  await settle(all);
+  const { administrators } = await expectAgreement(room, all, texts);
+  expect(administrators).toHaveLength(3);
+  for (const client of all) expect(await client.waiting()).toEqual([]);
+});
+
+it('a message that missed its chance goes to those for whom it was written, or is taken back', async () => {
+  const { anna, boris, clara, all, group } = await friends();
+  const room = await anna.create(group, [boris, clara]);
+  for (const other of [boris, clara]) await other.join(group);
+  await settle(all);
+  const member = await clara.member();
+  const offline: SecureClient['network'] = async (send, path) => {
+    if (path.endsWith('/append')) throw new TypeError('No connection');
+    return send();
+  };
+  const isClara = ({ account }: { account: string }) => account === clara.account;
+
+  boris.network = offline;
+  await expect(boris.say(room, 'for both')).rejects.toThrow('No connection');
+  await anna.changeMembers(room, ({ members }) => members.filter(one => !isClara(one)));
+  boris.network = send => send();
+  await settle(all);
+  expect(anna.textsIn(room)).toEqual(['for both']);
+  expect(clara.textsIn(room)).toEqual([]);
+  expect(boris.recoveries).toEqual(['superseded']);
+
+  // Somebody is there now who wasn't meant.
+  boris.network = offline;
+  const id = randomHex(32);
+  await expect(boris.say(room, 'for Anna alone', id)).rejects.toThrow('No connection');
+  await anna.changeMembers(room, ({ members }) => [...members, member]);
+  boris.network = send => send();
+  await expect(boris.say(room, 'next')).rejects.toThrow('Доставка не подтверждена.');
+  const [waiting] = await boris.coordinator.recoveryItems();
+  const { source, checkpoint, device, reason } = await boris.coordinator.reviewRecovery(waiting!.source);
+  expect(reason).toBe('SECURE_DELIVERY_NOT_CONFIRMED');
+  const { instance } = (await boris.bridge.status(boris.account))!;
+  const own = await boris.member();
+  const approval = approveSecureSendRecovery(recoverySource(source, device), checkpoint, own, instance, 'cancel');
+  await expect(boris.coordinator.cancelRecovery(source, { ...approval })).rejects.toThrow(
+    'Решение об отправке устарело.',
+  );
+  await expect(boris.coordinator.recoverSend(source, approval)).rejects.toThrow('Решение об отправке устарело.');
+  await boris.coordinator.cancelRecovery(source, approval);
+  expect(boris.recoveries).toEqual(['superseded', 'retired']);
+  await clara.join(group);
+  await boris.say(room, 'for all');
+  await settle(all);
+  expect(anna.textsIn(room)).toEqual(['for both', 'for all']);
+  expect(clara.textsIn(room)).toEqual(['for all']);
+});
+
+it('what a member puts among the messages of others changes nothing', async () => {
+  const { anna, boris, clara, all, group } = await friends();
+  const room = await anna.create(group, [boris, clara]);
+  for (const other of [boris, clara]) await other.join(group);
+  for (const text of ['one', 'two']) await anna.say(room, text);
+  const { device } = await clara.member();
+  const post = (path: string, body: object) => clara.person.post(`/api/secure-messaging/v3/${path}`, body);
+  const { seq } = (await clara.bridge.status(clara.account))!.cursors![0]!;
+  const { items } = (await clara.relay.stream(room, device, seq)) as { items: { payload: string; kind: string }[] };
+  const said = items.filter(({ kind }) => kind === 'application').map(({ payload }) => payload);
+  const damaged = Buffer.from(said[0]!, 'base64').fill(7, 60).toString('base64');
+  const head = async () => {
+    const { rooms } = (await clara.relay.rooms(device)) as { rooms: { epoch: number; lastSeq: number }[] };
+    return { epoch: rooms[0]!.epoch, after: rooms[0]!.lastSeq };
+  };
+  const rest = { room, device, metadata: null, recipients: [], nextPolicy: null };
+  for (const payload of [...said.toReversed(), damaged, 'AAAA']) {
+    const body = { ...rest, ...(await head()), id: randomHex(32), kind: 'application', payload };
+    expect((await post('append', body)).status).toBe(200);
+  }
+  await anna.say(room, 'three');
+  await settle(all);
+  await expectAgreement(room, all, ['one', 'two', 'three']);
+
+  // The server keeps out what only some may do.
+  const { policy } = await anna.coordinator.localCheckpoint(room);
+  const taken = { ...policy, administrators: [device], revision: policy.revision + 1 };
+  const close = Buffer.from(JSON.stringify({ lifecycle: { action: 'close' } })).toString('base64');
+  const outsider = new SecureClient(await registeredPerson('zoya', server));
+  await outsider.begin();
+  const { device: foreign } = await outsider.member();
+  const packet = { ...rest, ...(await head()), id: randomHex(32), payload: 'AAAA' };
+  const refused: [SecureClient, string, object][] = [
+    [clara, 'append', { ...packet, kind: 'commit', nextPolicy: taken }],
+    [clara, 'append', { ...packet, kind: 'application', metadata: close }],
+    [outsider, 'append', { ...packet, kind: 'application', device: foreign }],
+    [outsider, 'append', { ...packet, kind: 'application' }],
+    [outsider, 'ack', { room, device: foreign, seq: 1 }],
+    [
+      outsider,
+      'files/start',
+      { room, device: foreign, id: packet.id, epoch: 1, policyDigest: room, bytes: 1, parts: 1 },
+    ],
+  ];
+  for (const [client, path, body] of refused) {
+    expect([path, (await client.person.post(`/api/secure-messaging/v3/${path}`, body)).status]).toEqual([path, 403]);
+  }
+  await expect(outsider.relay.stream(room, foreign, 0)).rejects.toMatchObject({ status: 403 });
+  await expect(outsider.relay.devices(anna.account)).rejects.toMatchObject({ status: 403 });
 });

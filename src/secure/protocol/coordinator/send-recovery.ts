@@ -1,7 +1,9 @@
 import { isHex, isRecord } from '@/basics/record-checks';
+import { isSameMember } from '@/native/secure-engine/policies';
 import type {
   QueuedOutboxJob,
   SecureOriginalSend,
+  SecurePolicy,
   SecureRecoverableSend,
   SecureRecoveryGuard,
   SecureRoomState,
@@ -54,8 +56,8 @@ export function roomAnchor({ fences }: SecureMessagingStatus, { conversation }: 
 }
 
 /**
- * Writes a message anew that has missed its epoch. Without an approval only for the members that it was written for. False when
- * there is nothing to do, or nothing that may be done.
+ * Writes a message anew that has missed its epoch. Without an approval only when nobody would get it for whom it wasn't written.
+ * False when there is nothing to do, or nothing that may be done.
  */
 export async function recoverSend(
   core: CoordinatorCore,
@@ -75,7 +77,7 @@ export async function recoverSend(
   if (approval) {
     const source = recoverySource(current, status.device.device);
     assertSecureSendRecovery(approval, source, asCheckpoint(room), status.instance, 'send');
-  } else if (originalCheckpoint?.policyDigest !== policyDigest) return false;
+  } else if (!originalCheckpoint || hasNewcomers(policy, originalCheckpoint.policy)) return false;
 
   const recoveryAttempt = await nextClaimId(core, roomAnchor(status, room));
   const guard = recoveryGuard(current, recoveryAttempt, room);
@@ -94,10 +96,14 @@ export async function recoverSend(
       oldWireId: job.id,
       oldWireDigest: wireDigest,
     },
-    { guard: approval ? { ...guard, approvedPolicy: policy } : guard },
+    { guard: { ...guard, approvedPolicy: policy } },
   );
   core.deliveryBlocks.delete(job.conversation);
   return true;
+}
+
+function hasNewcomers({ members }: SecurePolicy, before: SecurePolicy): boolean {
+  return !members.every(member => before.members.some(known => isSameMember(known, member)));
 }
 
 /** Appends a message that was written anew, unless the relay has its first wire after all. */
