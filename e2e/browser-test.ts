@@ -7,6 +7,7 @@ import { PROJECT } from '../scripts/run-program';
 import { type RunningServer, startServer } from '../server/start';
 import { type Filling, fillPhone, HINTS, type Histories, People } from './people';
 import { launchBrowser, launchLightBrowser, openPhone, type Phone } from './phone';
+import { RELEASED_SERVER } from './phone/android-phone';
 
 export type Visit = Phone & {
   path?: string;
@@ -62,8 +63,17 @@ export function browserTest(
     const browser = browsers[kind];
     const dedicated: string[] = [];
     const administrators: string[] = [];
-    const lists = { dedicated, administrators };
-    const settings = { site: BROWSER_APP, development: true, asksConsent: true, region, ...lists, log: () => {} };
+    const settings = {
+      site: BROWSER_APP,
+      development: true,
+      asksConsent: true,
+      // Phones, too, may come to it.
+      serverId: RELEASED_SERVER,
+      region,
+      dedicated,
+      administrators,
+      log: () => {},
+    };
     const server = await startServer(settings);
     const people = new People(server);
     const phones = new Map<string, Page>();

@@ -35,15 +35,22 @@ export async function openContacts({ open }: PhoneStage, one: string, other: str
 export async function connect(one: AndroidPhone, other: AndroidPhone): Promise<void> {
   for (const phone of [one, other]) await phone.press('Добавить собеседника');
   await one.press('Пригласить пользователя');
-  const code = await one.valueOf('Код приглашения');
-  await other.press('У меня есть код приглашения');
-  await other.type('Код приглашения', code);
-  await other.press('Проверить код');
-  await other.press('Добавить');
-  for (const phone of [one, other]) {
-    await phone.sees(/успешно добавлен/);
-    await phone.press('RUVI — на главный экран');
-  }
+  await typeCode(other, await one.valueOf('Код приглашения'));
+  await goHome(one);
+}
+
+/** From the page on which people connect to the home screen, with a new contact. */
+export async function typeCode(phone: AndroidPhone, code: string): Promise<void> {
+  await phone.press('У меня есть код приглашения');
+  await phone.type('Код приглашения', code);
+  await phone.press('Проверить код');
+  await phone.press('Добавить');
+  await goHome(phone);
+}
+
+async function goHome(phone: AndroidPhone): Promise<void> {
+  await phone.sees(/успешно добавлен/);
+  await phone.press('RUVI — на главный экран');
 }
 
 export async function openChat(phone: AndroidPhone, name: string): Promise<void> {

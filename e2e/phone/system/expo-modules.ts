@@ -208,6 +208,7 @@ function audioModule(folder: string, mayRecord: () => boolean) {
     }
     async stop() {
       this.pause();
+      return { canRecord: false, isRecording: false, durationMillis: this.recordedMs, url: this.uri };
     }
     getStatus() {
       const running = this.isRecording ? performance.now() - this.since : 0;
