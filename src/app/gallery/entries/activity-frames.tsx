@@ -2,41 +2,15 @@ import type { ComponentType } from 'react';
 import { ScrollView, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { ChallengeNotice } from '@/features/together/challenge/look/notice';
-import { ChallengePage } from '@/features/together/challenge/look/page';
-import { ChallengeRow, SetupIcon } from '@/features/together/challenge/look/row';
 import { useActivityHeading } from '@/features/together/frame/activity-host';
 import { useActivityLayout } from '@/features/together/frame/activity-layout';
 import { ActivityScreen } from '@/features/together/frame/activity-screen';
 import type { ActivityService } from '@/features/together/frame/activity-styles';
-import { type ChallengeScene, challengeScenes, roleScenes } from '@/features/together/frame/looks/activity-look';
+import { challengeScenes, roleScenes } from '@/features/together/frame/looks/activity-look';
 import { ActivityBackdropBridge, ActivityScrollingPlate } from '@/features/together/frame/plates';
 import { ActivityThemeChoices } from '@/features/together/frame/theme-choices';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { GalleryEntry } from '../entries';
-
-/** What pages of a challenge are made of. */
-function ChallengeScreen({ scene }: { scene: ChallengeScene }) {
-  useLanguage();
-  const words = t('Открыть настройки приложения');
-  return (
-    <ChallengePage
-      scene={scene}
-      title={words}
-      subtitle={scene}
-      isQuestion={scene === 'finish'}
-      actions={[
-        { id: 'back', label: t('Назад'), onPress: () => {} },
-        { id: 'next', label: words, primary: true, onPress: () => {} },
-      ]}
-    >
-      <ChallengeRow id="row" title={words} subtitle={words} leading={<SetupIcon part="members" />} onPress={() => {}} />
-      {(scene === 'empty' || scene === 'roster' || scene === 'retry' || scene === 'finish') && (
-        <ChallengeNotice scene={scene} title={words} caption={words} />
-      )}
-    </ChallengePage>
-  );
-}
 
 /** A page as long as the screen, with what it has of the frame. */
 function Page({ scene }: { scene: string }) {
@@ -91,7 +65,7 @@ export const entry: GalleryEntry = {
   draw: () => (
     <View style={{ gap: 16 }}>
       <Scenes service="surprise" scenes={roleScenes} page={Page} />
-      <Scenes service="challenge" scenes={challengeScenes} page={ChallengeScreen} />
+      <Scenes service="challenge" scenes={challengeScenes} page={Page} />
     </View>
   ),
 };

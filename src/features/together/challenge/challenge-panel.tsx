@@ -1,12 +1,16 @@
 import type { ComponentType } from 'react';
 import { ActivityWindow } from '../frame/activity-screen';
 import { GroupsPage, SelectPage } from './panel/carry-pages';
+import { DetailsPage } from './panel/details-page';
+import { FinishPage } from './panel/finish-page';
 import { ListPage } from './panel/list-page';
 import { OrderPage } from './panel/order-page';
+import { RetryPage } from './panel/retry-page';
 import type { SessionProps, ThreadProps } from './panel/session-page';
 import { ConfigPage, RulePage } from './panel/setup-pages';
-import { RetryPage, SourcePage, StepPage, TransferPage } from './panel/step-pages';
-import { DetailsPage, FinishPage, ThreadPage } from './panel/thread-pages';
+import { SourcePage } from './panel/source-page';
+import { StepPage, TransferPage } from './panel/step-pages';
+import { ThreadPage } from './panel/thread-page';
 import { ViewerPage } from './panel/viewer-page';
 import { type ChallengePage, type ChallengePanelProps, useChallengeSession } from './session/use-challenge-session';
 
@@ -36,19 +40,22 @@ const threadPages = {
 /** The challenges of a group, in a window of their own. */
 export function ChallengePanel(props: ChallengePanelProps) {
   const session = useChallengeSession(props);
-  const { page, thread, isBusy, back } = session;
-  const isViewer = page === 'viewer' || page === 'example';
+  const { page, isBusy, back } = session;
   return (
-    <ActivityWindow service="challenge" mediaViewer={isViewer} busy={isBusy} onBack={back}>
-      {page in pages ? (
-        <SessionView page={page as keyof typeof pages} session={session} />
-      ) : thread ? (
-        <ThreadView page={page as keyof typeof threadPages} session={session} thread={thread} />
-      ) : (
-        <ListPage session={session} />
-      )}
+    <ActivityWindow service="challenge" mediaViewer={isViewer(page)} busy={isBusy} onBack={back}>
+      <ChallengePageOf session={session} />
     </ActivityWindow>
   );
+}
+
+export const isViewer = (page: ChallengePage) => page === 'viewer' || page === 'example';
+
+/** The page that is open. */
+export function ChallengePageOf({ session }: SessionProps) {
+  const { page, thread } = session;
+  if (page in pages) return <SessionView page={page as keyof typeof pages} session={session} />;
+  if (!thread) return <ListPage session={session} />;
+  return <ThreadView page={page as keyof typeof threadPages} session={session} thread={thread} />;
 }
 
 function ThreadView({ page, ...props }: ThreadProps & { page: keyof typeof threadPages }) {

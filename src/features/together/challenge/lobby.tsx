@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
+import { Icon } from '@/ui/kit/icons/icon';
 import { useActivityUpdateContent } from '../frame/activity-host';
-import { activityLooks } from '../frame/looks/activity-looks';
 import type { TogetherSource } from '../recipients/sources';
-import { useChallengeLook, useUnits } from './look/challenge-look';
+import { useChallengeLook } from './look/challenge-look';
+import { GroupFace } from './look/face';
 import { ChallengePage } from './look/page';
 import { ChallengeRow } from './look/row';
 import { Words } from './look/words';
@@ -29,11 +29,10 @@ export type ChallengeLobbyProps = {
 export function ChallengeLobby(props: ChallengeLobbyProps) {
   const { choices, selectedIds, onSelect, onOpen, busy, error, canOpen } = props;
   useLanguage();
-  const { id: look, motto } = useChallengeLook();
-  const unit = useUnits();
+  const { accent } = useChallengeLook();
   const group = choices.find(({ id, writable }) => writable && selectedIds.includes(id));
   const index = useChatChallenges(group?.chat);
-  const saved = useSavedDraft(group?.chat);
+  const saved = useSavedDraft(group?.chat, index);
   /** The group whose draft is asked for. */
   const [asked, ask] = useState<string>();
   const isAsked = group !== undefined && asked === group.id;
@@ -43,8 +42,7 @@ export function ChallengeLobby(props: ChallengeLobbyProps) {
   return (
     <ChallengePage
       scene="audience"
-      title={t(activityLooks[look].name)}
-      subtitle={t(motto)}
+      title={t('Челендж')}
       isQuestion
       actions={[
         {
@@ -65,7 +63,7 @@ export function ChallengeLobby(props: ChallengeLobbyProps) {
           id={`challenge-group-${id}`}
           title={name}
           subtitle={peopleLine(participants.length)}
-          leading={<AvatarPicture name={name} photo={chat.summary?.photo} size={unit(22)} />}
+          leading={<GroupFace name={name} photo={chat.summary?.photo} />}
           choice="radio"
           isSelected={selectedIds.includes(id)}
           disabled={busy || !writable}
@@ -79,6 +77,7 @@ export function ChallengeLobby(props: ChallengeLobbyProps) {
           id="challenge-lobby-draft"
           title={t('Сохранённый черновик')}
           subtitle={saved.draft.plan.title}
+          leading={<Icon name="clipboard" size={22} color={accent} />}
           disabled={busy || !canOpen}
           onPress={onOpen}
         />

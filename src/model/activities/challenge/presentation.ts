@@ -64,7 +64,10 @@ function isSetupOf(thread: ChallengeThread, step: Step<ChallengePacket>): boolea
     case 'launch':
       return sameRef(entry.message.replyTo, packet.root) && stepAuthor(step) === stepAuthor(thread.root);
     case 'snapshot':
+    case 'finish':
       return (
+        // An end counts once the last film is here: until then it is nothing to read.
+        step !== thread.completion &&
         sameRef(entry.message.replyTo, packet.root) &&
         thread.participants.includes(stepAuthor(step)) &&
         thread.launch !== undefined &&

@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useChallengeLook, useUnits } from './challenge-look';
+import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { useChallengeLook, usePlace, useUnits } from './challenge-look';
 import { ChallengeSurface } from './surface';
 import { Words } from './words';
 
@@ -14,13 +15,32 @@ export type ChallengeAction = {
   disabled?: boolean;
   /** It shares a row with others. */
   isShared?: boolean;
+  /** It doesn't stand at the end of a page, and is lower. */
+  isSmall?: boolean;
+  icon?: IconName;
+  /** Nothing leaves with it yet: it lacks the mark that the look has for that. */
+  isUnmarked?: boolean;
 };
 
+const USUAL_HEIGHT = 26;
+
 export function ChallengeButton(action: ChallengeAction) {
-  const { id, label, onPress, primary = false, disabled = false, isShared = false } = action;
+  const { id, label, onPress, primary = false, disabled = false, isShared, isSmall, icon, isUnmarked } = action;
   useLanguage();
-  const { ink, primaryInk } = useChallengeLook();
+  const { ink, primaryInk, label: size, marks } = useChallengeLook();
+  const { button: height = USUAL_HEIGHT } = usePlace();
   const unit = useUnits();
+  const colour = primary ? primaryInk : ink;
+  const mark = isUnmarked ? undefined : marks?.[id];
+  const drawn =
+    mark &&
+    (mark.icon === 'arrow' ? (
+      <Words aria-hidden size={size} colour={colour}>
+        →
+      </Words>
+    ) : (
+      <Icon name={mark.icon} size={20} color={colour} />
+    ));
   return (
     <Pressable
       testID={id}
@@ -31,22 +51,30 @@ export function ChallengeButton(action: ChallengeAction) {
       onPress={onPress}
       style={({ pressed }) => [
         styles.button,
-        { minHeight: Math.max(44, unit(25)), paddingHorizontal: unit(6), paddingVertical: unit(4) },
+        {
+          minHeight: Math.max(44, isSmall ? 0 : unit(height + 2.3)),
+          gap: unit(3),
+          paddingHorizontal: unit(6),
+          paddingVertical: unit(isSmall ? 2 : 4),
+        },
         isShared && styles.shared,
         pressed && styles.pressed,
         disabled && styles.disabled,
       ]}
     >
       <ChallengeSurface kind={primary ? 'primary' : 'secondary'} />
-      <Words size={9.6} centred colour={primary ? primaryInk : ink} style={{ fontWeight: '600' }}>
+      {mark?.isFirst && drawn}
+      {icon && <Icon name={icon} size={20} color={colour} />}
+      <Words size={isSmall ? 8.8 : size} centred colour={colour} style={{ flexShrink: 1, fontWeight: '600' }}>
         {label}
       </Words>
+      {!mark?.isFirst && drawn}
     </Pressable>
   );
 }
 
 const styles = StyleSheet.create({
-  button: { alignItems: 'center', justifyContent: 'center' },
+  button: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center' },
   shared: { flex: 1 },
   pressed: { opacity: 0.86 },
   disabled: { opacity: 0.62 },

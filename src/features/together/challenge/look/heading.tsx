@@ -1,72 +1,108 @@
+import { useContext } from 'react';
 import { Image, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useActivityLayout } from '../../frame/activity-layout';
 import type { ChallengeScene } from '../../frame/looks/activity-look';
-import type { ChallengeHeading } from '../../frame/looks/challenge-dress';
-import { challengeArt, PAGE_MARGIN, useChallengeLook, useUnits } from './challenge-look';
+import type { ChallengeHeading, HeadingPart, Line, Picture } from '../../frame/looks/challenge-dress';
+import {
+  ChallengeSceneContext,
+  challengeArt,
+  lookText,
+  type PageWords,
+  useChallengeLook,
+  usePlace,
+  useUnits,
+} from './challenge-look';
 import { ChallengeSurface } from './surface';
 import { Words } from './words';
 
-type HeadingProps = { scene: ChallengeScene; title: string; subtitle?: string | undefined };
-
-/** What a page is called, as its look says that. */
-export function ChallengePageHeading({ scene, title, subtitle }: HeadingProps) {
+/** What a page is about, as its look says that. `scene` is for the heading of another page. */
+export function ChallengePageHeading({ scene: other, ...words }: PageWords & { scene?: ChallengeScene }) {
   useLanguage();
-  const { headings, heading: usual, plate: style } = useChallengeLook();
+  const own = useContext(ChallengeSceneContext);
+  const scene = other ?? own;
+  const { headings } = useChallengeLook();
   const unit = useUnits();
-  const known = headings[scene];
-  const heading = known === undefined ? usual : known;
-  if (!heading) return null;
-  const { panorama, strip, plate, object, inset = 0, hasTitle = !panorama } = heading;
-  const isAllOnPlate = !!panorama || !!style.holdsAll;
-  const isCentred = !object && !strip;
-  const name = hasTitle && (
-    <Words
-      accessibilityRole="header"
-      size={plate ? 12.5 : 12}
-      bold
-      numberOfLines={2}
-      adjustsFontSizeToFit
-      minimumFontScale={0.7}
-      centred={isCentred}
-      colour={plate && style.ink}
-      style={plate && style.type}
-    >
-      {title}
-    </Words>
-  );
-  const about = !!subtitle && (
-    <Words size={8} centred={isCentred} colour={plate && !panorama && isAllOnPlate ? style.ink : undefined}>
-      {subtitle}
-    </Words>
-  );
-  const words = (
-    <View style={[styles.row, { gap: unit(6), marginHorizontal: unit(inset) }]}>
-      {object && <Picture picture={object} />}
-      <View style={[styles.words, { gap: unit(1.5) }]}>
-        {name}
-        {(!plate || isAllOnPlate) && about}
-      </View>
-    </View>
-  );
+  const { panorama, parts = [], object, inset = 0, height = 0 } = headings[scene] ?? headings.other;
+  const picture = object && <ObjectPicture picture={object.picture} />;
+  const isCentred = !object?.isFirst;
+  const said = parts.filter(part => !('says' in part) || lookText(part.says, words));
   return (
     <>
-      {panorama && <Panorama scene={scene} panorama={panorama} title={title} />}
-      {strip && <Picture picture={strip} />}
-      {plate ? (
-        <View style={[styles.plate, { minHeight: unit(28), paddingHorizontal: unit(14), paddingVertical: unit(5) }]}>
-          <ChallengeSurface kind={plate} />
-          {words}
+      {panorama && <Panorama {...panorama} words={words} />}
+      {said.length > 0 && (
+        <View style={[styles.row, { gap: unit(5), minHeight: unit(height), marginHorizontal: unit(inset) }]}>
+          {object?.isFirst && picture}
+          <View style={[styles.parts, { gap: unit(2.5) }]}>
+            {said.map((part, place) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they stay in their places
+              <Part key={place} part={part} words={words} isCentred={isCentred} />
+            ))}
+          </View>
+          {!object?.isFirst && picture}
         </View>
-      ) : (
-        (hasTitle || !panorama) && words
       )}
-      {plate && !isAllOnPlate && about}
     </>
   );
 }
 
-function Picture({ picture: [name, width, height] }: { picture: NonNullable<ChallengeHeading['object']> }) {
+function Part({ part, words, isCentred }: { part: HeadingPart; words: PageWords; isCentred: boolean }) {
+  const { side } = usePlace();
+  const unit = useUnits();
+  if ('says' in part) return <HeadingLine {...part} words={words} isCentred={isCentred} />;
+  if ('strip' in part) {
+    return (
+      <View style={{ marginHorizontal: unit(2 - side) }}>
+        <ObjectPicture picture={part.strip} />
+      </View>
+    );
+  }
+  const { plate, height, lines, object } = part;
+  return (
+    <View
+      style={[
+        styles.plate,
+        // Clear of the lamps around it.
+        { minHeight: unit(height), paddingHorizontal: unit(12), paddingVertical: unit(plate === 'marquee' ? 9 : 4) },
+      ]}
+    >
+      <ChallengeSurface kind={plate} />
+      <View style={[styles.row, { gap: unit(5) }]}>
+        {object && <ObjectPicture picture={object} />}
+        <View style={[styles.words, { gap: unit(1.5) }]}>
+          {lines.map(line => (
+            <HeadingLine key={line.says} {...line} words={words} isCentred={!object} />
+          ))}
+        </View>
+      </View>
+    </View>
+  );
+}
+
+type HeadingLineProps = Omit<Line, 'isBold'> & {
+  isBold?: boolean;
+  words: PageWords;
+  isCentred: boolean;
+};
+
+function HeadingLine({ says, size, isBold = false, ink, type, words, isCentred }: HeadingLineProps) {
+  const text = lookText(says, words);
+  if (!text) return null;
+  return (
+    <Words
+      accessibilityRole={isBold ? 'header' : undefined}
+      size={size}
+      bold={isBold}
+      centred={isCentred}
+      colour={ink}
+      style={type}
+    >
+      {text}
+    </Words>
+  );
+}
+
+function ObjectPicture({ picture: [name, width, height] }: { picture: Picture }) {
   const unit = useUnits();
   return (
     <Image
@@ -79,15 +115,17 @@ function Picture({ picture: [name, width, height] }: { picture: NonNullable<Chal
   );
 }
 
-type PanoramaProps = { scene: ChallengeScene; panorama: NonNullable<ChallengeHeading['panorama']>; title: string };
+type PanoramaProps = NonNullable<ChallengeHeading['panorama']> & { words: PageWords };
 
 /** Reaches over the margins of the page. */
-function Panorama({ scene, panorama: { size, sign }, title }: PanoramaProps) {
-  const { id, plate } = useChallengeLook();
+function Panorama({ size, sign, says = 'title', words }: PanoramaProps) {
+  const scene = useContext(ChallengeSceneContext);
+  const { id } = useChallengeLook();
   const { width } = useActivityLayout();
+  const { side } = usePlace();
   const unit = useUnits();
   return (
-    <View style={{ width, height: (width * size[1]) / size[0], marginHorizontal: -unit(PAGE_MARGIN) }}>
+    <View style={{ width, height: (width * size[1]) / size[0], marginHorizontal: -unit(side) }}>
       <Image
         aria-hidden
         source={challengeArt(`${id}-heading-${scene}`)}
@@ -99,16 +137,16 @@ function Panorama({ scene, panorama: { size, sign }, title }: PanoramaProps) {
         <View style={[styles.sign, inside(sign)]}>
           <Words
             accessibilityRole="header"
-            size={10}
+            size={14.5}
             bold
             centred
-            colour={plate.ink}
-            numberOfLines={2}
+            colour="#fff1d2"
+            numberOfLines={1}
             adjustsFontSizeToFit
-            minimumFontScale={0.6}
-            style={{ flexShrink: 1, ...plate.type }}
+            minimumFontScale={0.5}
+            style={{ flexShrink: 1, fontFamily: 'serif' }}
           >
-            {title}
+            {lookText(says, words)}
           </Words>
         </View>
       )}
@@ -122,6 +160,7 @@ function inside([left, top, right, bottom]: readonly [number, number, number, nu
 
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center' },
+  parts: { flexShrink: 1, flexGrow: 1, alignItems: 'stretch' },
   words: { flexShrink: 1 },
   plate: { alignSelf: 'center', maxWidth: '100%', minWidth: '60%', justifyContent: 'center' },
   picture: { alignSelf: 'center' },

@@ -7,7 +7,7 @@ const MOST_STOPS = 6;
 
 /** The steps of a challenge as stops of a road, in a look that has one. Of many steps the last is shown after the first ones. */
 export function ChallengeRoad({ total, done }: { total: number; done: number }) {
-  const { hasRoad } = useChallengeLook();
+  const { hasRoad } = useChallengeLook().relay;
   if (!hasRoad || total < 1) return null;
   const count = Math.min(MOST_STOPS, total);
   const stops = Array.from({ length: count }, (_, place) => (place === count - 1 ? total : place + 1));

@@ -1,22 +1,26 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useContext } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
-import type { Surface } from '../../frame/looks/challenge-dress';
-import { challengeArt, useChallengeLook, useUnits } from './challenge-look';
+import type { SetupPart, Surface } from '../../frame/looks/challenge-dress';
+import { ChallengeSceneContext, challengeArt, useChallengeLook, useUnits } from './challenge-look';
 import { ChallengeSurface } from './surface';
 import { Words } from './words';
 
 type RowProps = {
   id: string;
   title: string;
-  subtitle?: string | undefined;
+  subtitle?: string | false | undefined;
   leading?: ReactNode;
   /** Without it a row that can be pressed says so by itself. */
   trailing?: ReactNode;
+  /** Below the words. */
   children?: ReactNode;
+  /** Of a new challenge. */
+  part?: SetupPart;
   surface?: Surface;
+  isCompact?: boolean;
   /** The words stand below what leads. */
   isStacked?: boolean;
   /** One choice among several, or a box to tick. */
@@ -27,12 +31,18 @@ type RowProps = {
   onPress?: (() => void) | undefined;
 };
 
+const USUAL_HEIGHT = 31;
+const COMPACT_HEIGHT = 21;
+
 export function ChallengeRow(props: RowProps) {
-  const { id, title, subtitle, leading, trailing, children, surface = 'row', isStacked } = props;
-  const { choice, isSelected = false, disabled, onPress } = props;
+  const { id, title, subtitle, leading, trailing, children, isStacked, isCompact = false } = props;
+  const { choice, part, isSelected = false, disabled, onPress } = props;
   useLanguage();
-  const { accent, muted } = useChallengeLook();
+  const { accent, muted, rows } = useChallengeLook();
+  const scene = useContext(ChallengeSceneContext);
   const unit = useUnits();
+  const surface = props.surface ?? (part ? (`config-${part}` as const) : isSelected ? 'selected' : 'row');
+  const height = part ? rows[part] : isCompact ? COMPACT_HEIGHT : (rows[scene] ?? USUAL_HEIGHT);
   return (
     <Pressable
       accessibilityRole={onPress && 'button'}
@@ -43,16 +53,21 @@ export function ChallengeRow(props: RowProps) {
       onPress={onPress}
       style={({ pressed }) => [
         styles.row,
-        { minHeight: Math.max(44, unit(29)), gap: unit(5), paddingHorizontal: unit(7), paddingVertical: unit(3) },
+        {
+          minHeight: Math.max(onPress ? 44 : 0, unit(height)),
+          gap: unit(5),
+          paddingHorizontal: unit(6),
+          paddingVertical: unit(isCompact ? 2 : 3),
+        },
         isStacked && styles.stacked,
         pressed && styles.pressed,
         disabled && !isSelected && styles.disabled,
       ]}
     >
-      <ChallengeSurface kind={isSelected ? 'selected' : surface} />
+      <ChallengeSurface kind={surface} />
       {leading}
       <View style={[!isStacked && styles.words, { gap: unit(1.6) }]}>
-        <Words size={8.8} style={{ fontWeight: '600' }}>
+        <Words size={isCompact ? 8.2 : 8.8} centred={isStacked} style={{ fontWeight: '600' }}>
           {title}
         </Words>
         {!!subtitle && (
@@ -63,27 +78,50 @@ export function ChallengeRow(props: RowProps) {
         {children}
       </View>
       {trailing ??
-        (choice
-          ? isSelected && <Icon name="check" size={20} color={accent} />
-          : onPress && <Icon name="chevron" size={18} color={muted} />)}
+        (choice === 'radio' ? (
+          <RadioMark isChosen={isSelected} />
+        ) : choice ? (
+          isSelected && <Icon name="check" size={20} color={accent} />
+        ) : (
+          onPress && <Icon name="chevron" size={18} color={muted} />
+        ))}
     </Pressable>
   );
 }
 
-type SetupIconProps = { part: 'file' | 'members' | 'ordered' | 'free' } | { isChosen: boolean };
+function RadioMark({ isChosen }: { isChosen: boolean }) {
+  const { muted, accent, primaryInk } = useChallengeLook();
+  const unit = useUnits();
+  const side = unit(12);
+  const chosen = { borderWidth: 1.4, borderColor: accent, backgroundColor: accent };
+  return (
+    <View
+      style={[
+        styles.mark,
+        { width: side, height: side, borderRadius: side / 2, borderColor: muted },
+        isChosen && chosen,
+      ]}
+    >
+      {isChosen && <Icon name="check" size={16} color={primaryInk} />}
+    </View>
+  );
+}
+
+type SetupIconProps = { part: SetupPart } | { isChosen: boolean };
 
 /** A thing of the look beside the rows of a new challenge. */
 export function SetupIcon(props: SetupIconProps) {
-  const { id } = useChallengeLook();
+  const { id, icons } = useChallengeLook();
   const unit = useUnits();
-  const name = 'part' in props ? `${props.part}-icon` : `choice-${props.isChosen ? 'yes' : 'no'}`;
+  const icon = 'part' in props ? props.part : props.isChosen ? 'yes' : 'no';
+  const [width, height] = icons[icon];
   return (
     <Image
       aria-hidden
-      source={challengeArt(`surfaces/${id}-config-${name}`)}
+      source={challengeArt(`surfaces/${id}-config-${'part' in props ? `${icon}-icon` : `choice-${icon}`}`)}
       resizeMode="contain"
       fadeDuration={0}
-      style={{ width: unit(20), height: unit(18) }}
+      style={{ width: unit(width), height: unit(height) }}
     />
   );
 }
@@ -94,4 +132,5 @@ const styles = StyleSheet.create({
   words: { flex: 1, minWidth: 0 },
   pressed: { opacity: 0.86 },
   disabled: { opacity: 0.62 },
+  mark: { flexShrink: 0, alignItems: 'center', justifyContent: 'center', borderWidth: 1 },
 });

@@ -5,13 +5,14 @@ import { challengeArt, useChallengeLook } from './challenge-look';
 /** How far the ornament of a surface reaches in from its sides, and from above and below: that isn't stretched. */
 const ornaments: { readonly [surface in Surface]?: readonly [across: number, down: number] } = {
   notice: [22, 19],
+  sheet: [15, 15],
   'photo-edge': [30, 30],
   tape: [28, 13],
   marquee: [26, 16],
 };
 
-/** Lies behind all that its container has; the edge of a photo lies above that. */
-export function ChallengeSurface({ kind }: { kind: Surface }) {
+/** Lies behind all that its container has; the edge of a photo lies above that. `scale` is for one that is smaller than drawn. */
+export function ChallengeSurface({ kind, scale }: { kind: Surface; scale?: number }) {
   const { id, surfaces } = useChallengeLook();
   const size = surfaces[kind];
   if (!size) return null;
@@ -21,6 +22,7 @@ export function ChallengeSurface({ kind }: { kind: Surface }) {
   return (
     <ActivityNineSlice
       art={{ source, width, height, left: across, right: across, top: down, bottom: down }}
+      scale={scale}
       // In a browser icons and fields would lie below it otherwise.
       style={kind !== 'photo-edge' && { zIndex: -1 }}
     />

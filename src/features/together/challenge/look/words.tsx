@@ -25,7 +25,8 @@ export function Words({ size = 8.4, bold = false, centred = false, colour, style
         fontSize: unit(size),
         lineHeight: unit(size * 1.3),
         fontWeight: bold ? '700' : '400',
-        textAlign: centred ? 'center' : 'auto',
+        // A browser doesn't know “auto”, and would keep what was there before.
+        textAlign: centred ? 'center' : 'left',
         color: colour ?? ink,
         ...style,
       }}

@@ -1,11 +1,14 @@
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { challengeSummary } from '@/model/activities/challenge/presentation';
+import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { stepKey } from '@/model/activities/chat-steps';
 import { entryRef } from '@/model/activities/packet-text';
 import { showAlert } from '@/platform/alert-dialog';
+import { Icon } from '@/ui/kit/icons/icon';
 import { useActivityUpdateContent } from '../../frame/activity-host';
-import type { ChallengeAction } from '../look/button';
+import { type ChallengeAction, ChallengeButton } from '../look/button';
+import { useChallengeLook } from '../look/challenge-look';
 import { ChallengeNotice } from '../look/notice';
 import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow } from '../look/row';
@@ -18,26 +21,20 @@ import { ChallengeUpdates } from './updates';
 /** The challenges of a group, and the way to a new one: or to the one that was begun and isn't out yet. */
 export function ListPage({ session }: SessionProps) {
   useLanguage();
-  const { chat, name, index, saved, started, openThread } = session;
-  const { draft, isUnreadable, isLoading } = saved;
+  const { name, index, saved, openThread } = session;
+  const { draft, started, isUnreadable, isLoading } = saved;
   const threads = [...index.threads.values()].filter(thread => thread !== started).reverse();
-  const scene = draft ? 'draft' : 'empty';
-  const title = draft ? t('Сохранённый черновик') : threads.length ? t('Наши челенджи') : name;
+  const [scene, title] = draft
+    ? (['draft', t('Сохранённый черновик')] as const)
+    : threads.length
+      ? (['list', t('Наши челенджи')] as const)
+      : (['empty', t('Пока нет челенджей')] as const);
   useActivityUpdateContent(<ChallengeUpdates index={index} groupName={name} />);
-  const discard: ChallengeAction = {
-    id: 'challenge-discard',
-    label: t('Очистить'),
-    onPress: () =>
-      showAlert(t('Удалить черновик?'), t('То, что уже отправлено, останется в чате.'), [
-        { text: t('Отмена'), style: 'cancel' },
-        { text: t('Очистить'), style: 'destructive', onPress: () => void session.discard() },
-      ]),
-  };
   const begin: ChallengeAction = {
     id: 'challenge-new',
     label: t('Новый челендж'),
     primary: true,
-    disabled: isLoading,
+    disabled: isLoading || isUnreadable,
     onPress: session.begin,
   };
   const resume: ChallengeAction | undefined = draft && {
@@ -47,23 +44,48 @@ export function ListPage({ session }: SessionProps) {
     onPress: () => session.resume(draft),
   };
   return (
-    <SessionPage
-      session={session}
-      scene={scene}
-      title={title}
-      subtitle={title === name ? undefined : name}
-      actions={resume ? [resume, discard] : isUnreadable ? [discard] : [begin]}
-    >
-      {!draft && !threads.length && (
-        <ChallengeNotice scene="empty" title={t('Пока нет челенджей')} caption={t('Первый кадр добавит автор.')} />
-      )}
+    <SessionPage session={session} scene={scene} title={title} subtitle={name} actions={[resume ?? begin]}>
+      {scene === 'empty' && <ChallengeNotice kind="empty" title={title} caption={t('Первый кадр добавит автор.')} />}
       {isUnreadable && (
         <Words accessibilityRole="alert" centred>
           {t(DRAFT_UNREADABLE)}
         </Words>
       )}
+      <SavedDraft session={session} />
+      {threads.map(thread => (
+        <ChallengeRow
+          key={stepKey(thread.root)}
+          id={`challenge-thread-${stepKey(thread.root)}`}
+          title={thread.root.packet.title}
+          subtitle={stateOf(thread)}
+          onPress={() => openThread(entryRef(thread.root.entry))}
+        />
+      ))}
+    </SessionPage>
+  );
+}
+
+function stateOf(thread: ChallengeThread): string {
+  const { completed, total, finished, launched } = challengeSummary(thread);
+  const state = finished
+    ? t('Челендж завершён')
+    : launched
+      ? t('выполнили')
+      : t('Челендж пока не опубликован. Продолжите с сохранённого шага.');
+  return `${completed} / ${total} · ${state}`;
+}
+
+/** One that can't be read can be thrown away as well: else nothing new could ever begin here. */
+function SavedDraft({ session }: SessionProps) {
+  useLanguage();
+  const { chat, saved, isBusy } = session;
+  const { draft, started, isUnreadable } = saved;
+  const { accent } = useChallengeLook();
+  if (!draft && !isUnreadable) return null;
+  return (
+    <>
       {started && (
-        <PhotoFrame width={166} height={96}>
+        <PhotoFrame>
           <StepStill chat={chat} entry={started.root.entry} />
         </PhotoFrame>
       )}
@@ -71,26 +93,30 @@ export function ListPage({ session }: SessionProps) {
         <ChallengeRow
           id="challenge-saved-title"
           title={draft.plan.title}
-          subtitle={started && t('Первый шаг сохранён')}
+          leading={<Icon name="clapper" size={22} color={accent} />}
+          isCompact
         />
       )}
-      {threads.map(thread => {
-        const { title, completed, total, finished, launched } = challengeSummary(thread);
-        const state = finished
-          ? t('Челендж завершён')
-          : launched
-            ? t('выполнили')
-            : t('Челендж пока не опубликован. Продолжите с сохранённого шага.');
-        return (
-          <ChallengeRow
-            key={stepKey(thread.root)}
-            id={`challenge-thread-${stepKey(thread.root)}`}
-            title={title}
-            subtitle={`${completed} / ${total} · ${state}`}
-            onPress={() => openThread(entryRef(thread.root.entry))}
-          />
-        );
-      })}
-    </SessionPage>
+      {started && (
+        <ChallengeRow
+          id="challenge-saved-state"
+          title={t('Первый шаг сохранён')}
+          leading={<Icon name="check" size={22} color={accent} />}
+          isCompact
+        />
+      )}
+      <ChallengeButton
+        id="challenge-discard"
+        label={t('Очистить')}
+        isSmall
+        disabled={isBusy}
+        onPress={() =>
+          showAlert(t('Удалить черновик?'), t('То, что уже отправлено, останется в чате.'), [
+            { text: t('Отмена'), style: 'cancel' },
+            { text: t('Очистить'), style: 'destructive', onPress: () => void session.discard() },
+          ])
+        }
+      />
+    </>
   );
 }

@@ -2,10 +2,11 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { Icon } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
-import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { ChallengeButton } from '../look/button';
-import { useChallengeLook, useUnits } from '../look/challenge-look';
+import { useChallengeLook } from '../look/challenge-look';
+import { Face } from '../look/face';
 import { ChallengeField } from '../look/field';
 import { ChallengeRow } from '../look/row';
 import { Words } from '../look/words';
@@ -17,7 +18,7 @@ export function OrderPage({ session }: SessionProps) {
   useLanguage();
   const { form, isLocked, participants, own, back, edit } = session;
   const { people, mode } = form;
-  const unit = useUnits();
+  const { accent } = useChallengeLook();
   const [isOrdering, setOrdering] = useState(people.length > 1 && mode === 'ordered');
   const [query, setQuery] = useState('');
   const wanted = query.trim().toLowerCase();
@@ -42,6 +43,7 @@ export function OrderPage({ session }: SessionProps) {
           <ChallengeButton
             id="challenge-select-all"
             label={t('Все участники')}
+            isSmall
             disabled={isLocked}
             onPress={() => edit({ people: people.length === everybody.length ? [own] : everybody })}
           />
@@ -59,7 +61,7 @@ export function OrderPage({ session }: SessionProps) {
               key={publicKey}
               id={`challenge-member-${publicKey}`}
               title={name}
-              leading={<AvatarPicture name={name} photo={photo} size={unit(18)} />}
+              leading={<Face name={name} photo={photo} size={18} />}
               choice="checkbox"
               isSelected={people.includes(publicKey)}
               disabled={isLocked || publicKey === own}
@@ -73,6 +75,8 @@ export function OrderPage({ session }: SessionProps) {
         <ChallengeRow
           id="challenge-edit-order"
           title={isOrdering ? t('По очереди') : `${t('Изменить')} · ${t('По очереди')}`}
+          leading={<Icon name="list" size={22} color={accent} />}
+          isCompact
           disabled={isLocked}
           onPress={() => setOrdering(!isOrdering)}
         />
@@ -86,8 +90,7 @@ function Order({ session }: SessionProps) {
   useLanguage();
   const { form, isLocked, nameOf, photoOf, edit } = session;
   const { people } = form;
-  const { ink } = useChallengeLook();
-  const unit = useUnits();
+  const { ink, muted } = useChallengeLook();
   const { shown, place: first, pager } = usePaged(people, 'challenge-order');
   const swap = (place: number, other: number) =>
     edit({ people: people.map((key, at) => (at === place ? people[other]! : at === other ? people[place]! : key)) });
@@ -101,21 +104,24 @@ function Order({ session }: SessionProps) {
             key={key}
             id={`challenge-order-${place}`}
             title={`${place + 1}. ${name}`}
-            leading={<AvatarPicture name={name} photo={photoOf(key)} size={unit(18)} />}
+            leading={<Face name={name} photo={photoOf(key)} size={18} />}
             trailing={
-              place > 0 && (
+              place === 0 ? (
+                <Icon name="lock" size={20} color={muted} />
+              ) : (
                 <View style={styles.arrows}>
                   <IconButton
                     testID={`challenge-up-${place}`}
-                    icon="arrowUp"
+                    icon="chatBottom"
                     color={ink}
                     label={t('Раньше в цепочке')}
                     disabled={isLocked || place === 1}
+                    style={styles.up}
                     onPress={() => swap(place, place - 1)}
                   />
                   <IconButton
                     testID={`challenge-down-${place}`}
-                    icon="arrowDown"
+                    icon="chatBottom"
                     color={ink}
                     label={t('Позже в цепочке')}
                     disabled={isLocked || place === people.length - 1}
@@ -133,5 +139,6 @@ function Order({ session }: SessionProps) {
 }
 
 const styles = StyleSheet.create({
+  up: { transform: [{ rotate: '180deg' }] },
   arrows: { flexDirection: 'row' },
 });

@@ -15,7 +15,7 @@ type SessionPageProps = SessionProps & ComponentProps<typeof ChallengePage> & { 
 /** A page of the open challenge: it says what is being done, and what went wrong. Meanwhile nothing else can be begun. */
 export function SessionPage({ session: { isBusy, work, error }, children, actions, ...page }: SessionPageProps) {
   useLanguage();
-  const { accent } = useChallengeLook();
+  const { alarm } = useChallengeLook();
   return (
     <ChallengePage {...page} actions={actions?.map(action => ({ ...action, disabled: isBusy || !!action.disabled }))}>
       {children}
@@ -25,7 +25,7 @@ export function SessionPage({ session: { isBusy, work, error }, children, action
         </Words>
       )}
       {error !== '' && (
-        <Words accessibilityRole="alert" centred bold colour={accent}>
+        <Words accessibilityRole="alert" centred bold colour={alarm}>
           {t(error)}
         </Words>
       )}

@@ -3,10 +3,10 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { CHALLENGE_DESCRIPTION_LIMIT, CHALLENGE_TITLE_LIMIT } from '@/model/activities/challenge/packet';
 import { Icon } from '@/ui/kit/icons/icon';
-import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { activityLooks } from '../../frame/looks/activity-looks';
 import { ChallengeButton } from '../look/button';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
+import { Face } from '../look/face';
 import { ChallengeField } from '../look/field';
 import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow, SetupIcon } from '../look/row';
@@ -28,8 +28,8 @@ const SHOWN_PEOPLE = 4;
 /** What a new challenge needs before its first step. */
 export function ConfigPage({ session }: SessionProps) {
   useLanguage();
-  const { form, isLocked, nameOf, photoOf, open, edit } = session;
-  const { id, motto } = useChallengeLook();
+  const { name, form, isLocked, nameOf, photoOf, open, edit } = session;
+  const { id, setup } = useChallengeLook();
   const unit = useUnits();
   const { people, title, description, mode } = form;
   const next =
@@ -43,27 +43,28 @@ export function ConfigPage({ session }: SessionProps) {
       session={session}
       scene="config"
       title={t(activityLooks[id].name)}
-      subtitle={t(motto)}
       actions={[{ id: 'challenge-first-step', label: next.label, primary: true, onPress: () => open(next.page) }]}
     >
       <ChallengeRow
         id="challenge-rules"
-        title={t('Правила')}
-        subtitle={description.trim() || t('Тема, задание и пример по желанию')}
+        part="file"
+        title={t(setup.rules)}
+        subtitle={setup.hasHints && (description.trim() || t('Тема, задание и пример по желанию'))}
         leading={<SetupIcon part="file" />}
         onPress={() => open('rule')}
       />
       <ChallengeRow
         id="challenge-members"
-        title={t('Участники')}
+        part="members"
+        title={setup.isGroupNamed ? name : t('Участники')}
         subtitle={peopleLine(people.length)}
         leading={<SetupIcon part="members" />}
         onPress={() => open('order')}
       >
-        {people.length > 1 && (
+        {setup.hasFaces && people.length > 1 && (
           <View style={[styles.people, { gap: unit(2) }]}>
             {people.slice(0, SHOWN_PEOPLE).map(key => (
-              <AvatarPicture key={key} name={nameOf(key)} photo={photoOf(key)} size={unit(16)} />
+              <Face key={key} name={nameOf(key)} photo={photoOf(key)} size={16} />
             ))}
             {people.length > SHOWN_PEOPLE && <Words>{`+${people.length - SHOWN_PEOPLE}`}</Words>}
           </View>
@@ -76,8 +77,9 @@ export function ConfigPage({ session }: SessionProps) {
         <ChallengeRow
           key={each}
           id={`challenge-mode-${each}`}
+          part={each === mode ? 'ordered' : 'free'}
           title={t(title)}
-          subtitle={t(rule)}
+          subtitle={setup.hasHints && t(rule)}
           leading={<SetupIcon part={each} />}
           trailing={<SetupIcon isChosen={each === mode} />}
           choice="radio"
@@ -130,7 +132,7 @@ export function RulePage({ session }: SessionProps) {
         title={t('Пример · необязательно')}
         leading={
           media.example ? (
-            <PhotoFrame width={46} height={32}>
+            <PhotoFrame size={[46, 32]}>
               <OwnMedium medium={media.example} isStill />
             </PhotoFrame>
           ) : (
@@ -144,6 +146,7 @@ export function RulePage({ session }: SessionProps) {
         <ChallengeButton
           id="challenge-remove-example"
           label={t('Убрать пример')}
+          isSmall
           disabled={isLocked || isBusy}
           onPress={() => media.put('example')}
         />

@@ -2,65 +2,43 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { CHALLENGE_COMMENT_LIMIT } from '@/model/activities/challenge/packet';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { Icon } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { ChallengeButton } from '../look/button';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { ChallengeField } from '../look/field';
-import { ChallengeNotice } from '../look/notice';
 import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow } from '../look/row';
 import { ChallengeSurface } from '../look/surface';
 import { Words } from '../look/words';
-import type { MediumSource } from '../media/medium';
 import { OwnMedium } from '../media/own-medium';
 import { StepStill } from '../media/step-medium';
 import type { ChallengeSession } from '../session/use-challenge-session';
 import { SessionPage, type SessionProps } from './session-page';
 
-const sources: readonly { source: MediumSource; title: string; icon: IconName }[] = [
-  { source: 'photo', title: 'Снять фото', icon: 'photo' },
-  { source: 'video', title: 'Записать видео', icon: 'video' },
-  { source: 'gallery', title: 'Из галереи', icon: 'copy' },
-];
-
-const taskOf = ({ isCreating, form, thread }: ChallengeSession) =>
-  isCreating ? form.description.trim() : thread?.root.packet.description;
-
-/** From where the photo or video of a step comes. */
-export function SourcePage({ session }: SessionProps) {
-  useLanguage();
-  const { isBusy, pick } = session;
-  const { accent } = useChallengeLook();
-  return (
-    <SessionPage
-      session={session}
-      scene="source"
-      title={t('Добавить свой шаг')}
-      subtitle={taskOf(session) || t('Добавьте фото или видео своего шага.')}
-    >
-      {sources.map(({ source, title, icon }) => (
-        <ChallengeRow
-          key={source}
-          id={`challenge-${source}`}
-          title={t(title)}
-          leading={<Icon name={icon} size={22} color={accent} />}
-          disabled={isBusy}
-          onPress={() => void pick(source)}
-        />
-      ))}
-    </SessionPage>
-  );
-}
+/** What people are asked to do. */
+export const taskOf = ({ isCreating, form, thread }: ChallengeSession): string | undefined =>
+  (isCreating && form.description.trim()) || thread?.root.packet.description;
 
 /** The user's own step: the first one of a new challenge, or an answer. */
 export function StepPage({ session }: SessionProps) {
   useLanguage();
-  const { page, chat, media, form, started, isCreating, isLocked, isExampleDue, isBusy, edit, open, pick, send } =
-    session;
+  const { page, media, form, isCreating, isLocked, isExampleDue, isBusy, edit, open, pick, send } = session;
+  const { step } = useChallengeLook();
   const isPreview = page === 'preview';
   const hasStep = !!media.first || isLocked;
   const action = isLocked ? t('Продолжить отправку') : isCreating ? t('Запустить челендж') : t('Отправить');
+  const comment = (
+    <ChallengeField
+      id="challenge-comment"
+      label={t('Подпись · необязательно')}
+      value={form.comment}
+      onChange={text => edit({ comment: text })}
+      maxLength={CHALLENGE_COMMENT_LIMIT}
+      disabled={isLocked}
+    />
+  );
+  const isCommentLast = step.isCommentLast && !isPreview;
   return (
     <SessionPage
       session={session}
@@ -73,36 +51,12 @@ export function StepPage({ session }: SessionProps) {
           label: hasStep ? action : t('Добавьте фото или видео'),
           primary: true,
           disabled: isExampleDue,
+          isUnmarked: !hasStep,
           onPress: () => (hasStep ? void send() : open('source')),
         },
       ]}
     >
-      <View>
-        <PhotoFrame width={172} height={isPreview ? 124 : 104}>
-          {media.first ? (
-            <OwnMedium medium={media.first} />
-          ) : started ? (
-            <StepStill chat={chat} entry={started.root.entry} />
-          ) : (
-            <EmptyFrame disabled={isBusy} onPress={() => open('source')} />
-          )}
-        </PhotoFrame>
-        {media.first && !isLocked && (
-          <IconButton
-            testID="challenge-remove-first"
-            icon="close"
-            size={18}
-            color="#ffffff"
-            label={t('Очистить')}
-            disabled={isBusy}
-            onPress={() => {
-              media.put('first');
-              session.leave('preview');
-            }}
-            style={styles.corner}
-          />
-        )}
-      </View>
+      <StepMedium session={session} />
       {isExampleDue && (
         <>
           <Words>{t('Выберите снова тот же файл примера')}</Words>
@@ -115,34 +69,77 @@ export function StepPage({ session }: SessionProps) {
           />
         </>
       )}
-      <Credit session={session} />
-      <ChallengeField
-        id="challenge-comment"
-        label={t('Подпись · необязательно')}
-        value={form.comment}
-        onChange={comment => edit({ comment })}
-        maxLength={CHALLENGE_COMMENT_LIMIT}
-        disabled={isLocked}
-      />
-      {!isLocked && (
+      {form.source && <Words centred>{`${t('Автор шага')} · ${form.source.authorName}`}</Words>}
+      {!isCommentLast && comment}
+      {!isLocked && !isPreview && (
         <View style={styles.row}>
           <ChallengeButton
             id="challenge-source"
             label={t('Снять')}
+            icon="camera"
             disabled={isBusy}
             isShared
+            isSmall
             onPress={() => open('source')}
           />
           <ChallengeButton
             id="challenge-gallery"
             label={t('Из галереи')}
+            icon="photo"
             disabled={isBusy}
             isShared
+            isSmall
             onPress={() => void pick('gallery')}
           />
         </View>
       )}
+      {isCommentLast && comment}
     </SessionPage>
+  );
+}
+
+/** The photo or video, and on it what takes another one. */
+function StepMedium({ session }: SessionProps) {
+  useLanguage();
+  const { page, chat, media, saved, isLocked, isBusy, open } = session;
+  const { step } = useChallengeLook();
+  const isOwn = !!media.first && !isLocked;
+  return (
+    <View style={styles.medium}>
+      <PhotoFrame>
+        {media.first ? (
+          <OwnMedium medium={media.first} />
+        ) : saved.started ? (
+          <StepStill chat={chat} entry={saved.started.root.entry} />
+        ) : (
+          <EmptyFrame disabled={isBusy} onPress={() => open('source')} />
+        )}
+      </PhotoFrame>
+      {isOwn && page === 'first' && (
+        <IconButton
+          testID="challenge-remove-first"
+          icon="close"
+          size={18}
+          color="#ffffff"
+          label={t('Очистить')}
+          disabled={isBusy}
+          onPress={() => media.put('first')}
+          style={[styles.corner, styles.top, styles.round]}
+        />
+      )}
+      {isOwn && page === 'preview' && (
+        <Pressable
+          testID="challenge-replace"
+          accessibilityRole="button"
+          disabled={isBusy}
+          onPress={() => open('source')}
+          style={[styles.corner, step.isReplacedBelow ? styles.bottom : styles.top, styles.badge]}
+        >
+          <Icon name="switchCamera" size={18} color="#ffffff" />
+          <Words colour="#ffffff">{t('Заменить')}</Words>
+        </Pressable>
+      )}
+    </View>
   );
 }
 
@@ -160,7 +157,7 @@ function EmptyFrame({ disabled, onPress }: { disabled: boolean; onPress: () => v
       style={[styles.empty, { gap: unit(3), padding: unit(10) }]}
     >
       <ChallengeSurface kind="row" />
-      <Icon name="photo" size={32} color={accent} />
+      <Icon name="camera" size={34} color={accent} />
       <Words bold centred>
         {t('Добавьте фото или видео')}
       </Words>
@@ -171,66 +168,19 @@ function EmptyFrame({ disabled, onPress }: { disabled: boolean; onPress: () => v
   );
 }
 
-/** Whose step it was, when it comes from another group. */
-function Credit({ session: { form } }: SessionProps) {
-  useLanguage();
-  if (!form.source) return null;
-  return <Words centred>{`${t('Автор шага')} · ${form.source.authorName}`}</Words>;
-}
-
-/** Not all messages have gone out. */
-export function RetryPage({ session }: SessionProps) {
-  useLanguage();
-  const { chat, media, started, isLocked, isCreating, form, thread, leave, send } = session;
-  const hasStep = !!media.first || isLocked;
-  return (
-    <SessionPage
-      session={session}
-      scene="retry"
-      title={isCreating ? form.title : (thread?.root.packet.title ?? '')}
-      actions={[
-        {
-          id: 'challenge-resume-send',
-          label: t('Продолжить отправку'),
-          primary: true,
-          onPress: () => (hasStep ? void send() : leave('retry')),
-        },
-      ]}
-    >
-      <ChallengeNotice
-        scene="retry"
-        title={t('Отправка прервана')}
-        caption={t('Не удалось подготовить медиа. Черновик остаётся здесь.')}
-      />
-      <ChallengeRow
-        id="challenge-saved-step"
-        title={hasStep ? t('Первый шаг сохранён') : t('Выберите снова тот же файл первого шага')}
-        surface="retry"
-        leading={
-          <PhotoFrame width={54} height={48}>
-            {media.first ? (
-              <OwnMedium medium={media.first} isStill />
-            ) : (
-              started && <StepStill chat={chat} entry={started.root.entry} />
-            )}
-          </PhotoFrame>
-        }
-        onPress={() => leave('retry')}
-      />
-    </SessionPage>
-  );
-}
-
 /** A step that was carried on, before a challenge begins with it in another group. */
 export function TransferPage({ session }: SessionProps) {
   useLanguage();
-  const { media, targets, targetId, settle } = session;
+  const { media, form, targets, targetId, settle } = session;
+  const { accent, step } = useChallengeLook();
   const target = targets().find(({ id }) => id === targetId);
+  const name = target?.name ?? t('Общий чат');
   return (
     <SessionPage
       session={session}
       scene="transfer"
       title={t('Новый черновик')}
+      subtitle={name}
       actions={[
         {
           id: 'challenge-transfer-people',
@@ -241,21 +191,46 @@ export function TransferPage({ session }: SessionProps) {
         },
       ]}
     >
-      <ChallengeRow
-        id="challenge-transfer-target"
-        title={target?.name ?? t('Общий чат')}
-        subtitle={t('Перед публикацией выберите участников.')}
-      />
-      <PhotoFrame width={172} height={122}>
-        {media.first && <OwnMedium medium={media.first} />}
-      </PhotoFrame>
-      <Credit session={session} />
+      {!step.isTargetInHeading && (
+        <ChallengeRow
+          id="challenge-transfer-target"
+          title={name}
+          subtitle={t('Перед публикацией выберите участников.')}
+          leading={<Icon name="people" size={24} color={accent} />}
+        />
+      )}
+      <View style={styles.medium}>
+        <PhotoFrame>{media.first && <OwnMedium medium={media.first} />}</PhotoFrame>
+        {form.source && (
+          <View style={[styles.badge, styles.author]}>
+            <Icon name="people" size={18} color="#ffffff" />
+            <Words colour="#ffffff" numberOfLines={1} style={{ flexShrink: 1 }}>
+              {`${t('Автор шага')} · ${form.source.authorName}`}
+            </Words>
+          </View>
+        )}
+      </View>
     </SessionPage>
   );
 }
 
 const styles = StyleSheet.create({
-  corner: { position: 'absolute', top: 6, right: 6, borderRadius: 22, backgroundColor: '#00000080' },
+  medium: { alignSelf: 'center', maxWidth: '100%' },
+  // Inside of the frame.
+  corner: { position: 'absolute', right: 18 },
+  top: { top: 18 },
+  bottom: { bottom: 18 },
+  round: { borderRadius: 22, backgroundColor: '#00000080' },
+  badge: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 6,
+    minHeight: 44,
+    paddingHorizontal: 14,
+    borderRadius: 22,
+    backgroundColor: '#000000a6',
+  },
+  author: { position: 'absolute', left: 18, bottom: 18, minHeight: 32, maxWidth: '85%' },
   row: { flexDirection: 'row', gap: 8 },
   empty: { flex: 1, alignItems: 'center', justifyContent: 'center' },
 });

@@ -18,9 +18,21 @@ export function usePaged<Item>(items: readonly Item[], id: string, at = 0): Page
   const place = page * AT_ONCE;
   const pager = count > 1 && (
     <View style={styles.pager}>
-      <ChallengeButton id={`${id}-previous`} label="‹" disabled={page === 0} onPress={() => setPage(page - 1)} />
+      <ChallengeButton
+        id={`${id}-previous`}
+        label="‹"
+        isSmall
+        disabled={page === 0}
+        onPress={() => setPage(page - 1)}
+      />
       <Words>{`${page + 1} / ${count}`}</Words>
-      <ChallengeButton id={`${id}-next`} label="›" disabled={page === count - 1} onPress={() => setPage(page + 1)} />
+      <ChallengeButton
+        id={`${id}-next`}
+        label="›"
+        isSmall
+        disabled={page === count - 1}
+        onPress={() => setPage(page + 1)}
+      />
     </View>
   );
   return { shown: items.slice(place, place + AT_ONCE), place, pager };

@@ -1,111 +1,225 @@
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { ChallengeItem } from '@/model/activities/challenge/threads';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import { clockTime } from '@/screens/message/bubble/meta-line';
+import { Icon } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
-import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { useActivityHeading } from '../../frame/activity-host';
-import { useUnits } from '../look/challenge-look';
+import { useActivityLayout } from '../../frame/activity-layout';
+import { useChallengeLook, useUnits } from '../look/challenge-look';
+import { Face } from '../look/face';
+import { ChallengeSurface } from '../look/surface';
 import { Words } from '../look/words';
 import { StepPlayer } from '../media/step-medium';
 import { answeredLine, stepLine } from './counts';
-import type { ThreadProps } from './session-page';
+import type { SessionProps, ThreadProps } from './session-page';
 
 const WHITE = '#ffffff';
+/** Below the picture of a video. */
+const CONTROLS = 40;
 
-/** One step after the other, as large as the screen lets them be; or the example alone. */
+/** One step after the other; or the example alone. */
 export function ViewerPage({ session, thread }: ThreadProps) {
   useLanguage();
   useActivityHeading('viewer');
+  const { player } = useChallengeLook();
   const unit = useUnits();
-  const { page, chat, playback, nameOf, photoOf, back } = session;
-  const { clip, selected, isPlaying } = playback;
-  const example = page === 'example' ? thread.example : undefined;
-  const step = example ?? selected;
+  const { page, nameOf, photoOf, playback } = session;
+  const isExample = page === 'example';
+  const step = isExample ? thread.example : playback.selected;
   if (!step) return null;
   const { packet, entry } = step;
   const author = nameOf(stepAuthor(step));
-  const count = thread.contributions.length;
-  const text = example ? thread.root.packet.description : packet.comment;
+  const text = isExample ? thread.root.packet.description : packet.comment;
+  const about = isExample ? t('Пример · необязательно') : `${t('Шаг')} ${playback.clip + 1}`;
   return (
-    <View testID="challenge-screen-viewer" style={styles.page}>
-      <View style={styles.bar}>
-        <View style={styles.words}>
-          <Words accessibilityRole="header" size={9} bold colour={WHITE}>
-            {example ? t('Пример · необязательно') : stepLine(clip, count)}
-          </Words>
-          <Words size={7.6} colour={WHITE}>
-            {answeredLine(thread)}
-          </Words>
-        </View>
-        <IconButton testID="challenge-close-player" icon="close" color={WHITE} label={t('Закрыть')} onPress={back} />
-      </View>
-      <StepPlayer
-        key={stepKey(step)}
-        chat={chat}
-        entry={entry}
-        isPlaying={isPlaying}
-        onShown={playback.photoShown}
-        onEnded={playback.ended}
-        onStopped={() => playback.setPlaying(false)}
-      />
-      <View style={[styles.bar, { gap: unit(4) }]}>
-        <AvatarPicture name={author} photo={photoOf(stepAuthor(step))} size={unit(18)} />
-        <View style={styles.words}>
-          <Words bold colour={WHITE}>
-            {author}
-          </Words>
-          <Words size={7.6} colour={WHITE}>
-            {clockTime(entry.message.time)}
-          </Words>
-        </View>
-        {!example && (
-          <>
-            <IconButton
-              testID="challenge-previous"
-              icon="back"
-              color={WHITE}
-              label={t('Предыдущий участник')}
-              disabled={clip === 0}
-              onPress={() => playback.show(clip - 1)}
-              style={clip === 0 && styles.faded}
-            />
-            {entry.message.attachment?.kind !== 'video' && (
-              <IconButton
-                testID="challenge-play"
-                icon={isPlaying ? 'pause' : 'play'}
-                color={WHITE}
-                label={t(isPlaying ? 'Пауза' : 'Смотреть цепочку')}
-                onPress={() => playback.setPlaying(!isPlaying)}
-              />
-            )}
-            <IconButton
-              testID="challenge-next"
-              icon="chevron"
-              color={WHITE}
-              label={t('Следующий участник')}
-              disabled={clip === count - 1}
-              onPress={() => playback.show(clip + 1)}
-              style={clip === count - 1 && styles.faded}
-            />
-          </>
+    <ScrollView
+      testID="challenge-screen-viewer"
+      style={{ backgroundColor: player.ground }}
+      contentContainerStyle={styles.whole}
+    >
+      <Bar session={session} thread={thread} />
+      <Band session={session} step={step} />
+      <View style={{ padding: unit(6), gap: unit(5) }}>
+        {!player.isAuthorInBar && (
+          <View style={[styles.row, { gap: unit(5) }]}>
+            <Face name={author} photo={photoOf(stepAuthor(step))} size={17} />
+            <View style={styles.words}>
+              <Words bold>{author}</Words>
+              <Words size={7.6}>{`${about} · ${clockTime(entry.message.time)}`}</Words>
+            </View>
+          </View>
         )}
-      </View>
-      <ScrollView style={styles.text} contentContainerStyle={{ padding: unit(6), gap: unit(3) }}>
-        {!!text && <Words colour={WHITE}>{text}</Words>}
+        {!player.isAuthorInBar && !isExample && <Controls session={session} count={thread.contributions.length} />}
+        {!!text && <Comment>{text}</Comment>}
         {packet.kind === 'start' && packet.source && (
-          <Words colour={WHITE}>{`${t('Автор шага')} · ${packet.source.authorName}`}</Words>
+          <Words>{`${t('Автор шага')} · ${packet.source.authorName}`}</Words>
         )}
-      </ScrollView>
+        {player.isAuthorInBar && !isExample && <Controls session={session} count={thread.contributions.length} />}
+      </View>
+    </ScrollView>
+  );
+}
+
+function Bar({ session, thread }: ThreadProps) {
+  useLanguage();
+  const { player } = useChallengeLook();
+  const { refBodyStart, px } = useActivityLayout();
+  const unit = useUnits();
+  const { page, playback, nameOf, photoOf, back } = session;
+  const { clip, selected } = playback;
+  const isExample = page === 'example';
+  const step = stepLine(clip, thread.contributions.length);
+  const author = selected && player.isAuthorInBar && !isExample ? stepAuthor(selected) : undefined;
+  const close = (
+    <IconButton testID="challenge-close-player" icon="close" color={WHITE} label={t('Закрыть')} onPress={back} />
+  );
+  return (
+    <View
+      style={[
+        styles.row,
+        styles.bar,
+        {
+          gap: unit(4),
+          minHeight: Math.max(46, px(player.barEnd - refBodyStart)),
+          paddingHorizontal: unit(5),
+          backgroundColor: player.bar,
+        },
+      ]}
+    >
+      {!player.isAuthorInBar && close}
+      {author && <Face name={nameOf(author)} photo={photoOf(author)} size={18} />}
+      <View style={styles.words}>
+        <Words accessibilityRole="header" size={9} bold centred={!player.isAuthorInBar} colour={WHITE}>
+          {isExample ? t('Пример · необязательно') : author ? nameOf(author) : step}
+        </Words>
+        <Words size={7.6} centred={!player.isAuthorInBar} colour={WHITE}>
+          {author ? `${step} · ${answeredLine(thread)}` : answeredLine(thread)}
+        </Words>
+      </View>
+      {player.isAuthorInBar ? close : <View style={styles.spacer} />}
+    </View>
+  );
+}
+
+type BandProps = SessionProps & { step: ChallengeItem };
+
+/** The photo or video, with the strip of its film. */
+function Band({ session, step }: BandProps) {
+  useLanguage();
+  const { page, chat, playback } = session;
+  const { player } = useChallengeLook();
+  const { width } = useActivityLayout();
+  const unit = useUnits();
+  const isVideo = step.entry.message.attachment?.kind === 'video';
+  const { isPlaying, setPlaying, clip } = playback;
+  return (
+    <View style={[styles.band, { height: width * player.height + (isVideo ? CONTROLS : 0) }]}>
+      {player.hasStrip && (
+        <View style={[styles.strip, { width: unit(15), paddingVertical: unit(4) }]}>
+          <Words colour={WHITE}>{page === 'example' ? '' : clip + 1}</Words>
+          <Words aria-hidden colour={WHITE}>
+            ◂
+          </Words>
+        </View>
+      )}
+      <View style={[styles.words, player.hasStrip && { marginRight: unit(8.7) }]}>
+        <StepPlayer
+          key={stepKey(step)}
+          chat={chat}
+          entry={step.entry}
+          isPlaying={isPlaying}
+          onShown={playback.photoShown}
+          onEnded={playback.ended}
+          onStopped={() => setPlaying(false)}
+        />
+      </View>
+      {!isPlaying && !isVideo && page !== 'example' && (
+        <Pressable
+          testID="challenge-player-start"
+          accessibilityRole="button"
+          accessibilityLabel={t('Смотреть цепочку')}
+          onPress={() => setPlaying(true)}
+          style={styles.start}
+        >
+          <Icon name="play" size={28} color={WHITE} />
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+function Comment({ children }: { children: string }) {
+  const { player, paperInk } = useChallengeLook();
+  const unit = useUnits();
+  if (!player.isAuthorInBar) return <Words>{children}</Words>;
+  return (
+    <View style={{ padding: unit(7) }}>
+      <ChallengeSurface kind="paper" />
+      <Words colour={paperInk}>{children}</Words>
+    </View>
+  );
+}
+
+function Controls({ session: { playback }, count }: SessionProps & { count: number }) {
+  useLanguage();
+  const { ink } = useChallengeLook();
+  const { clip, selected, isPlaying, setPlaying, show } = playback;
+  return (
+    <View style={[styles.row, styles.controls]}>
+      <IconButton
+        testID="challenge-previous"
+        icon="back"
+        color={ink}
+        label={t('Предыдущий участник')}
+        disabled={clip === 0}
+        onPress={() => show(clip - 1)}
+        style={clip === 0 && styles.faded}
+      />
+      {selected?.entry.message.attachment?.kind !== 'video' && (
+        <IconButton
+          testID="challenge-play"
+          icon={isPlaying ? 'pause' : 'play'}
+          color={ink}
+          label={t(isPlaying ? 'Пауза' : 'Смотреть цепочку')}
+          onPress={() => setPlaying(!isPlaying)}
+        />
+      )}
+      <IconButton
+        testID="challenge-next"
+        icon="chevron"
+        color={ink}
+        label={t('Следующий участник')}
+        disabled={clip === count - 1}
+        onPress={() => show(clip + 1)}
+        style={clip === count - 1 && styles.faded}
+      />
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  page: { flex: 1 },
-  bar: { flexDirection: 'row', alignItems: 'center', paddingHorizontal: 12, minHeight: 52 },
+  whole: { flexGrow: 1 },
+  row: { flexDirection: 'row', alignItems: 'center' },
+  bar: { paddingVertical: 4 },
   words: { flex: 1, minWidth: 0 },
-  text: { flexGrow: 0, maxHeight: '24%' },
+  spacer: { width: 44 },
+  band: { flexDirection: 'row', backgroundColor: '#161515' },
+  strip: { alignItems: 'center', justifyContent: 'space-between' },
+  start: {
+    position: 'absolute',
+    left: '50%',
+    top: '44%',
+    width: 60,
+    height: 60,
+    margin: -30,
+    borderRadius: 30,
+    alignItems: 'center',
+    justifyContent: 'center',
+    backgroundColor: '#00000080',
+  },
+  controls: { justifyContent: 'center', gap: 24 },
   faded: { opacity: 0.3 },
 });

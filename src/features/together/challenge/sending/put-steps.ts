@@ -7,8 +7,13 @@ import {
   sameChallengePacket,
 } from '@/model/activities/challenge/packet';
 import { challengeOptions } from '@/model/activities/challenge/steps';
-import { buildChallengeIndex, type ChallengeThread, collectChallengeSteps } from '@/model/activities/challenge/threads';
-import { entryRef, refKey, type ToolEntry } from '@/model/activities/packet-text';
+import {
+  buildChallengeIndex,
+  type ChallengeIndex,
+  type ChallengeThread,
+  collectChallengeSteps,
+} from '@/model/activities/challenge/threads';
+import { entryRef, refKey, sameRef, type ToolEntry } from '@/model/activities/packet-text';
 import { saveToolMessage } from '@/model/activities/shared-cards/delivery';
 import type { MessageRef } from '@/model/messages/message-records';
 
@@ -26,11 +31,24 @@ export function chatEntries(chat: OpenChat): ToolEntry[] {
   return chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
 }
 
-export function challengeThread(chat: OpenChat, root: MessageRef): ChallengeThread {
+/** All challenges of a group, as they stand now. */
+export function challengesOf(chat: OpenChat): ChallengeIndex {
   const { id: groupId = '', members } = chat.summary ?? {};
-  const thread = buildChallengeIndex(chatEntries(chat), { groupId, members }).threads.get(refKey(root));
+  return buildChallengeIndex(chatEntries(chat), { groupId, members });
+}
+
+export function challengeThread(chat: OpenChat, root: MessageRef): ChallengeThread {
+  const thread = challengesOf(chat).threads.get(refKey(root));
   if (!thread) throw new Error('Челендж ещё синхронизируется. Попробуйте чуть позже.');
   return thread;
+}
+
+/** Whom the owner of a challenge chose, as far as the chat says that already: else the owner alone. */
+export function chosenPeople(chat: OpenChat, { entry: start, packet }: ChallengeThread['root']): readonly string[] {
+  const members = collectChallengeSteps(chatEntries(chat)).steps.flatMap(({ entry, packet: said }) =>
+    said.kind === 'roster' && entry.author === start.author && sameRef(said.root, entryRef(start)) ? said.members : [],
+  );
+  return members.length === packet.participantCount ? members : [start.author];
 }
 
 /** The own message that says exactly this; none of those in `except`. */
@@ -68,6 +86,19 @@ export function createStepWriter({ chat, check, onProgress }: ChallengeSending, 
       if (!medium) throw new Error('Добавьте фото или видео своего шага.');
       return chat.sendAttachment({ ...medium.meta, caption: text }, medium.bytes, options, saved);
     });
+    await dropRefused(chat, packet);
     return { author: chat.publicKey, id };
   };
+}
+
+/** What somebody's arrival kept from leaving stands there anew now. Sent by hand later on, it would be there twice. */
+async function dropRefused(chat: OpenChat, packet: ChallengePacket): Promise<void> {
+  const refused = collectChallengeSteps(chatEntries(chat)).refused.filter(
+    ({ packet: said }) =>
+      said.kind === packet.kind &&
+      ('root' in packet ? 'root' in said && sameRef(said.root, packet.root) : sameChallengePacket(said, packet)),
+  );
+  if (!refused.length) return;
+  // The new one has been saved: people needn't hear that the old one is still there.
+  await chat.deleteMessages(refused.map(({ entry }) => entry.message)).catch(() => {});
 }

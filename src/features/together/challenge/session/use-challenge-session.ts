@@ -3,20 +3,10 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { Attachment } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import {
-  type ChallengeDraft,
-  loadChallengeDraft,
-  removeChallengeDraft,
-  saveChallengeDraft,
-} from '@/model/activities/challenge/drafts';
-import {
-  type ChallengeMode,
-  type ChallengeSource,
-  type ChallengeStart,
-  sameChallengePacket,
-} from '@/model/activities/challenge/packet';
+import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
+import type { ChallengeMode, ChallengeSource } from '@/model/activities/challenge/packet';
 import { challengeExample, createChallengePlan } from '@/model/activities/challenge/steps';
-import type { ChallengeIndex, ChallengeThread } from '@/model/activities/challenge/threads';
+import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { stepAuthor } from '@/model/activities/chat-steps';
 import { entryRef, refKey, sameRef } from '@/model/activities/packet-text';
 import type { MessageRef } from '@/model/messages/message-records';
@@ -25,13 +15,13 @@ import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { useShown } from '@/ui/kit/pages/use-shown';
 import { useTask } from '@/ui/kit/pages/use-task';
 import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/sources';
-import { keepMedium, type MediumSource, pickMedium } from '../media/medium';
-import { CHAT_CHANGED, findStep } from '../sending/put-steps';
+import { keepMedium, type Medium, type MediumSource, pickMedium } from '../media/medium';
+import { CHAT_CHANGED, chosenPeople, findStep } from '../sending/put-steps';
 import { answerChallenge, finishChallenge, hasAnswered, launchChallenge } from '../sending/send-challenge';
 import { useChatChallenges, useReadSteps } from './use-chat-challenges';
 import { useMedia } from './use-media';
 import { usePlayback } from './use-playback';
-import { useSavedDraft } from './use-saved-draft';
+import { hasSavedDraft, ownStarts, useSavedDraft } from './use-saved-draft';
 
 export type ChallengePanelProps = {
   /** Of a group. */
@@ -104,9 +94,8 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const thread = root && index.threads.get(refKey(root));
   const playback = usePlayback(thread);
   useReadSteps(chat, thread?.events);
-  const saved = useSavedDraft(chat);
-  /** What stands in the chat already of the challenge that isn't out yet. */
-  const started = saved.draft && startOf(saved.draft, index, own);
+  const saved = useSavedDraft(chat, index);
+  const { started } = saved;
   const media = useMedia();
   const [form, setForm] = useState(empty);
   const [pages, setPages] = useState<readonly ChallengePage[]>([initialRoot ? 'thread' : 'list']);
@@ -171,23 +160,24 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const launch = async () => {
     const draft = saved.draft && started ? { ...saved.draft } : newDraft();
     if (media.example) draft.example = fileOf(media.example.meta);
-    await saveChallengeDraft(chat, draft);
-    saved.keep(draft);
-    const launched = await launchChallenge(sending, draft, media);
-    await removeChallengeDraft(chat);
-    saved.keep();
-    openThread(launched);
+    await saved.keep(draft);
+    openThread(await launchChallenge(sending, draft, media));
   };
   const newDraft = (): ChallengeDraft => {
     const { people, title, description, comment, ...rest } = form;
     const words = { title: title.trim(), description: description.trim(), comment: comment.trim() };
     const groupId = chat.summary!.id;
+    const first = fileOf(media.first!.meta);
+    // One with this photo that never came to be launched is taken up again where it stands.
+    const earlier = ownStarts(index, own).filter(
+      ({ launch, root: { entry } }) => launch || entry.message.attachment?.digest !== first.digest,
+    );
     return {
       plan: createChallengePlan({ groupId, ...words, ...rest, participants: people, owner: own }),
       participants: people,
-      first: fileOf(media.first!.meta),
+      first,
       example: null,
-      priorRoots: ownStarts(index, own).map(({ root }) => root.entry.message.id),
+      priorRoots: earlier.map(({ root }) => root.entry.message.id),
     };
   };
   const resume = (draft: ChallengeDraft) => {
@@ -198,16 +188,19 @@ export function useChallengeSession(props: ChallengePanelProps) {
   };
 
   const isInitialStart = !!started && sameRef(entryRef(started.root.entry), initialRoot);
-  const isOut = !!started?.launch;
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked when a draft is found, and while nothing is being sent
   useEffect(() => {
-    if (!saved.draft || isBusy) return;
-    if (isOut) {
-      // The app ended right after the last message.
-      void removeChallengeDraft(chat);
-      saved.keep();
-    } else if (isInitialStart && pages.length === 1) resume(saved.draft);
-  }, [isInitialStart, isOut]);
+    if (isInitialStart && !isBusy && pages.length === 1) resume(saved.draft!);
+  }, [isInitialStart]);
+
+  /** Gives the step as the beginning of another challenge. */
+  const takeStep = async (step: ChallengeThread['contributions'][number]): Promise<Medium | undefined> => {
+    const { meta, bytes } = await chat.attachmentData(step.entry.message, work.current!.signal);
+    const medium = await keepMedium({ meta: { ...meta, caption: undefined }, bytes });
+    if (isShown.current) return medium;
+    medium.dispose();
+    return undefined;
+  };
 
   return {
     chat,
@@ -244,10 +237,16 @@ export function useChallengeSession(props: ChallengePanelProps) {
       setPages(['list', 'config']);
     },
     resume,
-    discard: () =>
+    discard: () => perform(saved.remove),
+    /** Goes on with an own challenge that was never launched, and of which there is no draft any more. */
+    takeUp: ({ root }: ChallengeThread) =>
       perform(async () => {
-        await removeChallengeDraft(chat);
-        saved.keep();
+        const first = await takeStep(root);
+        if (!first) return;
+        media.put('first', first);
+        const { title, description, comment, mode, source } = root.packet;
+        setForm({ title, description, comment, mode, source, people: chosenPeople(chat, root) });
+        setPages(['list', 'config']);
       }),
     answer() {
       clear();
@@ -292,11 +291,9 @@ export function useChallengeSession(props: ChallengePanelProps) {
     carryTo: (target: TogetherSource) =>
       perform(async () => {
         const step = playback.selected!;
-        // One that can't be read is one as well.
-        if (await loadChallengeDraft(target.chat).catch(() => true)) throw new Error(DRAFT_EXISTS);
-        const { meta, bytes } = await chat.attachmentData(step.entry.message, work.current!.signal);
-        const medium = await keepMedium({ meta: { ...meta, caption: undefined }, bytes });
-        if (!isShown.current) return medium.dispose();
+        if (await hasSavedDraft(target.chat)) throw new Error(DRAFT_EXISTS);
+        const medium = await takeStep(step);
+        if (!medium) return;
         const { title, description, source } = thread!.root.packet;
         // A step that was carried before keeps its first author.
         const credit = step === thread!.root ? source : null;
@@ -317,20 +314,6 @@ export function useChallengeSession(props: ChallengePanelProps) {
       setPages(['list', 'config', 'order']);
     },
   };
-}
-
-const ownStarts = (index: ChallengeIndex, own: string) =>
-  [...index.threads.values()].filter(({ root }) => stepAuthor(root) === own);
-
-function startOf(
-  { plan, priorRoots }: ChallengeDraft,
-  index: ChallengeIndex,
-  own: string,
-): ChallengeThread | undefined {
-  return ownStarts(index, own).find(
-    ({ root }) =>
-      !priorRoots.includes(root.entry.message.id) && sameChallengePacket(root.packet as ChallengeStart, plan),
-  );
 }
 
 /** What a draft keeps of a photo or video. */

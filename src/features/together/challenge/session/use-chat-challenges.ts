@@ -1,22 +1,19 @@
 import { useEffect, useMemo } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
-import { buildChallengeIndex, type ChallengeIndex, type ChallengeItem } from '@/model/activities/challenge/threads';
+import type { ChallengeIndex, ChallengeItem } from '@/model/activities/challenge/threads';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { useChatPart } from '@/screens/shell/use-chat-part';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
-import { chatEntries } from '../sending/put-steps';
+import { challengesOf } from '../sending/put-steps';
 
 const READ_AFTER_MS = 250;
 
-/** All challenges of a group, as they stand now. */
+/** All challenges of a group; none without one. */
 export function useChatChallenges(chat: OpenChat | undefined): ChallengeIndex {
   const { messages, summary } = useChatPart(() => ({ messages: chat?.messages, summary: chat?.summary }));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the chat has other messages
   return useMemo(
-    () =>
-      chat && summary
-        ? buildChallengeIndex(chatEntries(chat), { groupId: summary.id, members: summary.members })
-        : { threads: new Map(), targets: new Map() },
+    () => (chat ? challengesOf(chat) : { threads: new Map(), targets: new Map() }),
     [chat, messages, summary],
   );
 }

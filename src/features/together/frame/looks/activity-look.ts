@@ -100,5 +100,7 @@ export const challengeScenes = [
 ] as const;
 
 export type RoleLook = ActivityLook<(typeof roleScenes)[number]>;
-export type ChallengeScene = (typeof challengeScenes)[number];
-export type ChallengeLook = ActivityLook<ChallengeScene> & { dress: ChallengeDress<ChallengeScene> };
+type ChallengeFrame = (typeof challengeScenes)[number];
+/** The list has the head of an empty one. */
+export type ChallengeScene = ChallengeFrame | 'list';
+export type ChallengeLook = ActivityLook<ChallengeFrame> & { dress: ChallengeDress<ChallengeScene> };

@@ -1,4 +1,5 @@
 import type { ChallengeLook, Head, Label, Target } from './activity-look';
+import { cinemaDress } from './cinema-dress';
 
 const page: Label = { text: 'nav', y: 94.5, left: 76, right: 385, size: 31, weight: '700' };
 const arrow: Target = { name: 'back', x: 42.5, y: 94.5, icon: 'arrow', size: 21 };
@@ -50,39 +51,5 @@ export const cinema: ChallengeLook = {
     carry: low(false),
     finish: low(true),
   },
-  dress: {
-    motto: 'Фотоэстафета: по очереди делимся снимками одной и той же вещи.',
-    ink: '#f8ecdc',
-    muted: '#d3c3b0',
-    paperInk: '#21170f',
-    accent: '#d5c777',
-    primaryInk: '#fff8e9',
-    plate: { ink: '#382214', type: { fontStyle: 'italic' } },
-    isPageInHead: true,
-    surfaces: {
-      primary: [356, 61],
-      secondary: [184, 56],
-      row: [373, 93],
-      selected: [373, 92],
-      paper: [366, 69],
-      notice: [369, 379],
-      retry: [378, 170],
-      'photo-edge': [345, 205],
-      tape: [335, 75],
-    },
-    heading: null,
-    headings: {
-      audience: { plate: 'tape', object: ['objects/cinema-slate', 57, 57] },
-      first: { plate: 'tape' },
-      queue: { inset: 38 },
-      carry: { plate: 'tape', object: ['objects/cinema-carry-slate', 49, 53] },
-      select: { hasTitle: false },
-    },
-    notices: {
-      empty: ['objects/cinema-draft', 151, 115],
-      roster: ['objects/cinema-roster', 145, 98],
-      retry: ['objects/cinema-retry', 108, 76],
-      finish: ['objects/cinema-finish', 53, 41],
-    },
-  },
+  dress: cinemaDress,
 };

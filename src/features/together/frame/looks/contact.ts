@@ -1,4 +1,5 @@
 import type { ChallengeLook, Head, Target } from './activity-look';
+import { contactDress } from './contact-dress';
 
 const back: Target = { name: 'back', x: 22, y: 41, icon: 'chevron', size: 20 };
 
@@ -7,9 +8,6 @@ const titled: Partial<Head> = {
   targets: [back, { name: 'menu', x: 360, y: 41, icon: 'dots', size: 21 }],
   logo: undefined,
 };
-
-const film = ['objects/contact-film', 186, 83] as const;
-const pair = ['objects/contact-pair', 186, 91] as const;
 
 export const contact: ChallengeLook = {
   name: 'Контактный лист',
@@ -39,39 +37,5 @@ export const contact: ChallengeLook = {
     select: titled,
     transfer: titled,
   },
-  dress: {
-    motto: 'Фотоэстафета: по очереди делимся снимками одной и той же вещи.',
-    ink: '#1a1719',
-    muted: '#5e595f',
-    paperInk: '#241e20',
-    accent: '#c85316',
-    primaryInk: '#ffffff',
-    plate: { ink: '#1a1719' },
-    surfaces: {
-      primary: [360, 53],
-      secondary: [184, 51],
-      row: [380, 91],
-      selected: [382, 84],
-      paper: [358, 59],
-      notice: [389, 296],
-      retry: [381, 129],
-      'photo-edge': [388, 289],
-    },
-    heading: {},
-    headings: {
-      audience: { strip: film },
-      config: { object: ['objects/contact-config', 69, 55] },
-      carry: { strip: pair },
-      empty: { strip: film },
-      roster: { strip: pair, hasTitle: false },
-      source: { strip: film },
-      retry: null,
-      finish: null,
-    },
-    notices: {
-      empty: ['objects/contact-empty', 65, 41],
-      roster: ['objects/contact-people', 35, 29],
-      retry: ['objects/contact-retry', 55, 43],
-    },
-  },
+  dress: contactDress,
 };

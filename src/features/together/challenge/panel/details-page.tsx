@@ -1,0 +1,61 @@
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { canContributeChallenge, canFinishChallenge } from '@/model/activities/challenge/steps';
+import { stepAuthor } from '@/model/activities/chat-steps';
+import { Icon } from '@/ui/kit/icons/icon';
+import { type ChallengeAction, ChallengeButton } from '../look/button';
+import { useChallengeLook } from '../look/challenge-look';
+import { ChallengeRow } from '../look/row';
+import { Words } from '../look/words';
+import { answeredLine } from './counts';
+import { playAction } from './play';
+import { SessionPage, type ThreadProps } from './session-page';
+import { modeOf } from './setup-pages';
+import { ThreadTabs } from './thread-tabs';
+
+/** What was asked for, by whom and how. */
+export function DetailsPage({ session, thread }: ThreadProps) {
+  useLanguage();
+  const { own, nameOf, open, back, answer } = session;
+  const { accent, relay } = useChallengeLook();
+  const { title, description, mode } = thread.root.packet;
+  const rules = modeOf(mode);
+  const isOwnTurn = canContributeChallenge(thread, own);
+  const take: ChallengeAction = { id: 'challenge-take', label: t('Добавить свой шаг'), primary: true, onPress: answer };
+  const relayAction: ChallengeAction = { id: 'challenge-relay', label: t('Эстафета'), onPress: back };
+  const tabActions = [...(isOwnTurn ? [take] : []), playAction(session, !isOwnTurn)];
+  return (
+    <SessionPage
+      session={session}
+      scene="queue"
+      title={title}
+      subtitle={answeredLine(thread)}
+      actions={relay.hasTabs ? tabActions : [relayAction]}
+    >
+      {relay.hasTabs && <ThreadTabs session={session} />}
+      <Words accessibilityRole="header" size={9.4} bold>
+        {title}
+      </Words>
+      <Words>{description}</Words>
+      <ChallengeRow
+        id="challenge-detail-order"
+        title={t(rules.title)}
+        subtitle={t(rules.rule)}
+        leading={<Icon name="list" size={22} color={accent} />}
+      />
+      <Words>{answeredLine(thread)}</Words>
+      <Words>{nameOf(stepAuthor(thread.root))}</Words>
+      {thread.example && (
+        <ChallengeButton
+          id="challenge-example"
+          label={t('Посмотреть пример')}
+          isSmall
+          onPress={() => open('example')}
+        />
+      )}
+      {canFinishChallenge(thread, own) && (
+        <ChallengeButton id="challenge-finish" label={t('Завершить челендж')} isSmall onPress={() => open('finish')} />
+      )}
+    </SessionPage>
+  );
+}

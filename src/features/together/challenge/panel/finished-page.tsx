@@ -1,0 +1,138 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { canFinishChallenge } from '@/model/activities/challenge/steps';
+import { stepAuthor } from '@/model/activities/chat-steps';
+import { Icon } from '@/ui/kit/icons/icon';
+import { IconButton } from '@/ui/kit/icons/icon-button';
+import { type ChallengeAction, ChallengeButton } from '../look/button';
+import { useChallengeLook } from '../look/challenge-look';
+import { GroupFace } from '../look/face';
+import { PhotoFrame } from '../look/photo-frame';
+import { ChallengeRow } from '../look/row';
+import { Words } from '../look/words';
+import { StepStill } from '../media/step-medium';
+import { Destinations } from './carry-pages';
+import { answeredLine, peopleLine, stepLine } from './counts';
+import { playFrom } from './play';
+import { SessionPage, type SessionProps, type ThreadProps } from './session-page';
+
+/** A challenge that has ended: its steps can be seen, and one of them can begin another one elsewhere. */
+export function FinishedPage({ session, thread }: ThreadProps) {
+  useLanguage();
+  const { own, playback, open, finish, isBusy, targets, targetId, carryTo } = session;
+  const { onward, accent } = useChallengeLook();
+  const choices = targets();
+  const target = choices.find(({ id }) => id === targetId);
+  const isByStep = onward === 'steps';
+  const choose: ChallengeAction = {
+    id: 'challenge-carry-choose-step',
+    label: t('Выберите шаг'),
+    primary: true,
+    disabled: !playback.selected,
+    onPress: () => open('select'),
+  };
+  const prepare: ChallengeAction = {
+    id: 'challenge-continue',
+    label: t('Подготовить черновик'),
+    primary: !isByStep,
+    disabled: !playback.selected || !choices.length,
+    onPress: () => (target ? void carryTo(target) : open('select', 'groups')),
+  };
+  return (
+    <SessionPage
+      session={session}
+      scene="carry"
+      title={t('Челендж завершён')}
+      subtitle={answeredLine(thread)}
+      actions={isByStep ? [choose, prepare] : [prepare]}
+    >
+      {isByStep && (
+        <ChallengeRow
+          id="challenge-finished-summary"
+          title={thread.root.packet.title}
+          subtitle={answeredLine(thread)}
+          leading={<Icon name="flag" size={24} color={accent} />}
+        />
+      )}
+      <SelectedStep session={session} thread={thread} />
+      {!thread.completion && canFinishChallenge(thread, own) && (
+        <ChallengeButton
+          id="challenge-retry-completion"
+          label={t('Продолжить отправку')}
+          primary
+          disabled={isBusy}
+          onPress={() => void finish()}
+        />
+      )}
+      {!isByStep && (
+        <Words accessibilityRole="header" size={9.4} bold>
+          {t('В другую группу')}
+        </Words>
+      )}
+      {onward === 'groups' && <Destinations session={session} />}
+      {onward === 'group' && choices.length > 0 && <Destination session={session} />}
+      {!choices.length && <Words>{t('Выберите другой общий чат')}</Words>}
+    </SessionPage>
+  );
+}
+
+function SelectedStep({ session, thread }: ThreadProps) {
+  useLanguage();
+  const { chat, playback, nameOf, open } = session;
+  const { clip, selected } = playback;
+  const { accent } = useChallengeLook();
+  if (!selected) return null;
+  return (
+    <View style={styles.row}>
+      <View style={styles.fill}>
+        <ChallengeRow
+          id="challenge-final-step"
+          title={t('Выбранный шаг')}
+          subtitle={`${nameOf(stepAuthor(selected))} · ${stepLine(clip, thread.contributions.length)}`}
+          leading={
+            <PhotoFrame size={[46, 34]}>
+              <StepStill chat={chat} entry={selected.entry} />
+            </PhotoFrame>
+          }
+          trailing={false}
+          onPress={() => open('select')}
+        />
+      </View>
+      <IconButton
+        testID="challenge-play"
+        icon="play"
+        color={accent}
+        label={t('Смотреть цепочку')}
+        onPress={() => playFrom(session, clip, true)}
+      />
+    </View>
+  );
+}
+
+/** The group that is chosen, and the way to the others. */
+function Destination({ session: { targets, targetId, open } }: SessionProps) {
+  useLanguage();
+  const { accent } = useChallengeLook();
+  const target = targets().find(({ id }) => id === targetId);
+  return (
+    <ChallengeRow
+      id="challenge-carry-destination"
+      title={target?.name ?? t('Выберите общий чат')}
+      subtitle={target && peopleLine(target.participants.length)}
+      leading={
+        target ? (
+          <GroupFace name={target.name} photo={target.chat.summary?.photo} />
+        ) : (
+          <Icon name="people" size={24} color={accent} />
+        )
+      }
+      onPress={() => open('select', 'groups')}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'center' },
+  fill: { flex: 1, minWidth: 0 },
+});
