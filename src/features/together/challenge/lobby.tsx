@@ -1,11 +1,10 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon } from '@/ui/kit/icons/icon';
 import { useActivityUpdateContent } from '../frame/activity-host';
 import type { TogetherSource } from '../recipients/sources';
-import { useChallengeLook } from './look/challenge-look';
 import { GroupFace } from './look/face';
+import { Glyph } from './look/glyph';
 import { ChallengePage } from './look/page';
 import { ChallengeRow } from './look/row';
 import { Words } from './look/words';
@@ -29,7 +28,6 @@ export type ChallengeLobbyProps = {
 export function ChallengeLobby(props: ChallengeLobbyProps) {
   const { choices, selectedIds, onSelect, onOpen, busy, error, canOpen } = props;
   useLanguage();
-  const { accent } = useChallengeLook();
   const group = choices.find(({ id, writable }) => writable && selectedIds.includes(id));
   const index = useChatChallenges(group?.chat);
   const saved = useSavedDraft(group?.chat, index);
@@ -77,7 +75,7 @@ export function ChallengeLobby(props: ChallengeLobbyProps) {
           id="challenge-lobby-draft"
           title={t('Сохранённый черновик')}
           subtitle={saved.draft.plan.title}
-          leading={<Icon name="clipboard" size={22} color={accent} />}
+          leading={<Glyph name="clipboard" />}
           disabled={busy || !canOpen}
           onPress={onOpen}
         />

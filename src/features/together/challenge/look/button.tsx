@@ -1,7 +1,8 @@
 import { Pressable, StyleSheet } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import type { IconName } from '@/ui/kit/icons/icon';
 import { useChallengeLook, usePlace, useUnits } from './challenge-look';
+import { Glyph } from './glyph';
 import { ChallengeSurface } from './surface';
 import { Words } from './words';
 
@@ -39,7 +40,7 @@ export function ChallengeButton(action: ChallengeAction) {
         →
       </Words>
     ) : (
-      <Icon name={mark.icon} size={20} color={colour} />
+      <Glyph name={mark.icon} size={9} colour={colour} />
     ));
   return (
     <Pressable
@@ -64,7 +65,7 @@ export function ChallengeButton(action: ChallengeAction) {
     >
       <ChallengeSurface kind={primary ? 'primary' : 'secondary'} />
       {mark?.isFirst && drawn}
-      {icon && <Icon name={icon} size={20} color={colour} />}
+      {icon && <Glyph name={icon} size={9} colour={colour} />}
       <Words size={isSmall ? 8.8 : size} centred colour={colour} style={{ flexShrink: 1, fontWeight: '600' }}>
         {label}
       </Words>

@@ -1,10 +1,10 @@
 import { type ReactNode, useContext } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon } from '@/ui/kit/icons/icon';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import type { SetupPart, Surface } from '../../frame/looks/challenge-dress';
 import { ChallengeSceneContext, challengeArt, useChallengeLook, useUnits } from './challenge-look';
+import { Glyph } from './glyph';
 import { ChallengeSurface } from './surface';
 import { Words } from './words';
 
@@ -38,7 +38,7 @@ export function ChallengeRow(props: RowProps) {
   const { id, title, subtitle, leading, trailing, children, isStacked, isCompact = false } = props;
   const { choice, part, isSelected = false, disabled, onPress } = props;
   useLanguage();
-  const { accent, muted, rows } = useChallengeLook();
+  const { muted, rows } = useChallengeLook();
   const scene = useContext(ChallengeSceneContext);
   const unit = useUnits();
   const surface = props.surface ?? (part ? (`config-${part}` as const) : isSelected ? 'selected' : 'row');
@@ -81,9 +81,9 @@ export function ChallengeRow(props: RowProps) {
         (choice === 'radio' ? (
           <RadioMark isChosen={isSelected} />
         ) : choice ? (
-          isSelected && <Icon name="check" size={20} color={accent} />
+          isSelected && <Glyph name="check" size={9} />
         ) : (
-          onPress && <Icon name="chevron" size={18} color={muted} />
+          onPress && <Glyph name="chevron" size={8.5} colour={muted} />
         ))}
     </Pressable>
   );
@@ -102,7 +102,7 @@ function RadioMark({ isChosen }: { isChosen: boolean }) {
         isChosen && chosen,
       ]}
     >
-      {isChosen && <Icon name="check" size={16} color={primaryInk} />}
+      {isChosen && <Glyph name="check" size={7.5} colour={primaryInk} />}
     </View>
   );
 }

@@ -2,9 +2,9 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { canContributeChallenge, canFinishChallenge } from '@/model/activities/challenge/steps';
 import { stepAuthor } from '@/model/activities/chat-steps';
-import { Icon } from '@/ui/kit/icons/icon';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
 import { useChallengeLook } from '../look/challenge-look';
+import { Glyph } from '../look/glyph';
 import { ChallengeRow } from '../look/row';
 import { Words } from '../look/words';
 import { answeredLine } from './counts';
@@ -17,7 +17,7 @@ import { ThreadTabs } from './thread-tabs';
 export function DetailsPage({ session, thread }: ThreadProps) {
   useLanguage();
   const { own, nameOf, open, back, answer } = session;
-  const { accent, relay } = useChallengeLook();
+  const { relay } = useChallengeLook();
   const { title, description, mode } = thread.root.packet;
   const rules = modeOf(mode);
   const isOwnTurn = canContributeChallenge(thread, own);
@@ -41,7 +41,7 @@ export function DetailsPage({ session, thread }: ThreadProps) {
         id="challenge-detail-order"
         title={t(rules.title)}
         subtitle={t(rules.rule)}
-        leading={<Icon name="list" size={22} color={accent} />}
+        leading={<Glyph name="list" />}
       />
       <Words>{answeredLine(thread)}</Words>
       <Words>{nameOf(stepAuthor(thread.root))}</Words>

@@ -3,11 +3,11 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { canFinishChallenge } from '@/model/activities/challenge/steps';
 import { stepAuthor } from '@/model/activities/chat-steps';
-import { Icon } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
 import { useChallengeLook } from '../look/challenge-look';
 import { GroupFace } from '../look/face';
+import { Glyph } from '../look/glyph';
 import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow } from '../look/row';
 import { Words } from '../look/words';
@@ -21,7 +21,7 @@ import { SessionPage, type SessionProps, type ThreadProps } from './session-page
 export function FinishedPage({ session, thread }: ThreadProps) {
   useLanguage();
   const { own, playback, open, finish, isBusy, targets, targetId, carryTo } = session;
-  const { onward, accent } = useChallengeLook();
+  const { onward } = useChallengeLook();
   const choices = targets();
   const target = choices.find(({ id }) => id === targetId);
   const isByStep = onward === 'steps';
@@ -52,7 +52,7 @@ export function FinishedPage({ session, thread }: ThreadProps) {
           id="challenge-finished-summary"
           title={thread.root.packet.title}
           subtitle={answeredLine(thread)}
-          leading={<Icon name="flag" size={24} color={accent} />}
+          leading={<Glyph name="flag" />}
         />
       )}
       <SelectedStep session={session} thread={thread} />
@@ -113,20 +113,13 @@ function SelectedStep({ session, thread }: ThreadProps) {
 /** The group that is chosen, and the way to the others. */
 function Destination({ session: { targets, targetId, open } }: SessionProps) {
   useLanguage();
-  const { accent } = useChallengeLook();
   const target = targets().find(({ id }) => id === targetId);
   return (
     <ChallengeRow
       id="challenge-carry-destination"
       title={target?.name ?? t('Выберите общий чат')}
       subtitle={target && peopleLine(target.participants.length)}
-      leading={
-        target ? (
-          <GroupFace name={target.name} photo={target.chat.summary?.photo} />
-        ) : (
-          <Icon name="people" size={24} color={accent} />
-        )
-      }
+      leading={target ? <GroupFace name={target.name} photo={target.chat.summary?.photo} /> : <Glyph name="people" />}
       onPress={() => open('select', 'groups')}
     />
   );

@@ -5,10 +5,9 @@ import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { stepKey } from '@/model/activities/chat-steps';
 import { entryRef } from '@/model/activities/packet-text';
 import { showAlert } from '@/platform/alert-dialog';
-import { Icon } from '@/ui/kit/icons/icon';
 import { useActivityUpdateContent } from '../../frame/activity-host';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
-import { useChallengeLook } from '../look/challenge-look';
+import { Glyph } from '../look/glyph';
 import { ChallengeNotice } from '../look/notice';
 import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow } from '../look/row';
@@ -80,7 +79,6 @@ function SavedDraft({ session }: SessionProps) {
   useLanguage();
   const { chat, saved, isBusy } = session;
   const { draft, started, isUnreadable } = saved;
-  const { accent } = useChallengeLook();
   if (!draft && !isUnreadable) return null;
   return (
     <>
@@ -93,7 +91,7 @@ function SavedDraft({ session }: SessionProps) {
         <ChallengeRow
           id="challenge-saved-title"
           title={draft.plan.title}
-          leading={<Icon name="clapper" size={22} color={accent} />}
+          leading={<Glyph name="clapper" />}
           isCompact
         />
       )}
@@ -101,7 +99,7 @@ function SavedDraft({ session }: SessionProps) {
         <ChallengeRow
           id="challenge-saved-state"
           title={t('Первый шаг сохранён')}
-          leading={<Icon name="check" size={22} color={accent} />}
+          leading={<Glyph name="check" />}
           isCompact
         />
       )}

@@ -2,12 +2,12 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { ChallengeButton } from '../look/button';
 import { useChallengeLook } from '../look/challenge-look';
 import { Face } from '../look/face';
 import { ChallengeField } from '../look/field';
+import { Glyph } from '../look/glyph';
 import { ChallengeRow } from '../look/row';
 import { Words } from '../look/words';
 import { SessionPage, type SessionProps } from './session-page';
@@ -18,7 +18,6 @@ export function OrderPage({ session }: SessionProps) {
   useLanguage();
   const { form, isLocked, participants, own, back, edit } = session;
   const { people, mode } = form;
-  const { accent } = useChallengeLook();
   const [isOrdering, setOrdering] = useState(people.length > 1 && mode === 'ordered');
   const [query, setQuery] = useState('');
   const wanted = query.trim().toLowerCase();
@@ -75,7 +74,7 @@ export function OrderPage({ session }: SessionProps) {
         <ChallengeRow
           id="challenge-edit-order"
           title={isOrdering ? t('По очереди') : `${t('Изменить')} · ${t('По очереди')}`}
-          leading={<Icon name="list" size={22} color={accent} />}
+          leading={<Glyph name="list" />}
           isCompact
           disabled={isLocked}
           onPress={() => setOrdering(!isOrdering)}
@@ -107,7 +106,7 @@ function Order({ session }: SessionProps) {
             leading={<Face name={name} photo={photoOf(key)} size={18} />}
             trailing={
               place === 0 ? (
-                <Icon name="lock" size={20} color={muted} />
+                <Glyph name="lock" size={9} colour={muted} />
               ) : (
                 <View style={styles.arrows}>
                   <IconButton

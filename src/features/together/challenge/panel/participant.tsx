@@ -2,9 +2,9 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { canContributeChallenge } from '@/model/activities/challenge/steps';
-import { Icon } from '@/ui/kit/icons/icon';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { Face } from '../look/face';
+import { Glyph } from '../look/glyph';
 import { PhotoFrame } from '../look/photo-frame';
 import { RailRow } from '../look/rail';
 import { ChallengeSurface } from '../look/surface';
@@ -25,7 +25,7 @@ type ParticipantProps = ThreadProps & {
 export function Participant({ session, thread, person, place, asksInRow }: ParticipantProps) {
   useLanguage();
   const { chat, own, nameOf, photoOf, answer, isBusy } = session;
-  const { relay, accent } = useChallengeLook();
+  const { relay } = useChallengeLook();
   const name = nameOf(person);
   const isDone = place !== undefined;
   const isOwnTurn = !isDone && person === own && canContributeChallenge(thread, own);
@@ -50,7 +50,7 @@ export function Participant({ session, thread, person, place, asksInRow }: Parti
         ) : turn === 'badge' ? (
           <Pill text={t('Ваш ход')} />
         ) : (
-          <Icon name={isOwnTurn ? 'chevron' : 'clock'} size={22} color={accent} />
+          <Glyph name={isOwnTurn ? 'chevron' : 'clock'} />
         )
       }
       isWaiting={!isDone && !isOwnTurn}

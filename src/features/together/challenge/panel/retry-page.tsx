@@ -1,8 +1,8 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon } from '@/ui/kit/icons/icon';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
+import { Glyph } from '../look/glyph';
 import { ChallengeNotice } from '../look/notice';
 import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeSurface } from '../look/surface';
@@ -69,7 +69,7 @@ function SavedStep({ session: { chat, media, saved, isLocked, leave } }: Session
       </Words>
       {hasStep && !step.isUnmarked && (
         <View style={[styles.badge, { backgroundColor: accent }]}>
-          <Icon name="check" size={18} color={primaryInk} />
+          <Glyph name="check" size={8.5} colour={primaryInk} />
         </View>
       )}
     </Pressable>

@@ -2,12 +2,12 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { CHALLENGE_DESCRIPTION_LIMIT, CHALLENGE_TITLE_LIMIT } from '@/model/activities/challenge/packet';
-import { Icon } from '@/ui/kit/icons/icon';
 import { activityLooks } from '../../frame/looks/activity-looks';
 import { ChallengeButton } from '../look/button';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { Face } from '../look/face';
 import { ChallengeField } from '../look/field';
+import { Glyph } from '../look/glyph';
 import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow, SetupIcon } from '../look/row';
 import { Words } from '../look/words';
@@ -96,7 +96,6 @@ export function ConfigPage({ session }: SessionProps) {
 export function RulePage({ session }: SessionProps) {
   useLanguage();
   const { form, isLocked, isBusy, media, edit, back, pick } = session;
-  const { accent } = useChallengeLook();
   return (
     <SessionPage
       session={session}
@@ -136,7 +135,7 @@ export function RulePage({ session }: SessionProps) {
               <OwnMedium medium={media.example} isStill />
             </PhotoFrame>
           ) : (
-            <Icon name="photo" size={22} color={accent} />
+            <Glyph name="photo" />
           )
         }
         disabled={isLocked || isBusy}

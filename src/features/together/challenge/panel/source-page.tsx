@@ -1,8 +1,9 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import type { IconName } from '@/ui/kit/icons/icon';
 import { useChallengeLook, usePlace, useUnits } from '../look/challenge-look';
+import { Glyph } from '../look/glyph';
 import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow } from '../look/row';
 import { ChallengeSurface } from '../look/surface';
@@ -43,7 +44,7 @@ function Above({ session: { chat, media, thread } }: SessionProps) {
 
 function Sheet({ session: { isBusy, pick } }: SessionProps) {
   useLanguage();
-  const { accent, line, sources: dress } = useChallengeLook();
+  const { line, sources: dress } = useChallengeLook();
   const { side } = usePlace();
   const unit = useUnits();
   const wide = dress.isWide && { marginHorizontal: -unit(side) };
@@ -56,7 +57,7 @@ function Sheet({ session: { isBusy, pick } }: SessionProps) {
           key={source}
           id={`challenge-${source}`}
           title={t(title)}
-          leading={<Icon name={icon} size={24} color={accent} />}
+          leading={<Glyph name={icon} />}
           isCompact={dress.isCompact}
           disabled={isBusy}
           onPress={() => void pick(source)}

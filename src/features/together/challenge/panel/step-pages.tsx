@@ -2,11 +2,11 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { CHALLENGE_COMMENT_LIMIT } from '@/model/activities/challenge/packet';
-import { Icon } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { ChallengeButton } from '../look/button';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { ChallengeField } from '../look/field';
+import { Glyph } from '../look/glyph';
 import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow } from '../look/row';
 import { ChallengeSurface } from '../look/surface';
@@ -135,7 +135,7 @@ function StepMedium({ session }: SessionProps) {
           onPress={() => open('source')}
           style={[styles.corner, step.isReplacedBelow ? styles.bottom : styles.top, styles.badge]}
         >
-          <Icon name="switchCamera" size={18} color="#ffffff" />
+          <Glyph name="switchCamera" size={8.5} colour="#ffffff" />
           <Words colour="#ffffff">{t('Заменить')}</Words>
         </Pressable>
       )}
@@ -145,7 +145,6 @@ function StepMedium({ session }: SessionProps) {
 
 function EmptyFrame({ disabled, onPress }: { disabled: boolean; onPress: () => void }) {
   useLanguage();
-  const { accent } = useChallengeLook();
   const unit = useUnits();
   return (
     <Pressable
@@ -157,7 +156,7 @@ function EmptyFrame({ disabled, onPress }: { disabled: boolean; onPress: () => v
       style={[styles.empty, { gap: unit(3), padding: unit(10) }]}
     >
       <ChallengeSurface kind="row" />
-      <Icon name="camera" size={34} color={accent} />
+      <Glyph name="camera" size={15.5} />
       <Words bold centred>
         {t('Добавьте фото или видео')}
       </Words>
@@ -172,7 +171,7 @@ function EmptyFrame({ disabled, onPress }: { disabled: boolean; onPress: () => v
 export function TransferPage({ session }: SessionProps) {
   useLanguage();
   const { media, form, targets, targetId, settle } = session;
-  const { accent, step } = useChallengeLook();
+  const { step } = useChallengeLook();
   const target = targets().find(({ id }) => id === targetId);
   const name = target?.name ?? t('Общий чат');
   return (
@@ -196,14 +195,14 @@ export function TransferPage({ session }: SessionProps) {
           id="challenge-transfer-target"
           title={name}
           subtitle={t('Перед публикацией выберите участников.')}
-          leading={<Icon name="people" size={24} color={accent} />}
+          leading={<Glyph name="people" />}
         />
       )}
       <View style={styles.medium}>
         <PhotoFrame>{media.first && <OwnMedium medium={media.first} />}</PhotoFrame>
         {form.source && (
           <View style={[styles.badge, styles.author]}>
-            <Icon name="people" size={18} color="#ffffff" />
+            <Glyph name="people" size={8.5} colour="#ffffff" />
             <Words colour="#ffffff" numberOfLines={1} style={{ flexShrink: 1 }}>
               {`${t('Автор шага')} · ${form.source.authorName}`}
             </Words>
