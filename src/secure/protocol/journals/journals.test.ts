@@ -16,6 +16,8 @@ import { keyValueStore } from '@/platform/key-value-store.memory';
 import { randomBytes } from '@/platform/random';
 import type { SecureUndelivered } from '../chat/received-message';
 import { secureWireDigest } from '../records/wire';
+import { MemoryRelay } from '../relay.fixture';
+import { SecurePhone } from '../secure-phone.fixture';
 import { createSecureDeliveryFailures, inspectSecureDeliveryFailures } from './delivery-failures';
 import { createSecureProtocolRecoveryArchive } from './protocol-recovery';
 import { createSecureQuarantine } from './quarantine';
@@ -133,6 +135,24 @@ test.each<[string, (name: string) => object, () => Promise<unknown>, () => Promi
 });
 
 describe('what was given up', () => {
+  test('is kept as the engine tells it', async () => {
+    const relay = new MemoryRelay();
+    const [anna, boris] = [new SecurePhone(relay, owner), new SecurePhone(relay, room)];
+    await anna.begin();
+    const chat = await anna.create({ kind: 'group', groupId: id }, [await boris.begin()]);
+    await anna.synchronize();
+    await boris.synchronize();
+    await anna.say(chat, id);
+    // The message has missed its epoch, and is written anew.
+    await boris.execute({ op: 'self_update', conversation: chat });
+    await boris.flush();
+    await anna.synchronize();
+    const told = await anna.list('recoveryArchive');
+    expect(told).toMatchObject([{ receipt: { disposition: 'superseded', logicalId: id } }]);
+    await recovery.save(owner, told[0]!);
+    expect(Object.values(records())).toContainEqual(told[0]);
+  });
+
   test('is refused when the message is another one, or was kept with other content', async () => {
     const other = encodeMediaBase64(encodeUtf8('another message'));
     await expect(recovery.save(owner, { ...given, wire: { ...given.wire, wire: other } })).rejects.toThrow(

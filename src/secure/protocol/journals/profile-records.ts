@@ -46,19 +46,19 @@ export class ProfileRecords {
     const own = { ...(await sources.identity(owner)) };
     if (own.publicKey !== owner) throw new Error(texts.profile);
     const records = new ProfileRecords(owner, sources, own, texts, generation, guard);
-    records.#guard();
+    records.#checkNow();
     return records;
   }
 
-  #guard(): void {
+  #checkNow(): void {
     if (this.generation !== this.sources.generation?.()) throw new Error(this.texts.profile);
     this.guard();
   }
 
   async check(): Promise<void> {
-    this.#guard();
+    this.#checkNow();
     const now = await this.sources.identity(this.owner);
-    this.#guard();
+    this.#checkNow();
     if (now.publicKey !== this.owner) throw new Error(this.texts.profile);
     if (!sameKeys(now, this.own)) throw new Error(this.texts.keys ?? this.texts.profile);
   }
@@ -78,14 +78,11 @@ export class ProfileRecords {
     return parse(text === null ? undefined : this.open(text));
   }
 
-  /**
-   * Stores what `update` makes of the record. The same value writes nothing, none removes the record. `update` also gets the
-   * record under `readKey` as it is at that moment.
-   */
+  /** Stores what `update` makes of the record: the same value writes nothing. It also gets what `readKey` has at that moment. */
   async change<Value>(
     key: string,
     parse: (held: unknown) => Value,
-    update: (held: Value, read: unknown) => Value | undefined,
+    update: (held: Value, read: unknown) => Value,
     readKey?: string,
   ): Promise<void> {
     const opened = (text: string | null | undefined) => (text ? this.open(text) : undefined);
@@ -93,11 +90,10 @@ export class ProfileRecords {
     await this.sources.ledger.change(
       key,
       (text, texts) => {
-        this.#guard();
+        this.#checkNow();
         const held = parse(opened(text));
         const next = update(held, readKey && opened(texts.get(readKey)));
-        if (next === held) return text;
-        return next === undefined ? null : this.seal(next);
+        return next === held ? text : this.seal(next);
       },
       readKey ? [readKey] : [],
     );
