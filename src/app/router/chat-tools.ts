@@ -1,4 +1,4 @@
-import { useTogetherRow } from '@/features/envelopes/chat/together-row';
+import { useChatLetters } from '@/features/envelopes/chat/chat-letters';
 import { usePlaces } from '@/features/places/places';
 import { retiredTools } from '@/features/retired-tools/retired-tools';
 import { useChallenge } from '@/features/together/challenge/challenge';
@@ -19,5 +19,5 @@ export const chatTools = (): readonly ChatTool[] => [
   usePlaces,
   useChatVoiceDiscussion,
   useToolsMenu,
-  useTogetherRow,
+  useChatLetters,
 ];

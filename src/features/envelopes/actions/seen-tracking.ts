@@ -4,6 +4,7 @@ import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { recordSocialVisible } from '@/model/envelopes/letter-store';
 import { type SocialLetter, socialHomeNotice, socialLetterRef } from '@/model/envelopes/social-letter';
 import { placeOf, type ViewPlace } from '@/platform/view-place';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { mediaViewerCount, useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
 
@@ -11,10 +12,17 @@ const LOOK_MS = 1000;
 
 /** Notes that a letter was seen, once half of `view` is in sight and nothing covers it. */
 export function useEnvelopeSeen(view: RefObject<View | null>, letter: SocialLetter, isShown: boolean): void {
+  useSight(view, isShown && owesMark(letter), async () =>
+    recordSocialVisible(await getIdentity(), socialLetterRef(letter)),
+  );
+}
+
+/** Looks again and again whether half of `view` is in sight while that `isWanted`, and calls `seen` each time it is. */
+export function useSight(view: RefObject<View | null>, isWanted: boolean, seen: () => void | Promise<void>): void {
   const viewport = useContext(EnvelopeViewport);
   const isInFront = useAppVisible();
-  const isLooking = isShown && isInFront && viewport?.enabled === true && owesMark(letter);
-  const ref = socialLetterRef(letter);
+  const isLooking = isWanted && isInFront && viewport?.enabled === true;
+  const tell = useSteadyHandler(seen);
   useEffect(() => {
     if (!isLooking) return;
     let isLive = true;
@@ -26,7 +34,7 @@ export function useEnvelopeSeen(view: RefObject<View | null>, letter: SocialLett
       isAtWork = true;
       try {
         const isSeen = halfVisible(await placeOf(card), await placeOf(room as View));
-        if (isSeen && maySee()) await recordSocialVisible(await getIdentity(), ref);
+        if (isSeen && maySee()) await tell();
       } catch {
         // The next look tries again.
       }
@@ -38,7 +46,7 @@ export function useEnvelopeSeen(view: RefObject<View | null>, letter: SocialLett
       isLive = false;
       clearInterval(timer);
     };
-  }, [isLooking, view, viewport, ref]);
+  }, [isLooking, view, viewport, tell]);
 }
 
 /** Whether at least half of `item` lies in `room`. */

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactElement, ReactNode } from 'react';
+import { type ComponentProps, type ReactElement, type ReactNode, useMemo } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import type { AnyMessage } from '@/model/messages/message-records';
@@ -12,6 +12,7 @@ import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
+import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
 import { colors } from '@/ui/theme/themed-styles';
 import { ChatAttachmentSheet } from '../composer/attachment-sheet';
 import { ChatComposer } from '../composer/chat-composer';
@@ -54,45 +55,48 @@ export function ChatTimeline<Message extends AnyMessage, Row extends ChatRow<Mes
   ...list
 }: ChatTimelineProps<Message, Row>) {
   const { messages, actions, tools } = view;
-  const { top, bottom, visibility, glass, scrollDay } = view.frame;
+  const { top, bottom, visibility, glass, scrollDay, viewport } = view.frame;
+  const envelopes = useMemo(() => ({ ref: viewport, enabled: view.isFree, covers: 0 }), [viewport, view.isFree]);
   return (
-    <ConversationVoicePlaybackProvider messages={messages} enabled={view.canPlay}>
-      <ChatMediaGallery
-        messages={messages}
-        author={authorName}
-        source={source}
-        peerKey={peerKey}
-        onForward={message => actions.beginForward([message])}
-        onDelete={message => actions.beginDelete([message as Message])}
-      >
-        <View style={styles.timeline} onTouchEnd={view.composer.putAway}>
-          <TimelineList
-            {...list}
-            ref={view.frame.list}
-            top={top}
-            bottom={bottom}
-            hasRoom={view.search.key !== undefined}
-            onRowsSeen={useSteadyHandler((shown: Row[]) => {
-              if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
-              visibility.candidates(shown.flatMap(partsOf));
-              tools.onShown(shown.flatMap(row => (row.kind === 'event' ? [] : (row.album ?? [row.message]))));
-            })}
-            onNewestSeen={view.frame.setTailSeen}
-            onScroll={useSteadyHandler((distance: number) => {
-              onScroll?.(distance);
-              glass.onScroll(distance);
-              scrollDay.onScroll();
-              visibility.refresh();
-            })}
-            onUserScroll={useSteadyHandler((isScrolling: boolean) => {
-              onUserScroll?.(isScrolling);
-              glass.onUserScroll(isScrolling);
-              scrollDay.onUserScroll(isScrolling);
-            })}
-          />
-        </View>
-      </ChatMediaGallery>
-    </ConversationVoicePlaybackProvider>
+    <EnvelopeViewport value={envelopes}>
+      <ConversationVoicePlaybackProvider messages={messages} enabled={view.canPlay}>
+        <ChatMediaGallery
+          messages={messages}
+          author={authorName}
+          source={source}
+          peerKey={peerKey}
+          onForward={message => actions.beginForward([message])}
+          onDelete={message => actions.beginDelete([message as Message])}
+        >
+          <View style={styles.timeline} onTouchEnd={view.composer.putAway}>
+            <TimelineList
+              {...list}
+              ref={view.frame.list}
+              top={top}
+              bottom={bottom}
+              hasRoom={view.search.key !== undefined}
+              onRowsSeen={useSteadyHandler((shown: Row[]) => {
+                if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
+                visibility.candidates(shown.flatMap(partsOf));
+                tools.onShown(shown.flatMap(row => (row.kind === 'event' ? [] : (row.album ?? [row.message]))));
+              })}
+              onNewestSeen={view.frame.setTailSeen}
+              onScroll={useSteadyHandler((distance: number) => {
+                onScroll?.(distance);
+                glass.onScroll(distance);
+                scrollDay.onScroll();
+                visibility.refresh();
+              })}
+              onUserScroll={useSteadyHandler((isScrolling: boolean) => {
+                onUserScroll?.(isScrolling);
+                glass.onUserScroll(isScrolling);
+                scrollDay.onUserScroll(isScrolling);
+              })}
+            />
+          </View>
+        </ChatMediaGallery>
+      </ConversationVoicePlaybackProvider>
+    </EnvelopeViewport>
   );
 }
 

@@ -14,7 +14,7 @@ import { tileBindings } from '../timeline/album-tile';
 import { FoundFrame } from '../timeline/found-frame';
 import { CallNotice } from './call-row';
 import { ChatRowContext } from './row-context';
-import type { MessageRow, TimelineRow } from './timeline-rows';
+import { isToldByTool, type MessageRow, type TimelineEvent, type TimelineRow } from './timeline-rows';
 
 /** One row of a personal chat. */
 export const ChatRow = memo(function ChatRow({ row }: { row: TimelineRow }) {
@@ -22,10 +22,14 @@ export const ChatRow = memo(function ChatRow({ row }: { row: TimelineRow }) {
   return (
     <View style={styles.row}>
       {row.isFirstOfDay && <SectionText style={dayStyles.dayChip}>{labels.label(row.time)}</SectionText>}
-      {row.kind === 'event' ? <CallNotice log={row.event} /> : <Message row={row} />}
+      {row.kind === 'event' ? <Event event={row.event} /> : <Message row={row} />}
     </View>
   );
 });
+
+function Event({ event }: { event: TimelineEvent }) {
+  return isToldByTool(event) ? event.card : <CallNotice log={event} />;
+}
 
 function Message({ row }: { row: MessageRow }) {
   const { message, album, isSelected, isFound, isSending, error } = row;

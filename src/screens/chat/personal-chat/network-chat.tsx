@@ -117,7 +117,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     () => shownCalls({ logs: logs.filter(log => log.peer === peer), messages, clearedAt, dismissedAt }),
     [logs, peer, messages, clearedAt, dismissedAt],
   );
-  const rows = useRows(view, calls);
+  const rows = useRows(view, calls, clearedAt);
   const missed = useReadMarking({
     hub,
     dialog: canMessage ? dialog : undefined,
@@ -261,14 +261,16 @@ const drawRow = (row: TimelineRow) => <ChatRow row={row} />;
 function useRows(
   { chat, tools, search, actions }: ChatView<ChatMessage>,
   calls: readonly CallLogEntry[],
+  clearedAt: number,
 ): TimelineRow[] {
-  const messages = tools.left;
+  const { left: messages, events } = tools;
+  const told = useMemo(() => events.filter(({ time }) => time > clearedAt), [events, clearedAt]);
   const [build] = useState(createTimelineRows);
   const sendingOf = useSendingOf(chat, messages);
   const { selectedKeys: selected, selecting: isSelecting } = actions;
   const found = search.key;
   return useMemo(
-    () => build({ messages, calls, selected, isSelecting, found, sendingOf }),
-    [build, messages, calls, selected, isSelecting, found, sendingOf],
+    () => build({ messages, calls, told, selected, isSelecting, found, sendingOf }),
+    [build, messages, calls, told, selected, isSelecting, found, sendingOf],
   );
 }

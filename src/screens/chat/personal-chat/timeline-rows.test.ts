@@ -16,16 +16,18 @@ const message = (id: string, time: number, rest: Partial<ChatMessage> = {}): Cha
 const parts: TimelineParts = {
   messages: [message('a', day(1)), message('b', day(1, 23)), message('c', day(2, 0))],
   calls: [{ id: 'call', time: day(1, 20) } as never],
+  told: [{ key: 'letter', time: day(1, 13), card: null }],
   selected: new Set(),
   isSelecting: false,
   found: undefined,
   sendingOf: () => ({ isSending: true, error: undefined }),
 };
 
-test('calls stand among the messages, and each day has a first row', () => {
+test('calls and what tools tell stand among the messages, and each day has a first row', () => {
   const rows = createTimelineRows()(parts);
   expect(rows.map(row => [row.key, row.isFirstOfDay])).toEqual([
     ['peer:a', true],
+    ['letter', false],
     ['call:call', false],
     ['peer:b', false],
     ['peer:c', true],
@@ -49,7 +51,7 @@ test('only what has changed is another row', () => {
   const before = build(parts);
   const news = message('new', day(2), { from: 'me', status: 'pending' });
   const after = build({ ...parts, messages: [...parts.messages, news], selected: new Set(['peer:b']) });
-  expect(after.map(row => before.includes(row))).toEqual([true, true, false, true, false]);
+  expect(after.map(row => before.includes(row))).toEqual([true, true, true, false, true, false]);
   expect(after.at(-1)).toMatchObject({ isSending: true });
 });
 
@@ -58,12 +60,12 @@ test('photos of one album are one row, which stays the same while they do', () =
     message(id, day(3), { attachment: { kind: 'image', album: { id: 'f'.repeat(32), index, count: 2 } } as never });
   const build = createTimelineRows();
   const messages = [photo('1', 0), photo('2', 1)];
-  const [album, ...rest] = build({ ...parts, calls: [], messages });
+  const [album, ...rest] = build({ ...parts, calls: [], told: [], messages });
   expect([album, rest]).toMatchObject([{ album: messages }, []]);
-  expect(build({ ...parts, calls: [], messages: [...messages] })[0]).toBe(album);
-  expect(build({ ...parts, calls: [], messages, isSelecting: true })).toHaveLength(2);
+  expect(build({ ...parts, calls: [], told: [], messages: [...messages] })[0]).toBe(album);
+  expect(build({ ...parts, calls: [], told: [], messages, isSelecting: true })).toHaveLength(2);
 
-  const found = build({ ...parts, calls: [], messages, found: 'peer:1' });
+  const found = build({ ...parts, calls: [], told: [], messages, found: 'peer:1' });
   expect(found).toMatchObject([{ key: 'peer:2', isFound: true }]);
   expect(rowKeyOf(found, 'peer:1')).toBe('peer:2');
 });

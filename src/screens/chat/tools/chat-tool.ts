@@ -44,6 +44,9 @@ export type ToolChat<What = unknown> = {
 /** `what` is what the tool gets as `opened`. */
 export type OpenTool = <What>(tool: ChatTool<What>, what: What) => void;
 
+/** Something that happened between two people besides messages and calls. */
+export type ToolEvent = { readonly key: string; readonly time: number; readonly card: ReactNode };
+
 /** What a chat shows of a tool. */
 export type ToolParts = {
   /** Lies over the chat while something is open. Without it that counts as closed. */
@@ -52,6 +55,8 @@ export type ToolParts = {
   readonly banner?: ReactNode;
   /** Stands above the composer, as long as nothing is open. */
   readonly strip?: ReactNode;
+  /** Stand among the messages of a chat with one contact. Another object is drawn anew: keep each as long as it says the same. */
+  readonly events?: readonly ToolEvent[];
   /** Stand in the menu of the “+”. */
   readonly composerRows?: readonly MessageAction[];
   /** What it makes of a message. Another function draws all messages again: keep this one as long as it says the same. */

@@ -53,6 +53,7 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
   if (held && !window) setHeld(undefined);
 
   const makers = useSameList(parts.flatMap(({ messageOf }) => messageOf ?? []));
+  const events = useSameList(parts.flatMap(part => part.events ?? []));
   const hidden = useSameList(canWrite ? parts.flatMap(part => part.hidden ?? []) : []);
   const messageOf = useMemo(
     () =>
@@ -74,6 +75,7 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
     /** Whatever is opened begins anew, also what was open before. */
     window: createElement(TogetherToolsPortal, null, createElement(Fragment, { key: opened?.key }, window)),
     banners: together(parts.map(({ banner }) => banner)),
+    events,
     strips: isFree && !window && together(parts.map(({ strip }) => strip)),
     composerRows: canWrite ? parts.flatMap(({ composerRows = [] }) => composerRows) : [],
     messageOf,

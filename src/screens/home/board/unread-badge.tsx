@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import type { HomeAlertCounts } from '@/chat/personal/messenger/home-alerts';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -11,12 +12,13 @@ import { UnreadPulse } from './unread-pulse';
 const BLUE = '#229bff';
 const RED = '#d93e4b';
 
-type BadgeKind = keyof HomeAlertCounts;
+type BadgeKind = keyof HomeAlertCounts | 'letters';
 
 const kinds: { readonly [kind in BadgeKind]: { label: string; icon: IconName; color: string } } = {
   text: { label: 'Непрочитанных сообщений: ', icon: 'envelope', color: BLUE },
   voice: { label: 'Непрослушанных голосовых: ', icon: 'speaker', color: BLUE },
   missed: { label: 'Пропущенных звонков: ', icon: 'phone', color: RED },
+  letters: { label: 'Уведомлений о конвертах: ', icon: 'diamond', color: BLUE },
 };
 
 type UnreadBadgeProps = { kind: BadgeKind; count: number; compact: boolean };
@@ -48,10 +50,12 @@ type UnreadBadgesProps = {
 
 /** All badges of a contact. One more message draws these alone. */
 export function UnreadBadges({ peer, compact, isHidden }: UnreadBadgesProps) {
-  const counts = useHub(hub => {
+  const alerts = useHub(hub => {
     const { text = 0, voice = 0, missed = 0 } = hub?.homeAlerts(peer) ?? {};
     return { text, voice, missed };
   });
+  const letters = useSocialRuntime(({ envelopeCounts }) => envelopeCounts.get(peer) ?? 0);
+  const counts = { ...alerts, letters };
   const present = (Object.keys(kinds) as BadgeKind[]).filter(kind => counts[kind] > 0);
   if (!present.length) return null;
   return (
