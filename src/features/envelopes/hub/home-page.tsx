@@ -11,18 +11,16 @@ import { TogetherCard } from '../../together/tools/card';
 import { type DeckTool, TogetherToolsDeck } from '../../together/tools/deck';
 import type { EnvelopeMode } from '../look/envelope-styles';
 import { socialEyebrow, socialHomeCards, TogetherEnvelopeCardArt } from '../look/home-cards';
-import { mailboxes } from './mailboxes';
 
 type HomePageProps = { onOpen: (page: EnvelopeMode | DeckTool) => void };
 
 /** What there is to do with those who are close. */
 export function HomePage({ onOpen }: HomePageProps) {
   const targets = { support: useTutorialTarget('support'), together: useTutorialTarget('joint') };
-  const cards = socialHomeCards.filter(({ key }) => mailboxes[key]);
   return (
     <View style={styles.page}>
       <Introduction />
-      {cards.map(({ key, ...card }, position) => (
+      {socialHomeCards.map(({ key, ...card }, position) => (
         <TogetherCard
           key={key}
           ref={targets[key]}

@@ -15,8 +15,7 @@ export type MailboxProps = {
   backRef: RefObject<(() => void) | null>;
 };
 
-/** One that is missing can't be reached yet. */
-export const mailboxes: { readonly [mode in EnvelopeMode]?: ComponentType<MailboxProps> } = {
+export const mailboxes: { readonly [mode in EnvelopeMode]: ComponentType<MailboxProps> } = {
   support: SupportMailbox,
   together: TogetherMailbox,
 };
