@@ -18,11 +18,19 @@ import { connect, randomHex, registeredPerson, sendMessage, TestPerson } from '.
 let time = Date.now();
 let server: RunningServer;
 const administrators: string[] = [];
+const INVITE = randomHex(64);
 let anna: TestPerson;
 let boris: TestPerson;
 
 beforeAll(async () => {
-  server = await startServer({ development: true, administrators, asksConsent: true, now: () => time, log: () => {} });
+  server = await startServer({
+    development: true,
+    administrators,
+    invites: [INVITE],
+    asksConsent: true,
+    now: () => time,
+    log: () => {},
+  });
   [anna, boris] = await Promise.all([registeredPerson('anna', server), registeredPerson('boris', server)]);
   administrators.push(anna.login);
 });
@@ -69,6 +77,12 @@ it('lists accounts page by page, finds them, and deletes the one that is named',
   const { self, users, nextUserCursor } = (await anna.get(`/api/admin/users?after=${anna.login}`)).body;
   expect([self, nextUserCursor]).toEqual([anna.key, null]);
   expect(users.map(({ login }: { login: string }) => login)).toEqual([boris.login, vera.login]);
+
+  // Somebody who came by a link has no login.
+  const guest = new TestPerson('guest', server);
+  await guest.post('/api/register', { publicKey: guest.key, token: guest.token, name: 'Guest', invite: INVITE });
+  const found = (await anna.get(`/api/admin/users?query=${guest.key.slice(0, 12)}`)).body.users;
+  expect(found).toMatchObject([{ publicKey: guest.key, login: '' }]);
 
   const publicKey = vera.key;
   expect((await anna.post('/api/admin/users/delete', { publicKey, login: boris.login })).status).toBe(409);

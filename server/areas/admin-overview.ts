@@ -4,7 +4,7 @@ import { createHostMeter, type HostLoad } from '../ground/host-load';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
 import { forAdministrators, JOURNAL_MS } from '../records/administrators';
 import { countTraffic, MINUTE_MS, type TrafficKind, trafficTables } from '../records/traffic';
-import { listUsers } from '../records/users';
+import { countUsers, listUsers } from '../records/users';
 
 const HOUR_MS = 3_600_000;
 const MOST_HOURS = 720;
@@ -80,7 +80,7 @@ export const adminOverview: Area = {
             samples: readSamples(server, since, Math.max(MINUTE_MS, (hours * HOUR_MS) / MOST_SAMPLES)).map(
               ({ time, ...host }) => ({ time, host }),
             ),
-            userCount: sql<{ count: number }>('SELECT COUNT(*) AS count FROM logins').get()!.count,
+            userCount: countUsers(server),
             users: [],
             traffic: sql('SELECT category, SUM(bytes) AS bytes FROM traffic WHERE time > ? GROUP BY category').all(
               since,

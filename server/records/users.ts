@@ -9,8 +9,13 @@ const PAGE = 100;
 
 type Row = Person & { readonly lastSeen: number; readonly admin: 0 | 1 };
 
-const ROW = `SELECT people.key, account_id AS accountId, login, last_seen AS lastSeen,
+const ROW = `SELECT people.key, account_id AS accountId, last_seen AS lastSeen,
   EXISTS (SELECT 1 FROM administrators WHERE administrators.key = people.key) AS admin`;
+
+/** Everybody but the support. */
+export function countUsers(server: Server, support = supportAccount(server).key): number {
+  return server.sql<{ count: number }>('SELECT COUNT(*) AS count FROM people WHERE key <> ?').get(support)!.count;
+}
 
 /**
  * A page by login. Whoever has none stands on the last page, as far as there is room, and is found by the beginning of
@@ -19,15 +24,19 @@ const ROW = `SELECT people.key, account_id AS accountId, login, last_seen AS las
 export function listUsers(server: Server, after: string, part: string): { users: object[]; next: string | null } {
   const { sql } = server;
   const found = sql<Row>(
-    `${ROW} FROM logins JOIN people USING (key) WHERE login > ? AND instr(login, ?) > 0 ORDER BY login LIMIT ${PAGE + 1}`,
+    `${ROW}, login FROM logins JOIN people USING (key) WHERE login > ? AND instr(login, ?) > 0 ORDER BY login LIMIT ${PAGE + 1}`,
   ).all(after, part);
   const users = found.slice(0, PAGE).map(row => userOf(server, row));
   if (found.length > PAGE) return { users, next: found[PAGE - 1]!.login };
-  const others = sql<Row>(
-    `${ROW} FROM people LEFT JOIN logins USING (key)
-     WHERE login IS NULL AND people.key <> ? AND substr(people.key, 1, ?) = ? ORDER BY last_seen DESC LIMIT ?`,
-  ).all(supportAccount(server).key, part.length, part, PAGE - users.length);
-  return { users: [...users, ...others.map(row => userOf(server, row))], next: null };
+  const support = supportAccount(server).key;
+  const { logins } = sql<{ logins: number }>('SELECT COUNT(*) AS logins FROM logins').get()!;
+  // Mostly there are none, and to look for them takes long.
+  if (countUsers(server, support) === logins || !/^[0-9a-f]*$/.test(part)) return { users, next: null };
+  const others = sql<Omit<Row, 'login'>>(
+    `${ROW} FROM people WHERE NOT EXISTS (SELECT 1 FROM logins WHERE logins.key = people.key)
+       AND people.key <> ? AND substr(people.key, 1, ?) = ? ORDER BY last_seen DESC LIMIT ?`,
+  ).all(support, part.length, part, PAGE - users.length);
+  return { users: [...users, ...others.map(row => userOf(server, { ...row, login: null }))], next: null };
 }
 
 function userOf(server: Server, { key, accountId, login, lastSeen, admin }: Row): object {

@@ -48,7 +48,8 @@ export function AdminChart({ title, points, from, to, unit, percent = false }: A
             return [
               <Line key={`line ${part}`} x1={LEFT} x2={RIGHT} y1={y} y2={y} stroke={colors.line} />,
               <Text key={`value ${part}`} x={LEFT - 6} y={y + 4} textAnchor="end" {...label}>
-                {Math.round(top * part)}
+                {/* Half of one would be rounded up to the same. */}
+                {part === 0.5 && top < 2 ? '' : Math.round(top * part)}
               </Text>,
             ];
           })}

@@ -7,7 +7,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminChart } from './chart';
 import { actionLabel, targetLabel } from './journal-labels';
 import type { AdminOverview, HostSample, TrafficKind } from './server-records';
-import { formatAdminBytes, formatAdminTime } from './wording';
+import { formatAdminBytes, formatAdminTime, formatNumber } from './wording';
 
 /** Measurements that are older say nothing of the present. */
 const FRESH_MS = 90_000;
@@ -38,7 +38,7 @@ export function ServerFigures({ overview, hours }: { overview: AdminOverview; ho
   useThemePreference();
   const { serverTime, host, samples, traffic, rates } = overview;
   const fresh = host && serverTime - host.time <= FRESH_MS ? host : undefined;
-  const percent = (value: number | null | undefined) => (value == null ? NONE : `${value}%`);
+  const percent = (value: number | null | undefined) => (value == null ? NONE : `${formatNumber(value)}%`);
   const speed = (value: number | null | undefined) => (value == null ? NONE : `${formatAdminBytes(value)}/s`);
   const lines: readonly (readonly [label: string, value: string])[] = [
     ['Аккаунты', String(overview.accounts)],

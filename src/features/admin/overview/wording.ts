@@ -12,6 +12,11 @@ const UNITS = [
 /** Never in single bytes: few of them are a part of a kilobyte. */
 export function formatAdminBytes(count: number): string {
   const [size, unit] = UNITS.find(([size]) => count >= size) ?? UNITS[2];
-  const number = String(Math.round((count / size) * 10) / 10);
-  return `${language() === 'en' ? number : number.replace('.', ',')} ${unit}`;
+  return `${formatNumber(count / size)} ${unit}`;
+}
+
+/** With one decimal at most. */
+export function formatNumber(value: number): string {
+  const number = String(Math.round(value * 10) / 10);
+  return language() === 'en' ? number : number.replace('.', ',');
 }
