@@ -4,6 +4,7 @@ import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { isMode } from '@/core/formats/connection-mode';
 import { plainName } from '@/core/formats/plain-name';
+import { t } from '@/core/i18n/language';
 import { assertPairWritable, loadPairState, pairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -174,9 +175,9 @@ export function saveSharedContact(
   });
 }
 
-/** The picture of a person is left out: their published profile brings it. */
+/** The picture of a person is left out: their published profile brings it. The support has a name that is translated. */
 function sharedEntry({ publicKey, name, photo, service, testSlot, pairEpoch, accountId }: SharedContact): Contact {
-  const trimmed = typeof name === 'string' ? plainName(name) : '';
+  const trimmed = typeof name === 'string' ? plainName(service === 'support' ? t(name) : name) : '';
   if (validatePublicKey(publicKey) !== publicKey || !isContactName(trimmed)) throw new Error(INVALID_CONTACT);
   const published = { testSlot, profileName: trimmed, profilePhoto: photo, photo, photoIsCustom: false };
   return {

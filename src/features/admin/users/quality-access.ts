@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { createListeners } from '@/basics/listeners';
 import { ServerRequestError, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
@@ -182,10 +182,7 @@ export function useAdminQualityAccess(
   users: readonly AdminUser[] = NOBODY,
   isPaged = false,
 ) {
-  // While the list is read anew nobody says who reads it: that is no reason to forget what was chosen.
-  const [actor, setActor] = useState(self);
-  if (self !== undefined && self !== actor) setActor(self);
-  const draft = useMemo(() => new AdminQualityAccessDraft(client, actor), [client, actor]);
+  const draft = useMemo(() => new AdminQualityAccessDraft(client, self), [client, self]);
   const state = useSyncExternalStore(draft.subscribe, draft.getSnapshot);
   useEffect(() => () => draft.dispose(), [draft]);
   useEffect(() => draft.updateUsers(users, isPaged), [draft, users, isPaged]);

@@ -18,8 +18,8 @@ import type { useAdminUserPage } from './user-pages';
 type UserListPageProps = {
   search: string;
   onSearch: (text: string) => void;
-  /** The list's first page. */
-  first: Pick<ReturnType<typeof useAdminRead<AdminUserList>>, 'data' | 'error' | 'busy'>;
+  /** Of the list's first page. */
+  reading: Pick<ReturnType<typeof useAdminRead<AdminUserList>>, 'error' | 'busy'>;
   /** The page on show. */
   pages: ReturnType<typeof useAdminUserPage>;
   territories: Pick<ReturnType<typeof useAdminRead<Territory[]>>, 'data' | 'error'>;
@@ -34,7 +34,7 @@ type UserListPageProps = {
 };
 
 export function UserListPage(props: UserListPageProps) {
-  const { search, first, pages, territories, quality, showsActivity, isBusy, notice } = props;
+  const { search, reading, pages, territories, quality, showsActivity, isBusy, notice } = props;
   const { onSearch, onBack, onRefresh, onRole, onOpen } = props;
   useLanguage();
   useThemePreference();
@@ -48,7 +48,7 @@ export function UserListPage(props: UserListPageProps) {
   const query = search.trim().toLowerCase();
   const users = page?.users.filter(({ login }) => page.isPaged || login.includes(query)) ?? [];
   const places = new Map(territories.data?.map(territory => [territory.publicKey, territory]));
-  const errors = [first.error, territories.error && `${t('Регион и город')}: ${t(territories.error)}`, pages.error];
+  const errors = [reading.error, territories.error && `${t('Регион и город')}: ${t(territories.error)}`, pages.error];
 
   return (
     <>
@@ -62,7 +62,7 @@ export function UserListPage(props: UserListPageProps) {
       <SectionText style={g.small}>
         {t('Регион и город задаёт администратор. Они используются только для выбора аудитории рассылок.')}
       </SectionText>
-      <Button secondary disabled={first.busy || isBusy} onPress={onRefresh}>
+      <Button secondary disabled={reading.busy || isBusy} onPress={onRefresh}>
         {t('Обновить')}
       </Button>
       <DedicatedClients
@@ -72,7 +72,7 @@ export function UserListPage(props: UserListPageProps) {
         onSaved={onRefresh}
         onReload={() => draft.reload(pages.reload)}
       />
-      {pages.busy && !first.error && <SectionText style={g.body}>{t('Загружаем…')}</SectionText>}
+      {pages.busy && !reading.error && <SectionText style={g.body}>{t('Загружаем…')}</SectionText>}
       {errors.filter(Boolean).map(error => (
         <SectionText key={error} accessibilityRole="alert" style={g.error}>
           {t(error)}

@@ -8,8 +8,8 @@ const TYPING_PAUSE_MS = 180;
 const FIRST_PAGE: readonly string[] = [''];
 
 /**
- * The accounts on show: `first` itself, or another page of the same list. `revision` counts how often the list was read
- * anew. Where somebody stands in the list outlives that, as it outlives a search that was only typed.
+ * The accounts on show: `first` itself, or another page of the same list. With another `revision` it is read anew, and stays
+ * on show meanwhile. Where somebody stands in the list outlives that, as it outlives a search that was only typed.
  */
 export function useAdminUserPage(
   client: ServerClient,
@@ -26,8 +26,9 @@ export function useAdminUserPage(
 
   const [fetched, setFetched] = useState<{ place: string; page?: AdminUserList; error: string }>();
   const isFirst = query === '' && cursor === '';
-  const place = JSON.stringify([self, query, cursor, revision]);
+  const place = JSON.stringify([self, query, cursor]);
   const isFetching = first?.isPaged === true && !isFirst;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision is another reason to read
   useEffect(() => {
     if (!isFetching) return;
     let isWanted = true;
@@ -47,7 +48,7 @@ export function useAdminUserPage(
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [client, self, query, cursor, place, isFetching]);
+  }, [client, self, query, cursor, place, isFetching, revision]);
 
   const { page, error = '' } = isFetching ? (fetched?.place === place ? fetched : {}) : { page: first };
   const open = (next: readonly string[]) => setTrail({ query, cursors: next });

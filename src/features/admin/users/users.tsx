@@ -22,16 +22,20 @@ export function AdminUsers({ client, minimal, onBack, backRef }: AdminSectionPro
   const [search, setSearch] = useState('');
   const [revision, setRevision] = useState(0);
   const [opened, setOpened] = useState<Opened>();
-  const first = useAdminRead(async () => parseUserList(await client.adminUsersPage()), [client, revision]);
-  const pages = useAdminUserPage(client, first.data, search, revision);
+  const reading = useAdminRead(async () => parseUserList(await client.adminUsersPage()), [client, revision]);
+  // Read anew, the list stays on show: whoever works through it doesn't lose their place.
+  const [last, setLast] = useState(reading.data);
+  if (reading.data && reading.data !== last) setLast(reading.data);
+  const first = reading.data ?? (reading.busy ? last : undefined);
+  const pages = useAdminUserPage(client, first, search, revision);
   const { page } = pages;
-  const isPaged = first.data?.isPaged;
+  const isPaged = first?.isPaged;
   // A server that doesn't page has the regions elsewhere.
   const territories = useAdminRead(
     async () => (isPaged === false ? parseTerritories(await client.adminTerritories()) : []),
     [client, isPaged, revision],
   );
-  const quality = useAdminQualityAccess(client, first.data?.self, page?.users, isPaged);
+  const quality = useAdminQualityAccess(client, last?.self, page?.users, last?.isPaged);
   const { isBusy, run } = useTask();
   const [notice, say] = useNotice();
   const refresh = () => setRevision(last => last + 1);
@@ -80,7 +84,7 @@ export function AdminUsers({ client, minimal, onBack, backRef }: AdminSectionPro
     <UserListPage
       search={search}
       onSearch={setSearch}
-      first={first}
+      reading={reading}
       pages={pages}
       territories={territories}
       quality={quality}
