@@ -3,11 +3,8 @@ import { AdminAgreements } from './agreements/agreements';
 import { AdminBroadcast } from './broadcast/broadcast';
 import { AdminOverviewPanel } from './overview/overview';
 import type { AdminSectionProps } from './section-props';
-import { CallRouteSettings } from './settings/call-route';
-import { EmailSenderSettings } from './settings/email-sender';
-import { InvitationSettings } from './settings/invitation-links';
-import { MediaSettings, StorySettings } from './settings/media-settings';
-import { AdminQualityLimits } from './settings/quality-limits';
+import { AdminSettings } from './settings/server-settings';
+import { type AdminSettingKind, adminSettingTitles } from './settings/titles';
 import { AdminSupport } from './support/support';
 import { AdminUsers } from './users/users';
 
@@ -20,6 +17,14 @@ export type AdminSection = {
   Section: ComponentType<AdminSectionProps>;
 };
 
+const settings = (Object.keys(adminSettingTitles) as AdminSettingKind[]).map(
+  (kind): AdminSection => ({
+    kind,
+    title: adminSettingTitles[kind],
+    Section: props => <AdminSettings kind={kind} {...props} />,
+  }),
+);
+
 /** What an administrator can do, in the order in which it is offered. */
 export const sections: readonly AdminSection[] = [
   {
@@ -29,12 +34,7 @@ export const sections: readonly AdminSection[] = [
     Section: AdminOverviewPanel,
   },
   { kind: 'users', title: 'Пользователи', Section: AdminUsers },
-  { kind: 'media', title: 'Качество фото и видео', Section: MediaSettings },
-  { kind: 'stories', title: 'Качество моих историй', Section: StorySettings },
-  { kind: 'voice', title: 'Пределы качества звонков', Section: AdminQualityLimits },
-  { kind: 'routing', title: 'Маршрут звонков', Section: CallRouteSettings },
-  { kind: 'email', title: 'Почта для кодов подтверждения', Section: EmailSenderSettings },
-  { kind: 'invitations', title: 'Приглашения в нативное приложение', Section: InvitationSettings },
+  ...settings,
   { kind: 'agreements', title: 'Согласия пользователей', Section: AdminAgreements },
   { kind: 'broadcast', title: 'Сообщение пользователям', Section: AdminBroadcast },
   { kind: 'support', title: 'Служба поддержки', Section: AdminSupport },

@@ -1,5 +1,5 @@
 /** Something measured; null where nothing was. */
-export type ChartPoint = { readonly time: number; readonly value: number | null };
+export type AdminChartPoint = { readonly time: number; readonly value: number | null };
 
 /** The plot within the drawing, which is 340 by 172. */
 export const LEFT = 44;
@@ -12,22 +12,22 @@ const LONGEST_GAP_MS = 120_000;
 const MOST_GAPS = 300;
 
 /** The value at the upper edge. */
-export function chartTop(points: readonly ChartPoint[], percent: boolean): number {
+export function chartTop(points: readonly AdminChartPoint[], percent: boolean): number {
   return percent ? 100 : points.reduce((top, { value }) => Math.max(top, value ?? 0), 1);
 }
 
 /** How low the given part of the scale lies. */
 export const valueHeight = (part: number): number => BOTTOM - part * HEIGHT;
 
-export function pointPlace({ time, value }: ChartPoint, from: number, to: number, top: number) {
+export function pointPlace({ time, value }: AdminChartPoint, from: number, to: number, top: number) {
   const x = LEFT + ((time - from) / (to - from)) * (RIGHT - LEFT);
   return { x, y: valueHeight(Math.min(1, (value ?? 0) / top)) };
 }
 
 /** The path through all points, in pieces where nothing was measured. */
-export function chartLine(points: readonly ChartPoint[], from: number, to: number, top: number): string {
+export function chartLine(points: readonly AdminChartPoint[], from: number, to: number, top: number): string {
   const gap = Math.max(LONGEST_GAP_MS, (to - from) / MOST_GAPS);
-  let last: ChartPoint | undefined;
+  let last: AdminChartPoint | undefined;
   return points
     .flatMap(point => {
       const before = last;

@@ -7,13 +7,13 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
-import { type ChartPoint, chartLine, chartTop, LEFT, pointPlace, RIGHT, valueHeight } from './chart-line';
+import { type AdminChartPoint, chartLine, chartTop, LEFT, pointPlace, RIGHT, valueHeight } from './chart-line';
 import { formatAdminTime } from './wording';
 
 type AdminChartProps = {
   /** A Russian source text. */
   title: string;
-  points: readonly ChartPoint[];
+  points: readonly AdminChartPoint[];
   from: number;
   to: number;
   unit: string;

@@ -1,30 +1,42 @@
-/** What administrators do, as the journal names it: the action, and to what it was done where the entry doesn't say it in words. */
-const ACTIONS: Readonly<Record<string, readonly [action: string, target?: string]>> = {
-  'native-invitations': ['Изменены настройки приглашений', 'Приглашения в нативное приложение'],
-  'envelope-ideas-save': ['Изменён черновик идей', 'Вместе'],
-  'envelope-ideas-publish': ['Опубликован каталог идей', 'Вместе'],
-  'story-policy': ['Изменено качество историй', 'Качество моих историй'],
-  bootstrap: ['Права выданы'],
-  grant: ['Права выданы'],
-  revoke: ['Права сняты'],
-  'delete-account': ['Аккаунт удалён'],
-  'delete-own-account': ['Аккаунт удалён'],
-  'email-sender': ['Изменён отправитель писем', 'Почта для кодов подтверждения'],
-  'voice-policy': ['Изменено качество голоса', 'Качество голоса'],
-  'media-policy': ['Изменено качество медиа', 'Настройки качества'],
-  'call-routing': ['Изменён маршрут звонков', 'Маршрут звонков'],
-  'quality-limits': ['Изменены пределы качества звонков', 'Пределы качества звонков'],
-  'quality-access': ['Изменён доступ к настройкам качества'],
-  'complaint-review': ['Принято решение по жалобе', 'Жалобы'],
-  territory: ['Изменены регион и город'],
-  broadcast: ['Рассылка отправлена'],
+/** What administrators do, as the journal names it. */
+const AUDIT_ACTION_LABELS: Readonly<Record<string, string>> = {
+  'native-invitations': 'Изменены настройки приглашений',
+  'envelope-ideas-save': 'Изменён черновик идей',
+  'envelope-ideas-publish': 'Опубликован каталог идей',
+  'story-policy': 'Изменено качество историй',
+  bootstrap: 'Права выданы',
+  grant: 'Права выданы',
+  revoke: 'Права сняты',
+  'delete-account': 'Аккаунт удалён',
+  'delete-own-account': 'Аккаунт удалён',
+  'email-sender': 'Изменён отправитель писем',
+  'voice-policy': 'Изменено качество голоса',
+  'media-policy': 'Изменено качество медиа',
+  'call-routing': 'Изменён маршрут звонков',
+  'quality-limits': 'Изменены пределы качества звонков',
+  'quality-access': 'Изменён доступ к настройкам качества',
+  'complaint-review': 'Принято решение по жалобе',
+  territory: 'Изменены регион и город',
+  broadcast: 'Рассылка отправлена',
 };
 
-/** A newer server may have actions that this app doesn't know: those stay as they come. */
-export function actionLabel(action: string): string {
-  return Object.hasOwn(ACTIONS, action) ? ACTIONS[action]![0] : action;
-}
+/** To what it was done, where the entry itself doesn't name somebody. */
+const AUDIT_TARGET_LABELS: Readonly<Record<string, string>> = {
+  'native-invitations': 'Приглашения в нативное приложение',
+  'email-sender': 'Почта для кодов подтверждения',
+  'voice-policy': 'Качество голоса',
+  'call-routing': 'Маршрут звонков',
+  'quality-limits': 'Пределы качества звонков',
+  'story-policy': 'Качество моих историй',
+  'media-policy': 'Настройки качества',
+  'complaint-review': 'Жалобы',
+  'envelope-ideas-save': 'Вместе',
+  'envelope-ideas-publish': 'Вместе',
+};
 
-export function targetLabel(action: string, target: string): string {
-  return (Object.hasOwn(ACTIONS, action) && ACTIONS[action]![1]) || target;
-}
+/** A newer server may do things that this app has no name for: those stay as they come. */
+const labelOf = (labels: Readonly<Record<string, string>>, action: string, otherwise: string): string =>
+  Object.hasOwn(labels, action) ? labels[action]! : otherwise;
+
+export const actionLabel = (action: string): string => labelOf(AUDIT_ACTION_LABELS, action, action);
+export const targetLabel = (action: string, target: string): string => labelOf(AUDIT_TARGET_LABELS, action, target);

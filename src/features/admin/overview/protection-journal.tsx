@@ -5,11 +5,11 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { actionLabel } from './journal-labels';
-import type { JournalPage } from './server-records';
+import type { AdminJournalPage } from './server-records';
 import { formatAdminTime } from './wording';
 
 /** All that the server abroad remembers of its administrators, and for how long. */
-export function ProtectionJournal({ journal: { items, hasMore } }: { journal: JournalPage }) {
+export function ProtectionJournal({ journal: { items, hasMore } }: { journal: AdminJournalPage }) {
   useLanguage();
   useThemePreference();
   return (

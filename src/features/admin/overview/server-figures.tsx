@@ -6,7 +6,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminChart } from './chart';
 import { actionLabel, targetLabel } from './journal-labels';
-import type { AdminOverview, HostSample, TrafficKind } from './server-records';
+import type { AdminHostSample, AdminOverview, TrafficKind } from './server-records';
 import { formatAdminBytes, formatAdminTime, formatNumber } from './wording';
 
 /** Measurements that are older say nothing of the present. */
@@ -24,7 +24,7 @@ const CHARTS: readonly {
   title: string;
   unit: string;
   percent?: boolean;
-  value: (sample: HostSample) => number | null;
+  value: (sample: AdminHostSample) => number | null;
 }[] = [
   { title: 'Загрузка CPU', unit: '%', percent: true, value: ({ cpuPercent }) => cpuPercent },
   { title: 'Использование памяти', unit: '%', percent: true, value: ({ memoryPercent }) => memoryPercent },

@@ -4,7 +4,7 @@ const TRAFFIC = ['audio', 'video', 'text'] as const;
 export type TrafficKind = (typeof TRAFFIC)[number];
 
 /** How busy the server's machine is. Null is what it can't tell. */
-export type HostSample = {
+export type AdminHostSample = {
   time: number;
   cpuPercent: number | null;
   memoryPercent: number | null;
@@ -14,22 +14,29 @@ export type HostSample = {
   txRate: number | null;
 };
 
-export type AuditEntry = { id: string; time: number; action: string; actor: string; target: string };
+export type AdminAuditEntry = { id: string; time: number; action: string; actor: string; target: string };
 
 export type AdminOverview = {
   serverTime: number;
   /** Measured last. */
-  host?: HostSample;
-  samples: HostSample[];
+  host?: AdminHostSample;
+  samples: AdminHostSample[];
   accounts: number;
   traffic: Record<TrafficKind, number>;
   /** Bytes a second over the last minute. */
   rates: Record<TrafficKind, number>;
-  audit: AuditEntry[];
+  audit: AdminAuditEntry[];
 };
 
-export type JournalItem = { id: string; time: number; event: string; actor: string; subject: string; expires: number };
-export type JournalPage = { items: JournalItem[]; hasMore: boolean };
+export type AdminJournalItem = {
+  id: string;
+  time: number;
+  event: string;
+  actor: string;
+  subject: string;
+  expires: number;
+};
+export type AdminJournalPage = { items: AdminJournalItem[]; hasMore: boolean };
 
 const invalid = () => new Error('Неверный ответ сервера.');
 
@@ -59,7 +66,7 @@ export function parseOverview(value: unknown): AdminOverview {
   };
 }
 
-export function parseJournal(value: unknown): JournalPage {
+export function parseJournal(value: unknown): AdminJournalPage {
   const { items, nextCursor } = recordOf(value);
   return {
     items: listOf(items).map(({ id, time, event, actorRef, subjectRef, expires }) => ({
@@ -74,7 +81,7 @@ export function parseJournal(value: unknown): JournalPage {
   };
 }
 
-function sampleOf(host: UnknownRecord, time: number): HostSample {
+function sampleOf(host: UnknownRecord, time: number): AdminHostSample {
   return {
     time,
     cpuPercent: numberOf(host.cpuPercent),

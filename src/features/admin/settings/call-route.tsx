@@ -5,6 +5,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { AdminChoices } from '../form/fields';
 import { AdminEditor } from '../form/record-editor';
 import type { AdminSectionProps } from '../section-props';
+import { adminSettingTitles } from './titles';
 
 /** Whether calls may go directly from one device to the other. */
 export function CallRouteSettings({ client, ...ways }: AdminSectionProps) {
@@ -12,7 +13,7 @@ export function CallRouteSettings({ client, ...ways }: AdminSectionProps) {
   return (
     <AdminEditor
       {...ways}
-      title="Маршрут звонков"
+      title={adminSettingTitles.routing}
       read={() => client.getAdminCallRouting()}
       write={draft => client.updateAdminCallRouting(draft)}
     >

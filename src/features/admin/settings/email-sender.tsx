@@ -6,14 +6,15 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { AdminField } from '../form/fields';
 import { AdminEditor } from '../form/record-editor';
 import type { AdminSectionProps } from '../section-props';
+import { adminSettingTitles } from './titles';
 
 /** `password` is what the administrator has just typed: the server never tells the one that it has. */
-type EmailSender = { revision: number; email: string; password: string };
+type AdminEmailSender = { revision: number; email: string; password: string };
 
 /** From which mailbox people get their codes. */
 export function EmailSenderSettings({ client, ...ways }: AdminSectionProps) {
   useLanguage();
-  const write = async (draft: EmailSender) => {
+  const write = async (draft: AdminEmailSender) => {
     const { revision, email, password } = draft;
     // It is sent once, and forgotten whatever comes of it.
     draft.password = '';
@@ -23,7 +24,7 @@ export function EmailSenderSettings({ client, ...ways }: AdminSectionProps) {
   return (
     <AdminEditor
       {...ways}
-      title="Почта для кодов подтверждения"
+      title={adminSettingTitles.email}
       read={async () => readSender(await client.getAdminEmailSender())}
       write={write}
     >
@@ -58,7 +59,7 @@ export function EmailSenderSettings({ client, ...ways }: AdminSectionProps) {
   );
 }
 
-function readSender(reply: unknown): EmailSender {
+function readSender(reply: unknown): AdminEmailSender {
   const { revision, email }: Record<string, unknown> = isRecord(reply) ? reply : {};
   if (!isIntegerWithin(revision, 0) || typeof email !== 'string') throw new Error('Неверный ответ сервера.');
   return { revision, email, password: '' };

@@ -7,6 +7,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { AdminChoices, AdminField } from '../form/fields';
 import { AdminEditor } from '../form/record-editor';
 import type { AdminSectionProps } from '../section-props';
+import { adminSettingTitles } from './titles';
 
 /** Where people get the app who were invited. */
 export function InvitationSettings({ client, ...ways }: AdminSectionProps) {
@@ -15,7 +16,7 @@ export function InvitationSettings({ client, ...ways }: AdminSectionProps) {
   return (
     <AdminEditor
       {...ways}
-      title="Приглашения в нативное приложение"
+      title={adminSettingTitles.invitations}
       read={() => client.getAdminNativeInvitations()}
       write={draft => client.updateAdminNativeInvitations(draft)}
     >

@@ -7,6 +7,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { AdminChoices } from '../form/fields';
 import { AdminEditor } from '../form/record-editor';
 import type { AdminSectionProps } from '../section-props';
+import { adminSettingTitles } from './titles';
 
 const PHOTOS: readonly (readonly [PhotoQuality, string])[] = [
   ['original', 'Оригинал · без сжатия'],
@@ -32,7 +33,7 @@ export function MediaSettings({ client, ...ways }: AdminSectionProps) {
   return (
     <AdminEditor
       {...ways}
-      title="Качество фото и видео"
+      title={adminSettingTitles.media}
       read={() => client.getAdminMediaPolicy()}
       write={draft => client.updateAdminMediaPolicy(draft)}
     >
@@ -64,7 +65,7 @@ export function StorySettings({ client, ...ways }: AdminSectionProps) {
   return (
     <AdminEditor
       {...ways}
-      title="Качество моих историй"
+      title={adminSettingTitles.stories}
       read={() => client.getAdminStoryPolicy()}
       write={draft => client.updateAdminStoryPolicy(draft)}
     >

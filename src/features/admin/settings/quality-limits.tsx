@@ -14,6 +14,7 @@ import { AdminChoices } from '../form/fields';
 import { CHANGED_BY_ANOTHER } from '../form/record-editor';
 import type { AdminSectionProps } from '../section-props';
 import { AdminQualityLimitsEditor, type ClientGroup } from './quality-limits-store';
+import { adminSettingTitles } from './titles';
 
 const GROUPS: readonly (readonly [ClientGroup, string])[] = [
   ['ordinary', 'Обычные клиенты'],
@@ -43,7 +44,7 @@ export function AdminQualityLimits({ client, onBack, backRef }: AdminSectionProp
         {t('Назад')}
       </Button>
       <SectionText accessibilityRole="header" style={g.title}>
-        {t('Пределы качества звонков')}
+        {t(adminSettingTitles.voice)}
       </SectionText>
       <SectionText style={g.small}>
         {t(
