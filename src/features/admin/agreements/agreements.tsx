@@ -10,6 +10,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { shareAdminJSON } from '../export-file';
 import { useAdminBack } from '../form/back-action';
 import { AdminField } from '../form/fields';
+import { AdminPageHead } from '../form/page-parts';
 import type { AdminSectionProps } from '../section-props';
 import { ConsentCard } from './consent-card';
 import { type ConsentLookup, parseConsentLookup } from './consent-lookup';
@@ -28,12 +29,7 @@ export function AdminAgreements({ client, onBack, backRef }: AdminSectionProps) 
   const save = () => run(() => shareAdminJSON(`rivu-consents-${Date.now()}`, found?.reply), say);
   return (
     <>
-      <Button secondary disabled={isBusy} onPress={leave}>
-        {t('Назад')}
-      </Button>
-      <SectionText accessibilityRole="header" style={g.title}>
-        {t('Согласия пользователей')}
-      </SectionText>
+      <AdminPageHead title="Согласия пользователей" busy={isBusy} onLeave={leave} />
       <SectionText style={g.small}>
         {t(
           'Поиск по точному логину или открытому ключу, включая удалённые аккаунты. Запись содержит дату и точный текст принятой редакции.',

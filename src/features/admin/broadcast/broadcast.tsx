@@ -8,6 +8,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminChoices, AdminField } from '../form/fields';
+import { AdminPageHead, AdminSuccess } from '../form/page-parts';
 import type { AdminSectionProps } from '../section-props';
 import { LONGEST_BROADCAST } from './announcement';
 import { ADMIN_BROADCAST_UNAVAILABLE, ADMIN_BROADCAST_UNAVAILABLE_MESSAGE } from './availability';
@@ -25,12 +26,7 @@ export function AdminBroadcast({ client, onBack, backRef }: AdminSectionProps) {
   const leave = useAdminBack(backRef, onBack, { dirty: text.trim() !== '' || isPrepared, busy: isBusy });
   return (
     <>
-      <Button secondary disabled={isBusy} onPress={leave}>
-        {t('Назад')}
-      </Button>
-      <SectionText accessibilityRole="header" style={g.title}>
-        {t('Сообщение пользователям')}
-      </SectionText>
+      <AdminPageHead title="Сообщение пользователям" busy={isBusy} onLeave={leave} />
       <SectionText style={g.small}>
         {t(
           ADMIN_BROADCAST_UNAVAILABLE
@@ -93,11 +89,7 @@ export function AdminBroadcast({ client, onBack, backRef }: AdminSectionProps) {
       <TransientNotice key={failure?.id} accessibilityRole="alert" style={g.error}>
         {t(failure?.text ?? '')}
       </TransientNotice>
-      {notice !== '' && (
-        <SectionText accessibilityLiveRegion="polite" style={g.good}>
-          {notice}
-        </SectionText>
-      )}
+      <AdminSuccess text={notice} />
     </>
   );
 }

@@ -12,6 +12,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import type { AdminSectionProps } from '../section-props';
 import { discardAdmin, useAdminBack } from './back-action';
 import { NativeAdminDraft } from './draft-store';
+import { AdminPageHead, AdminSuccess } from './page-parts';
 
 export const CHANGED_BY_ANOTHER = 'Настройки уже изменены другим администратором. Ваш выбор пока сохранён в этом окне.';
 
@@ -40,12 +41,7 @@ export function AdminEditor<Draft>({ title, read, write, children, onBack, backR
 
   return (
     <>
-      <Button secondary disabled={busy} onPress={leave}>
-        {t('Назад')}
-      </Button>
-      <SectionText accessibilityRole="header" style={g.title}>
-        {t(title)}
-      </SectionText>
+      <AdminPageHead title={title} busy={busy} onLeave={leave} />
       {draft === undefined ? (
         <Button disabled={busy || !authorized} onPress={() => void store.load()}>
           {t(busy ? 'Загружаем…' : 'Повторить загрузку')}
@@ -76,11 +72,7 @@ export function AdminEditor<Draft>({ title, read, write, children, onBack, backR
       <TransientNotice accessibilityRole="alert" style={g.error}>
         {t(error)}
       </TransientNotice>
-      {notice !== '' && (
-        <SectionText accessibilityLiveRegion="polite" style={g.good}>
-          {t(notice)}
-        </SectionText>
-      )}
+      <AdminSuccess text={notice} />
     </>
   );
 }

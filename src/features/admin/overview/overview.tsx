@@ -10,6 +10,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { shareAdminJSON } from '../export-file';
 import { useAdminBack } from '../form/back-action';
 import { AdminChoices } from '../form/fields';
+import { AdminPageHead } from '../form/page-parts';
 import { useAdminRead } from '../form/periodic-read';
 import type { AdminSectionProps } from '../section-props';
 import { ProtectionJournal } from './protection-journal';
@@ -44,12 +45,11 @@ export function AdminOverviewPanel({ client, minimal, onBack, backRef }: AdminSe
   const error = failure?.text || overview.error || journal.error;
   return (
     <>
-      <Button secondary disabled={isBusy} onPress={leave}>
-        {t('Назад')}
-      </Button>
-      <SectionText accessibilityRole="header" style={g.title}>
-        {t(minimal ? 'Журнал защиты администрирования' : 'Пользователи, трафик и состояние сервера')}
-      </SectionText>
+      <AdminPageHead
+        title={minimal ? 'Журнал защиты администрирования' : 'Пользователи, трафик и состояние сервера'}
+        busy={isBusy}
+        onLeave={leave}
+      />
       {!minimal && (
         <AdminChoices
           label="Период"

@@ -11,6 +11,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminChoices } from '../form/fields';
+import { AdminPageHead, AdminSuccess } from '../form/page-parts';
 import { CHANGED_BY_ANOTHER } from '../form/record-editor';
 import type { AdminSectionProps } from '../section-props';
 import { AdminQualityLimitsEditor, type ClientGroup } from './quality-limits-store';
@@ -40,12 +41,7 @@ export function AdminQualityLimits({ client, onBack, backRef }: AdminSectionProp
   const leave = useAdminBack(backRef, onBack, { dirty, busy });
   return (
     <>
-      <Button secondary disabled={busy} onPress={leave}>
-        {t('Назад')}
-      </Button>
-      <SectionText accessibilityRole="header" style={g.title}>
-        {t(adminSettingTitles.voice)}
-      </SectionText>
+      <AdminPageHead title={adminSettingTitles.voice} busy={busy} onLeave={leave} />
       <SectionText style={g.small}>
         {t(
           'Это верхние пределы. При слабом соединении звук и видео автоматически снижают качество. HD вложений доступно всем.',
@@ -89,11 +85,7 @@ export function AdminQualityLimits({ client, onBack, backRef }: AdminSectionProp
             </SectionText>
           ),
       )}
-      {notice !== '' && (
-        <SectionText accessibilityLiveRegion="polite" style={g.good}>
-          {t(notice)}
-        </SectionText>
-      )}
+      <AdminSuccess text={notice} />
     </>
   );
 }
