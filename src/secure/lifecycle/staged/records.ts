@@ -113,7 +113,7 @@ export function parseReceipt(value: unknown): StagedReceipt {
 
 export function parseStagedRecord(value: unknown): StagedRecord {
   if (isExactRecord(value, ['kind', 'entry']) && value.kind === 'message') {
-    return { kind: 'message', entry: parseEntry(value.entry) };
+    return { kind: 'message', entry: parseSecureRelayEntry(value.entry) };
   }
   demandStaged(
     isExactRecord(value, ['kind', 'room', 'id', 'seq']) &&
@@ -126,7 +126,7 @@ export function parseStagedRecord(value: unknown): StagedRecord {
 }
 
 /** Whether the message was published may change while it waits: its row says so. */
-function parseEntry(value: unknown): SecureRelayEntry {
+export function parseSecureRelayEntry(value: unknown): SecureRelayEntry {
   demandStaged(
     isExactRecord(value, ['queueId', 'id', 'message'], ['published']) &&
       isIdentifier(value.queueId, 32) &&

@@ -15,16 +15,7 @@ import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { createStoryDrafts, type SecureStoryDrafts } from './drafts';
 import { STORIES_CHANGED, StoryLane } from './lanes';
 import { isPublication, recordPublication } from './publications';
-
-/** A status with its key, which the server doesn't have. Own ones are the same on every way: they have no room. */
-type ReceivedSecureStory = {
-  readonly v: 3;
-  readonly author: string;
-  readonly senderDevice: string;
-  readonly room: string;
-  readonly own: boolean;
-  readonly manifest: StoryManifest;
-};
+import { parseReceivedSecureStory, type ReceivedSecureStory } from './records';
 
 /** The secure statuses of this device: those to look at until they end, and own ones on their way out. */
 export type SecureStoryArchive = SecureStoryDrafts & {
@@ -83,12 +74,11 @@ export function createSecureStoryArchive(sources: RecordSources & { readonly now
       await lane.removeExpired(now());
       const row = (await lane.rows()).find(listed => listed.author === author && listed.id === id);
       if (!row?.ready || row.expires <= now()) return undefined;
-      const story = (await lane.read(row)) as ReceivedSecureStory | undefined;
-      if (!story) throw new Error('История ещё сохраняется. Повторите просмотр.');
-      const manifest = parseSecureStoryManifest(story.manifest, Number.POSITIVE_INFINITY);
-      demandStory(story.v === 3 && story.author === author && manifest.story.id === id);
-      demandStory(author === owner || (story.room === room && story.senderDevice === senderDevice));
-      return manifest;
+      const held = await lane.read(row);
+      if (held === undefined) throw new Error('История ещё сохраняется. Повторите просмотр.');
+      const story = parseReceivedSecureStory(held, owner, row);
+      demandStory(story.own || (story.room === room && story.senderDevice === senderDevice));
+      return story.manifest;
     },
   };
 }

@@ -6,7 +6,8 @@ import type { LegacyArchiveDescriptor, LegacyArchiveManifest } from '@/secure/pr
 import { isSameRecord, ProfileRecords, type RecordSources } from '@/secure/protocol/journals/profile-records';
 import { SECURE_STORY_DRAFT } from '@/secure/protocol/journals/published-stories';
 import { demandStory, parseSecureStoryDraft, type SecureStoryDraft } from '@/secure/protocol/records/stories';
-import { STORIES_CHANGED, StoryLane, storiesKey } from './lanes';
+import { STORIES_CHANGED, StoryLane } from './lanes';
+import { storiesKey } from './records';
 
 /** A draft with its sealed file. */
 export type SecureStoryTransfer = {

@@ -1,24 +1,17 @@
-import { isExactRecord, isHex, isIntegerWithin } from '@/basics/record-checks';
 import { keepListed, type ListRules, readList } from '@/secure/protocol/journals/listed-records';
 import type { ProfileRecords } from '@/secure/protocol/journals/profile-records';
-import { type ListedRow, type RecordList, readRecordList } from '@/secure/protocol/records/record-list';
 import { SecureStoryRejectedError } from '@/secure/protocol/records/stories';
-
-export type SecureStoryIndexRow = ListedRow & {
-  readonly author: string;
-  readonly id: string;
-  readonly expires: number;
-};
-
-export type SecureStoryIndex = RecordList<SecureStoryIndexRow>;
-
-/** What came, and own statuses that are on their way out. */
-type Lane = 'received' | 'drafts';
+import {
+  nameOfStory,
+  parseSecureStoryIndex,
+  type SecureStoryIndex,
+  type SecureStoryIndexRow,
+  type StoryLaneName,
+  storiesKey,
+  storyLimits,
+} from './records';
 
 export const STORIES_CHANGED = { profile: 'Профиль изменился во время сохранения истории.' };
-const MOST_ROWS = { received: 2000, drafts: 15 };
-
-export const storiesKey = (owner: string, rest: string) => `roda.secure-stories.v3:${owner}:${rest}`;
 
 /** The statuses of one profile in one of the lanes. */
 export class StoryLane {
@@ -28,31 +21,24 @@ export class StoryLane {
   constructor(
     readonly records: ProfileRecords,
     owner: string,
-    lane: Lane,
+    lane: StoryLaneName,
   ) {
     this.#index = storiesKey(owner, lane);
-    const rules: ListRules<SecureStoryIndexRow> = {
-      parse(value) {
-        const index = readRecordList(value, rules, isRow);
-        if (!index) throw new Error('Повреждён архив историй.');
-        return index;
-      },
-      nameOf,
+    this.#rules = {
+      ...storyLimits[lane],
+      parse: value => parseSecureStoryIndex(value, lane),
       compare(listed, row) {
         if (listed.expires === row.expires && listed.bytes === row.bytes) return;
         if (lane === 'received') throw new SecureStoryRejectedError();
         throw new Error('История уже сохранена с другими данными.');
       },
-      mostRows: MOST_ROWS[lane],
-      mostBytes: 33_554_432,
       full: 'Архив историй заполнен. Дождитесь окончания срока историй.',
       lost: 'История удалена во время сохранения.',
     };
-    this.#rules = rules;
   }
 
   #key(row: Pick<SecureStoryIndexRow, 'author' | 'id'>): string {
-    return `${this.#index}:${nameOf(row)}`;
+    return `${this.#index}:${nameOfStory(row)}`;
   }
 
   async rows(): Promise<readonly SecureStoryIndexRow[]> {
@@ -79,8 +65,8 @@ export class StoryLane {
 
   /** A removal that breaks off leaves rows that aren't ready, as a broken off `store` does. */
   async remove(rows: readonly Pick<SecureStoryIndexRow, 'author' | 'id'>[]): Promise<void> {
-    const gone = new Set(rows.map(nameOf));
-    const isGone = (row: SecureStoryIndexRow) => gone.has(nameOf(row));
+    const gone = new Set(rows.map(nameOfStory));
+    const isGone = (row: SecureStoryIndexRow) => gone.has(nameOfStory(row));
     await this.#changeRows(listed => listed.map(row => (isGone(row) ? { ...row, ready: false } : row)));
     for (const row of rows) await this.records.remove(this.#key(row));
     await this.#changeRows(listed => listed.filter(row => !isGone(row)));
@@ -98,19 +84,4 @@ export class StoryLane {
     const expired = (await this.rows()).filter(({ expires }) => expires <= now);
     if (expired.length > 0) await this.remove(expired);
   }
-}
-
-function nameOf({ author, id }: Pick<SecureStoryIndexRow, 'author' | 'id'>): string {
-  return `${author}:${id}`;
-}
-
-function isRow(row: unknown): row is SecureStoryIndexRow {
-  return (
-    isExactRecord(row, ['author', 'id', 'expires', 'bytes', 'ready']) &&
-    isHex(row.author, 64) &&
-    isHex(row.id, 32) &&
-    Number.isSafeInteger(row.expires) &&
-    isIntegerWithin(row.bytes, 1) &&
-    typeof row.ready === 'boolean'
-  );
 }

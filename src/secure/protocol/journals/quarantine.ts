@@ -59,7 +59,13 @@ export function createSecureQuarantine(sources: RecordSources): SecureQuarantine
 }
 
 function readJournal(held: unknown, damaged: string): SecureQuarantineJournal {
-  const journal = held === undefined ? { v: 3 as const, rows: [] } : readRecordList(held, limits, isRow);
+  if (held === undefined) return { v: 3, rows: [] };
+  return parseSecureQuarantineJournal(held, damaged);
+}
+
+/** `damaged` is what people read when it breaks one of its rules. */
+export function parseSecureQuarantineJournal(value: unknown, damaged: string): SecureQuarantineJournal {
+  const journal = readRecordList(value, limits, isRow);
   if (!journal) throw new Error(damaged);
   return journal;
 }
