@@ -183,11 +183,7 @@ class StagedRecords {
   async settle(rows: readonly StagedArchiveRow[]): Promise<void> {
     for (const { token, room, digest } of rows) {
       const receipt: StagedReceipt = { v: 3, token, room, digest };
-      await this.records.change<unknown>(
-        this.#key(`receipt:${token}`),
-        held => held,
-        held => (isReceiptFor(held, receipt) ? held : receipt),
-      );
+      await this.records.note(this.#key(`receipt:${token}`), receipt, held => isReceiptFor(held, receipt));
     }
     await this.drop(rows);
   }

@@ -37,11 +37,7 @@ export async function recordPublication(
       receiptKey,
     );
   await count();
-  await records.change<unknown>(
-    receiptKey,
-    held => held,
-    held => (isNoted(held) ? held : receipt),
-  );
+  await records.note(receiptKey, receipt, isNoted);
   await count();
 }
 

@@ -65,16 +65,11 @@ export class ArchivedItems {
   }
 
   /** A small record that never changes, in the ledger. */
-  async note(key: string, value: object): Promise<void> {
-    await this.records.change(
-      key,
-      held => held,
-      held => {
-        if (held === undefined) return value;
-        demandArchive(isSameRecord(held, value));
-        return held;
-      },
-    );
+  note(key: string, value: object): Promise<void> {
+    return this.records.note(key, value, held => {
+      demandArchive(held === undefined || isSameRecord(held, value));
+      return held !== undefined;
+    });
   }
 
   remove(key: string): Promise<void> {

@@ -5,7 +5,7 @@ import { SECURE_FAILURES } from '@/model/messages/message-records';
 import type { SecureUndelivered } from '../chat/received-message';
 import { type ListedRow, type RecordList, readRecordList } from '../records/record-list';
 import { keepListed, type ListRules, readList } from './listed-records';
-import { ProfileRecords, type RecordSources } from './profile-records';
+import { isSameRecord, ProfileRecords, type RecordSources } from './profile-records';
 
 /** Why one own message never reached the others. */
 export type SecureDeliveryFailureReceipt = { readonly v: 3; readonly owner: string } & SecureUndelivered;
@@ -45,10 +45,9 @@ export function createSecureDeliveryFailures(sources: RecordSources): SecureDeli
       const prefix = secureDeliveryFailurePrefix(owner);
       const bytes = records.seal(receipt).length;
       await keepListed(records, `${prefix}:index`, rules, { token, bytes }, async () => {
-        const parse = (held: unknown) => held && parseSecureDeliveryFailureReceipt(held, owner);
-        await records.change(`${prefix}:${token}`, parse, held => {
-          if (!held) return receipt;
-          if (JSON.stringify(held) === JSON.stringify(receipt)) return held;
+        await records.note(`${prefix}:${token}`, receipt, held => {
+          if (held === undefined) return false;
+          if (isSameRecord(parseSecureDeliveryFailureReceipt(held, owner), receipt)) return true;
           throw new Error('Подтверждение неотправленного сообщения изменилось.');
         });
         return bytes;

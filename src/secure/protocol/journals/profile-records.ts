@@ -100,6 +100,15 @@ export class ProfileRecords {
     await this.check();
   }
 
+  /** Stores a record that never changes. `isNoted` tells whether it is there, and fails when that is another one. */
+  note(key: string, record: object, isNoted: (held: unknown) => boolean): Promise<void> {
+    return this.change<unknown>(
+      key,
+      held => held,
+      held => (isNoted(held) ? held : record),
+    );
+  }
+
   /** Keeps a sealed record among the blobs unless one is there, and gives the one that is there then. */
   async keep(key: string, sealed: string): Promise<StoredRecord> {
     await this.check();
