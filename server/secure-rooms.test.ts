@@ -246,7 +246,7 @@ it('a message that missed its chance goes to those for whom it was written, or i
   const [waiting] = await boris.coordinator.recoveryItems();
   const { source, checkpoint, device, reason } = await boris.coordinator.reviewRecovery(waiting!.source);
   expect(reason).toBe('SECURE_DELIVERY_NOT_CONFIRMED');
-  const { instance } = (await boris.bridge.status(boris.account))!;
+  const { instance } = (await boris.status())!;
   const own = await boris.member();
   const approval = approveSecureSendRecovery(recoverySource(source, device), checkpoint, own, instance, 'cancel');
   await expect(boris.coordinator.cancelRecovery(source, { ...approval })).rejects.toThrow(
@@ -269,7 +269,7 @@ it('what a member puts among the messages of others changes nothing', async () =
   for (const text of ['one', 'two']) await anna.say(room, text);
   const { device } = await clara.member();
   const post = (path: string, body: object) => clara.person.post(`/api/secure-messaging/v3/${path}`, body);
-  const { seq } = (await clara.bridge.status(clara.account))!.cursors![0]!;
+  const { seq } = (await clara.status())!.cursors![0]!;
   const { items } = (await clara.relay.stream(room, device, seq)) as { items: { payload: string; kind: string }[] };
   const said = items.filter(({ kind }) => kind === 'application').map(({ payload }) => payload);
   const damaged = Buffer.from(said[0]!, 'base64').fill(7, 60).toString('base64');

@@ -3,17 +3,12 @@ import type { SecureChatContext, SecureMember, SecurePolicy } from '@/native/sec
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { secureRelayOperations } from '@/net/api/operations/secure-relay';
 import type { SecureUndelivered } from '@/secure/protocol/chat/received-message';
-import type { SecureMessagingRelay, SecureStreamItem } from '@/secure/protocol/coordinator/contracts';
+import type { SecureMessagingRelay } from '@/secure/protocol/coordinator/contracts';
 import { SecureConversationCoordinator } from '@/secure/protocol/coordinator/coordinator';
-import { readMetadata } from '@/secure/protocol/coordinator/core';
 import { SecureConversationError } from '@/secure/protocol/coordinator/error';
 import { createSecureMessagingBridge } from '@/secure/protocol/engine/bridge';
+import { approveDevices, createSecureRoom, joinSecureRoom } from '@/secure/protocol/room-steps.fixture';
 import { MortalPhone } from '@/secure/protocol/secure-phone.fixture';
-import { approveSecureAdmission } from '@/secure/protocol/trust/admission-approval';
-import { secureConversationId } from '@/secure/protocol/trust/chat-context';
-import { approveSecureDeviceFingerprint } from '@/secure/protocol/trust/device-approval';
-import { secureDeviceFingerprint } from '@/secure/protocol/trust/device-card';
-import { approveReceivedSecureGenesis, approveSecureGenesis } from '@/secure/protocol/trust/genesis-approval';
 import { approveSecureGroupLifecycle, type SecureGroupChange } from '@/secure/protocol/trust/group-lifecycle';
 import { approveSecureMembership } from '@/secure/protocol/trust/membership';
 import { randomHex, type TestPerson } from './test-person';
@@ -51,7 +46,7 @@ export class SecureClient extends MortalPhone {
 
   #open(): SecureConversationCoordinator {
     return new SecureConversationCoordinator(this.account, this.bridge, this.relay, {
-      beforeMigration: async () => (await this.bridge.status(this.account))!,
+      beforeMigration: async () => (await this.status())!,
       save: entry =>
         this.write(async () => {
           const { conversation: room, sender, payload } = entry.message;
@@ -89,52 +84,24 @@ export class SecureClient extends MortalPhone {
     await this.coordinator.initialize(this.person.accountId, Date.now());
   }
 
+  status() {
+    return this.bridge.status(this.account);
+  }
+
   async member(): Promise<SecureMember> {
-    return (await this.bridge.status(this.account))!.device!;
+    return (await this.status())!.device!;
   }
 
   async #instance(): Promise<string> {
-    return (await this.bridge.status(this.account))!.instance;
-  }
-
-  /** The devices of people as the server lists them, approved as if they had been compared. */
-  async #approve(accounts: readonly string[]) {
-    const replies = await Promise.all(accounts.map(account => this.relay.devices(account)));
-    const cards = replies.flatMap(reply => (reply as { devices: never[] }).devices);
-    const instance = await this.#instance();
-    const approvals = cards.map(card =>
-      approveSecureDeviceFingerprint(card, secureDeviceFingerprint(card), instance, Date.now()),
-    );
-    return { cards, approvals };
+    return (await this.status())!.instance;
   }
 
   async create(context: SecureChatContext, others: readonly SecureClient[]): Promise<string> {
-    const own = await this.member();
-    const room = secureConversationId(context);
-    const { cards, approvals } = await this.#approve(others.map(({ account }) => account));
-    const members = [own, ...(await Promise.all(others.map(other => other.member())))];
-    const policy = { conversation: room, members, administrators: [own.device], revision: 1 };
-    const approval = approveSecureGenesis(context, policy, own.device, approvals, own, await this.#instance());
-    await this.coordinator.create(approval, cards, Date.now());
-    return room;
+    return createSecureRoom(this, context, await Promise.all(others.map(other => other.member())));
   }
 
-  /** Follows the invitation to a room, if there is a new one. */
-  async join(context: SecureChatContext): Promise<void> {
-    const room = secureConversationId(context);
-    const own = await this.member();
-    const status = (await this.bridge.status(this.account))!;
-    const after = status.cursors?.find(cursor => cursor.room === room)?.seq ?? 0;
-    const { items } = (await this.relay.stream(room, own.device, after)) as { items: SecureStreamItem[] };
-    const welcome = items.find(({ kind }) => kind === 'welcome');
-    if (!welcome) return;
-    const { genesis, admission } = readMetadata(welcome.metadata);
-    const { approvals } = await this.#approve([welcome.sender]);
-    const creator = approvals.find(({ device }) => device === (genesis ?? admission)!.creator)!;
-    const approval = genesis
-      ? approveReceivedSecureGenesis(genesis, context, creator, own, status.instance)
-      : approveSecureAdmission(admission!, context, creator, own, status.instance);
-    await this.coordinator.join(approval, welcome);
+  join(context: SecureChatContext): Promise<void> {
+    return joinSecureRoom(this, context);
   }
 
   async say(room: string, text: string, id = randomHex(32)): Promise<string> {
@@ -150,7 +117,10 @@ export class SecureClient extends MortalPhone {
     const isIn = (device: string) => members.some(member => member.device === device);
     const administrators = policy.administrators.filter(isIn);
     const next = { ...policy, members, administrators, revision: policy.revision + 1 };
-    const { cards, approvals } = await this.#approve(members.filter(isNew).map(({ account }) => account));
+    const { cards, approvals } = await approveDevices(
+      this,
+      members.filter(isNew).map(({ account }) => account),
+    );
     const own = await this.member();
     const approval = approveSecureMembership(checkpoint, next, approvals, own, await this.#instance());
     await this.coordinator.changeMembers(room, approval, cards, Date.now());

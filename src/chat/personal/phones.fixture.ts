@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
-import { type RunningServer, startServer } from '../../../server/start';
+import { type RunningServer, type ServerSettings, startServer } from '../../../server/start';
 import { randomHex } from '../../../server/testing/test-person';
 import type { Dialog } from './messenger/dialog';
 import type { Messenger } from './messenger/messenger';
@@ -8,15 +8,16 @@ import type { Messenger } from './messenger/messenger';
 export type Phone = Awaited<ReturnType<typeof startPhone>>;
 
 /** A server of this process that can be killed and started again with what it knew. */
-export async function restartableServer(folder: string) {
-  let server: RunningServer = await startServer({ folder, development: true, log: () => {} });
+export async function restartableServer(folder: string, more: ServerSettings = {}) {
+  const settings = { folder, development: true, log: () => {}, ...more };
+  let server: RunningServer = await startServer(settings);
   const { url, port } = server;
   return {
     url,
     codeFor: (email: string) => server.codeFor(email)!,
     close: () => server.close(),
     async start() {
-      server = await startServer({ folder, port, development: true, log: () => {} });
+      server = await startServer({ ...settings, port });
     },
   };
 }

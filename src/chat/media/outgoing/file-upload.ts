@@ -5,21 +5,29 @@ import { type Attachment, FILE_MAX_BYTES, parseAttachment } from '@/core/formats
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { type SealedFilePart, supportsFilePartBinary } from '@/core/formats/file-part-batch';
 import { writeMediaPartBatches } from '@/core/formats/part-pipelines';
+import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { findMessage } from '@/model/messages/history-merge';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
+import { checkSecureChat } from '@/secure/protocol/chat/active-rule';
 import type { Conversation } from '../../personal/conversation/conversation';
 import { awaitsOrdinarySending } from '../../personal/conversation/work-index';
 import type { ReelSendHandle } from '../transfer/send-progress';
 import { guardTransfer } from '../transfer/transfer-guard';
 import { withMediaTransfer } from '../transfer/transfer-slots';
 import { dropSealedPart, dropSealedParts, type FileUpload, sealedPart } from './sealed-parts';
+import { uploadSecurely } from './secure-upload';
 
 /** An own message or envelope, with the file that belongs to it. */
-export type UploadedItem = { readonly id: string; readonly time: number; readonly attachment?: Attachment };
+export type UploadedItem = {
+  readonly id: string;
+  readonly time: number;
+  readonly attachment?: Attachment;
+  readonly secureCheckpoint?: SecureCheckpoint;
+};
 
 /** What the server says when a file is registered. */
 type FileStart = {
@@ -47,6 +55,10 @@ export const fileUploadOperations = {
     progress?: ReelSendHandle,
   ): Promise<boolean> {
     const { identity, peer, server } = this;
+    if (await checkSecureChat(identity.publicKey, this.secureTarget, true)) {
+      await uploadSecurely(this, item, packet, signal, published, progress);
+      return false;
+    }
     await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer });
     this.assertSending(signal);
     if (!server) throw new Error('Сначала подключите VPS. Файл остался на устройстве.');

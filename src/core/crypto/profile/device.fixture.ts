@@ -1,6 +1,6 @@
 import { provideNativeModule } from '@/native/find-module.memory';
 import { createBlobStore } from '@/native/stand-ins/blob-store';
-import { createMemoryBlobTable } from '@/native/stand-ins/blob-table.memory';
+import { blobTable, createMemoryBlobTable } from '@/native/stand-ins/blob-table.memory';
 import { files } from '@/platform/files.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { randomBytes } from '@/platform/random';
@@ -41,6 +41,8 @@ export type DeviceContent = {
   disk: Map<string, string>;
   blobs: Map<string, string | null>;
   files: typeof files.held;
+  /** What the engine of secure chats keeps. */
+  engine: typeof blobTable.held;
 };
 
 export const device: DeviceContent = {
@@ -48,16 +50,23 @@ export const device: DeviceContent = {
   disk: keyValueStore.entries,
   blobs: blobs.held,
   files: files.held,
+  engine: blobTable.held,
 };
 
 export function copyOfDevice(): DeviceContent {
-  const { secrets, disk, blobs, files } = device;
-  return { secrets: new Map(secrets), disk: new Map(disk), blobs: new Map(blobs), files: new Map(files) };
+  const { secrets, disk, blobs, files, engine } = device;
+  return {
+    secrets: new Map(secrets),
+    disk: new Map(disk),
+    blobs: new Map(blobs),
+    files: new Map(files),
+    engine: new Map(engine),
+  };
 }
 
 export function resetDevice(content?: DeviceContent): void {
   beforeWrite = () => {};
-  for (const part of ['secrets', 'disk', 'blobs', 'files'] as const) {
+  for (const part of ['secrets', 'disk', 'blobs', 'files', 'engine'] as const) {
     device[part].clear();
     for (const [key, value] of content?.[part] ?? []) (device[part] as Map<string, unknown>).set(key, value);
   }
