@@ -38,6 +38,8 @@ browserTest(
     await Promise.all([anna, vera].map(page => openPanel(page, 'Качество фото и видео')));
     await choose(anna, 'Стандартное · до 1600 px');
     await choose(vera, '720p');
+    await vera.keyboard.press('Escape');
+    await press(vera, 'Отмена');
     await press(anna, 'Сохранить изменения');
     await saved(anna);
     await press(vera, 'Сохранить изменения');

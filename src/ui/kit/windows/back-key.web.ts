@@ -9,6 +9,8 @@ function hear(event: KeyboardEvent): void {
   // A question of the browser's own stands above all windows, and takes the key itself.
   if (document.querySelector('dialog[open]')) return;
   event.stopPropagation();
+  // The same press would answer a question that it has led to.
+  event.preventDefault();
   open.get(Math.max(...open.keys()))?.();
 }
 
