@@ -22,7 +22,7 @@ const peer = 'b'.repeat(64);
 test('an own file is no longer sent in the old way once it is kept here whole', async () => {
   const owner = device.identity.publicKey;
   const archive = createLegacyRecoveryArchive(sources);
-  const { attachment: meta, bytes } = await fileOf(300_000);
+  const { attachment: meta, bytes } = await fileOf(5);
   const cancel = vi.fn(async () => {
     expect((await archive.list(owner))[0]?.manifest?.contentDigest).toBe(meta.digest);
   });

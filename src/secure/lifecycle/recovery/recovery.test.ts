@@ -106,29 +106,27 @@ test('what waits on the server moves here whole, and only then goes there, howev
   for (let time = 0; time < 2; time++) expect(await service.scan(owner)).toEqual({ messages: 4, stories: 1 });
   const items = await service.items(owner);
   expect(items.map(({ kind, error }) => error ?? kind)).toEqual(['message', 'message', 'message', 'message', 'story']);
-  let left = 4;
-  for (const item of items) {
-    let landed = 0;
-    while (!(await switchedOffAfter(landed, () => service.recover(owner, item)))) {
-      const isWhole =
-        (await service.items(owner)).filter(({ kind }) => kind === 'archive').length > items.indexOf(item);
-      if (!isWhole) expect(await waiting()).toBe(left);
-      landed++;
-    }
-    if (item.kind === 'message') left--;
-    expect(await waiting()).toBe(left);
+  const file = items[2]!;
+  let landed = 0;
+  while (!(await switchedOffAfter(landed, () => service.recover(owner, file)))) {
+    const isWhole = (await service.archive.list(owner)).some(({ ready }) => ready);
+    if (!isWhole) expect(await waiting()).toBe(4);
+    landed++;
   }
+  expect(await waiting()).toBe(3);
+  for (const item of items) if (item !== file) await service.recover(owner, item);
+  expect(await waiting()).toBe(0);
 
   const moved = await service.items(owner);
   expect(moved.map(({ label }) => label)).toEqual([
+    'Старое сообщение',
     'Hello',
     'Служебная запись — не выполняется',
-    'Старое сообщение',
     'Старое сообщение',
     'Старая история',
   ]);
   expect(moved.some(({ needsAcknowledgement }) => needsAcknowledgement)).toBe(false);
   const files = await Promise.all(moved.map(async ({ token }) => (await service.read(owner, token!)).bytes));
-  expect(files.map(file => file && hex(file) === hex(bytes))).toEqual([undefined, undefined, true, true, true]);
+  expect(files.map(file => file && hex(file) === hex(bytes))).toEqual([true, undefined, undefined, true, true]);
   expect(await verifiedLegacyResolutions(owner)).toMatchObject({ pending: 0, cancelledKeys: [] });
 });

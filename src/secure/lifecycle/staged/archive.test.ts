@@ -35,6 +35,16 @@ function message(number: number, { type = 'text', account = peer, conversation =
   return { queueId: idOf(number), id: idOf(number), message: { conversation, sender, payload, epoch: 1 } };
 }
 
+const indexKey = () => `roda.secure-staged.v3:${owner}:index`;
+
+function readIndex(): StagedArchiveIndex {
+  return decryptLocal(keyValueStore.entries.get(indexKey())!, device.identity) as StagedArchiveIndex;
+}
+
+function writeIndex(index: StagedArchiveIndex): void {
+  keyValueStore.entries.set(indexKey(), encryptLocal(index, device.identity, randomBytes));
+}
+
 const waiting = async (of = room) => (await archive.pending(owner, of)).map(item => item.token);
 
 test('messages and news of own ones come out once, in their order, however often the app is killed', async () => {
@@ -68,7 +78,10 @@ test('a message that is staged again says that it was published, and never anoth
 });
 
 test('a room gives 32 at a time, takes 100, and keeps the others free', async () => {
-  for (let number = 1; number <= 100; number++) await archive.save(owner, message(number));
+  for (let number = 1; number <= 33; number++) await archive.save(owner, message(number));
+  const { rows, ...index } = readIndex();
+  const others = Array.from({ length: 67 }, (_, at) => ({ ...rows[0]!, token: idOf(at + 1).repeat(2), ready: false }));
+  writeIndex({ ...index, totalSeen: 100, rows: [...rows, ...others] });
   const before = new Map(keyValueStore.entries);
   await expect(archive.save(owner, message(101))).rejects.toThrow('заполнен');
   expect(keyValueStore.entries).toEqual(before);
@@ -100,10 +113,9 @@ test('clearing a chat leaves its letters, and asks before anything goes', async 
   await archive.published(owner, room, idOf(3), 1);
   await archive.published(owner, room, idOf(4), 2);
   // A row of an earlier version.
-  const key = `roda.secure-staged.v3:${owner}:index`;
-  const index = decryptLocal(keyValueStore.entries.get(key)!, device.identity) as StagedArchiveIndex;
+  const index = readIndex();
   const rows = index.rows.map(({ preserve, ...row }) => (row.kind === 'message' ? row : { ...row, preserve }));
-  keyValueStore.entries.set(key, encryptLocal({ ...index, rows }, device.identity, randomBytes));
+  writeIndex({ ...index, rows });
 
   const refuse = async () => {
     throw new Error('No room');

@@ -64,7 +64,7 @@ export class ArchivedItems {
     return length;
   }
 
-  /** A small record that never changes, in the ledger. */
+  /** Stores a small record that never changes, under its whole key in the ledger. */
   note(key: string, value: object): Promise<void> {
     return this.records.note(key, value, held => {
       demandArchive(held === undefined || isSameRecord(held, value));
