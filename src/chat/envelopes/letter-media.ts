@@ -2,6 +2,7 @@ import { throwIfAborted } from '@/basics/abort';
 import { decodeBase64, hex } from '@/core/crypto/codecs';
 import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
 import { reserveTemporaryCache } from '@/core/storage/cache/temporary-cache';
+import { loadPairState, pairEpoch } from '@/core/storage/history/pair-state';
 import { type LoadedAttachment, readAttachment } from '@/core/storage/media/attachment-store';
 import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
 import { loadVoiceForSend } from '@/core/storage/media/voice-store';
@@ -33,6 +34,17 @@ export async function readLetterMedia(
   letter: SocialLetter,
   signal?: AbortSignal,
 ): Promise<ReadMedium[]> {
+  const { peer } = letter;
+  await loadPairState(hub.publicKey!, peer);
+  const epoch = pairEpoch(hub.publicKey!, peer);
+  return readMedia(hub, letter, signal).catch(failure => {
+    // A new device hears of the pair for the first time, which ends all that was begun before.
+    if (epoch !== undefined || pairEpoch(hub.publicKey!, peer) === undefined) throw failure;
+    return readMedia(hub, letter, signal);
+  });
+}
+
+async function readMedia(hub: Messenger, letter: SocialLetter, signal?: AbortSignal): Promise<ReadMedium[]> {
   const { peer, from, id, attachment, bundle, voice } = letter;
   if (attachment) {
     const { bytes: file } = await readFile(hub, letter, signal);
@@ -49,7 +61,7 @@ export async function readLetterMedia(
 
 /**
  * Puts the media of a letter into files, until `close`. They are the only readable copy on the device: what a killed app left
- * of them is deleted within a day.
+ * of them is deleted at its next start.
  */
 export async function openLetterMedia(hub: Messenger, letter: SocialLetter, signal: AbortSignal): Promise<OpenMedia> {
   const media = await readLetterMedia(hub, letter, signal);

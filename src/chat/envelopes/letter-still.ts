@@ -2,6 +2,7 @@ import { throwIfAborted } from '@/basics/abort';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { decodeBase64 } from '@/core/crypto/codecs';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { loadPairState } from '@/core/storage/history/pair-state';
 import { loadFilePart } from '@/core/storage/media/attachment-store';
 import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { files } from '@/platform/files';
@@ -55,6 +56,7 @@ async function readRange(
   { offset, bytes }: Visual,
   signal: AbortSignal,
 ): Promise<Uint8Array> {
+  await loadPairState(hub.publicKey!, peer);
   const content = new Uint8Array(bytes);
   const end = offset + bytes;
   for (let index = Math.floor(offset / FILE_PART_BYTES); index * FILE_PART_BYTES < end; index++) {

@@ -82,8 +82,9 @@ const styles = StyleSheet.create({
   card: { flexDirection: 'row', alignItems: 'center', gap: 10, minHeight: 62, padding: 8, borderWidth: 1 },
   words: { flex: 1, gap: 2 },
   name: { fontSize: 16, lineHeight: 21, fontWeight: '600' },
-  place: { flexDirection: 'row', alignItems: 'center', gap: 6 },
-  dot: { width: 7, height: 7, borderRadius: 4 },
+  place: { flexDirection: 'row', gap: 6 },
+  // In the middle of the first line.
+  dot: { width: 7, height: 7, marginTop: 4.5, borderRadius: 4 },
   label: { flexShrink: 1, fontSize: 12, lineHeight: 16 },
   badge: { maxWidth: '40%', paddingHorizontal: 8, paddingVertical: 5, borderRadius: 10 },
 });

@@ -9,10 +9,14 @@ import { JointCountdown } from '../look/joint/countdown';
 import { jointDesigns, jointStyle } from '../look/joint-designs';
 import { SupportMailboxButton } from '../look/mailbox-button';
 import { PAGE_MARGIN, usePageWidth } from '../look/mailbox-sizes';
+import { coverSize } from '../look/title-size';
 import type { useTogetherLetter } from '../together/use-together-letter';
 import { CallOptions } from './call-options';
 import { TogetherEnvelopeArt } from './envelope-art';
 import { Participants } from './participants';
+
+/** Of a title, by its height. */
+const LETTER_WIDTH = 0.68;
 
 type WaitingRoomProps = {
   letter: SocialLetter;
@@ -29,6 +33,7 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
   const { ink, display } = jointDesigns[styleId];
   const width = usePageWidth();
   const { ready, call, openAt } = state;
+  const fontSize = coverSize(letter.title, (width - 2 * PAGE_MARGIN) / LETTER_WIDTH, 26);
   const button = { palette, themeId: id, treatment: 'read' } as const;
   return (
     <>
@@ -40,7 +45,11 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
           <SectionText
             matchIos
             accessibilityRole="header"
-            style={[styles.title, { color: ink }, display && { fontFamily: display }]}
+            style={[
+              styles.title,
+              { color: ink, fontSize, lineHeight: Math.ceil(1.2 * fontSize) },
+              display && { fontFamily: display },
+            ]}
           >
             {letter.title}
           </SectionText>
@@ -54,7 +63,7 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
         isPeerReady={state.isPeerReady}
       />
       {openAt !== undefined ? (
-        <JointCountdown styleId={styleId} openAt={openAt} label={t('Откроется, когда оба будут готовы')} />
+        <JointCountdown styleId={styleId} openAt={openAt} label={t('Открываем вместе…')} />
       ) : (
         <SectionText
           matchIos
@@ -153,7 +162,7 @@ function Way({ icon, label, palette, disabled = false, expanded, onPress }: WayP
 
 const styles = StyleSheet.create({
   art: { marginHorizontal: -PAGE_MARGIN },
-  title: { fontSize: 26, lineHeight: 31, fontWeight: '700', textAlign: 'center' },
+  title: { fontWeight: '700', textAlign: 'center' },
   small: { fontSize: 13, lineHeight: 19, textAlign: 'center' },
   navigation: { flexDirection: 'row', gap: 10 },
   way: {
@@ -161,9 +170,9 @@ const styles = StyleSheet.create({
     flexDirection: 'row',
     alignItems: 'center',
     justifyContent: 'center',
-    gap: 8,
+    gap: 6,
     minHeight: 44,
-    paddingHorizontal: 10,
+    paddingHorizontal: 6,
     borderWidth: 1,
     borderRadius: 14,
   },

@@ -1,0 +1,83 @@
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { digestFile } from '@/core/crypto/codecs';
+import { saveAttachment } from '@/core/storage/media/attachment-store';
+import { letter, peer } from '@/model/envelopes/letters.fixture';
+import { buildSocialBundle } from '@/model/envelopes/social-bundle';
+import type { SocialState } from '@/model/envelopes/social-state';
+import { files } from '@/platform/files.memory';
+import { showLetters } from '../shown-letters.fixture';
+import { NativeSocialLetter } from './native-social-letter';
+import { TogetherMailboxLetter } from './together-mailbox-letter';
+
+afterEach(cleanup);
+
+/** The only letter, as its mailbox shows it. */
+function Page() {
+  const [letter] = useSocialRuntime(({ letters }) => letters);
+  if (!letter) return null;
+  const LetterView = letter.mode === 'support' ? NativeSocialLetter : TogetherMailboxLetter;
+  return <LetterView letter={letter} name="Anna" onBack={() => {}} />;
+}
+
+function serverWith(sessions: SocialState['sessions'] = []) {
+  return {
+    watchEvents: () => () => {},
+    socialForeground: async () => {},
+    socialState: async () => ({ serverTime: Date.now(), intents: [], matches: [], sessions }),
+    socialRoomPresence: async () => ({ self: 'here', peer: 'here' }),
+    supportSync: async () => [],
+    supportOpen: vi.fn(async (ref: object) => ({ ...ref, peer, revoked: false, hidden: false, openedAt: 1234 })),
+  };
+}
+
+const apiOf = (server: ReturnType<typeof serverWith>) => ({ api: server as unknown as Messenger['api'] }) as Messenger;
+const button = (name: string) => screen.findByRole('button', { name });
+
+test('a letter of support opens once its sender can hear of it, and once', async () => {
+  const server = serverWith();
+  server.supportOpen.mockRejectedValueOnce(new Error('Сервер недоступен.'));
+  await showLetters([letter('1', { from: 'peer', text: 'You can do it' })], <Page />, apiOf(server));
+  const press = async () => {
+    await waitFor(async () => expect(await button('Open letter')).toHaveProperty('disabled', false));
+    const open = await button('Open letter');
+    fireEvent.click(open);
+    fireEvent.click(open);
+  };
+  await press();
+  await screen.findByText('The server is unavailable.');
+  expect(screen.queryByText('You can do it')).toBeNull();
+  await press();
+  await screen.findByText('You can do it');
+  expect(server.supportOpen).toHaveBeenCalledTimes(2);
+});
+
+test('nobody is ready for a letter whose media are missing, until they are there', async () => {
+  const data = Uint8Array.of(1, 2, 3);
+  const made = await buildSocialBundle(
+    [{ name: `${'Ж'.repeat(150)}.txt`, mime: 'text/plain', kind: 'file', data }],
+    digestFile,
+  );
+  const { meta: attachment, bytes } = made.attachment;
+  const gift = letter('1', { mode: 'together', attachment, bundle: made.bundle });
+  const session = { id: gift.id, peer, delivered: true, ownReadyUntil: 0, peerReadyUntil: 0 };
+  const server = serverWith();
+  const { me, unmount } = await showLetters([gift], <Page />, apiOf(server));
+  server.socialState = async () => ({
+    serverTime: Date.now(),
+    intents: [],
+    matches: [],
+    sessions: [{ ...session, owner: me.publicKey }],
+  });
+  await screen.findByText('This file isn’t on this device.');
+  expect(screen.getByTestId('together-ready')).toHaveProperty('disabled', true);
+
+  await saveAttachment(me, peer, gift.id, attachment, bytes);
+  fireEvent.click(await button('Try again'));
+  const readable = () => [...files.held.keys()].filter(uri => uri.endsWith('.txt'));
+  await waitFor(() => expect(readable()).toEqual([expect.stringMatching(/rivu-envelope-\d{13}-[0-9a-f]+\/0-/)]));
+  await act(async () => unmount());
+  await waitFor(() => expect(readable()).toEqual([]));
+});
