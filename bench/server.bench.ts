@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openDatabase } from '../server/ground/database';
 import { startServer } from '../server/start';
-import { connect, registeredPerson, sendMessage } from '../server/testing/test-person';
+import { connect, randomHex, registeredPerson, sendMessage } from '../server/testing/test-person';
 import { compare } from './compare';
 
 /** Two people on a server of their own, the second of whom has left `waiting` envelopes in the inbox. */
@@ -49,3 +49,51 @@ await compare('deliver one envelope: 10 stored, 100,000 stored', {
 });
 await few.close();
 await many.close();
+
+/** An administrator on a server with `count` other accounts. */
+async function crowdedList(count: number) {
+  const folder = mkdtempSync(join(tmpdir(), 'rivu-bench-'));
+  const first = await startServer({ folder, development: true, log: () => {} });
+  const anna = await registeredPerson('anna', first);
+  await first.close();
+
+  const database = openDatabase(folder);
+  const person = database.prepare('INSERT INTO people (key, account_id, token_hash) VALUES (?, ?, ?)');
+  const login = database.prepare(
+    `INSERT INTO logins (key, login, salt, proof_hash, revision, updated, vault) VALUES (?, ?, '', '', 1, 1, ?)`,
+  );
+  const vault = 'v'.repeat(50_000);
+  database.transaction(() => {
+    for (let added = 0; added < count; added++) {
+      const key = randomHex(64);
+      person.run(key, randomHex(32), randomHex(64));
+      login.run(key, `user-${randomHex(10)}`, vault);
+    }
+  })();
+  database.close();
+
+  const server = await startServer({ folder, administrators: [anna.login], log: () => {} });
+  anna.url = server.url;
+  return {
+    async find() {
+      for (const query of ['', 'query=anna', 'after=user-f8']) {
+        const { users } = (await anna.get(`/api/admin/users?${query}`)).body;
+        if (users.length === 0) throw new Error('Nobody was found.');
+      }
+    },
+    async close() {
+      await server.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}
+
+const village = await crowdedList(100);
+const town = await crowdedList(10_000);
+await compare('look through the accounts: 100, 10,000', {
+  wanted: 2 / 3,
+  baseline: village.find,
+  candidate: town.find,
+});
+await village.close();
+await town.close();
