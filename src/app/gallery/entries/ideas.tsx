@@ -1,0 +1,44 @@
+import { type IdeaCatalog, newIdea } from '@/features/envelopes/ideas/catalogue';
+import { NativeIdeaGallery } from '@/features/envelopes/ideas/gallery';
+import { InsetsProvider } from '@/platform/window-frame';
+import type { GalleryEntry } from '../entries';
+
+const idea = (place: number, title: string, text: string) => ({
+  ...newIdea('eea', String(place).repeat(32)),
+  title,
+  text,
+  category: place % 2 ? 'Travel' : 'At home',
+  countries: place === 1 ? ['DE', 'IT'] : [],
+  partner: 'The Pier',
+  url: 'https://pier.example/',
+  amount: 10 * place,
+});
+
+const catalog: IdeaCatalog = {
+  model: 'eea',
+  settings: {
+    intro: 'Little things for big moments.',
+    layout: 'grid',
+    allowLinks: true,
+    confirmLinks: true,
+    countryFilters: true,
+  },
+  items: [
+    {
+      ...idea(1, 'A day by the sea', 'Two tickets, one flask of tea, and no plan at all.'),
+      motif: 'journey',
+      featured: true,
+    },
+    { ...idea(2, 'A film for two', 'Choose one that neither of you has seen, and make popcorn.'), motif: 'spark' },
+    { ...idea(3, 'Cups from the potter', 'Each has its fault, and that is why they are yours.'), motif: 'heart' },
+  ],
+};
+
+export const entry: GalleryEntry = {
+  title: 'Ideas for letters',
+  draw: () => (
+    <InsetsProvider>
+      <NativeIdeaGallery catalog={catalog} busy={false} onSelect={() => {}} />
+    </InsetsProvider>
+  ),
+};

@@ -1,0 +1,124 @@
+import { useEffect, useRef, useState } from 'react';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { networkErrorNotice } from '@/core/i18n/readable-errors';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useInsets } from '@/platform/window-frame';
+import { useMessengerSource } from '@/screens/shell/messenger-context';
+import { CloseButton } from '@/ui/kit/icons/icon-button';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { type EnvelopeMode, useEnvelopeAppearance } from '../look/envelope-styles';
+import { type IdeaCatalog, loadIdeas, loadOffer, type PartnerIdea } from './catalogue';
+import { cataloguePalette } from './catalogue-look';
+import { NativeIdeaGallery } from './gallery';
+import { IdeaButton } from './idea-parts';
+
+type MailboxPartnerIdeasProps = { kind: EnvelopeMode; onSelect: (title: string, text: string) => void };
+
+/** Leads from a letter that is being written to ideas for it. */
+export function MailboxPartnerIdeas(props: MailboxPartnerIdeasProps) {
+  useLanguage();
+  const [isOpen, setOpen] = useState(false);
+  const { palette } = useEnvelopeAppearance(props.kind);
+  return (
+    <>
+      <Pressable accessibilityRole="button" onPress={() => setOpen(true)} style={styles.link}>
+        <SectionText style={[styles.linkText, { color: palette.accent }]}>
+          {t(props.kind === 'together' ? 'Идеи для подарков' : 'Идеи, что положить в конверт')}
+        </SectionText>
+      </Pressable>
+      {isOpen && <Ideas key={props.kind} {...props} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
+
+function Ideas({ kind, onSelect, onClose }: MailboxPartnerIdeasProps & { onClose: () => void }) {
+  useLanguage();
+  const messenger = useMessengerSource();
+  const { top, bottom } = useInsets();
+  const [catalog, setCatalog] = useState<IdeaCatalog>();
+  const [selecting, setSelecting] = useState<string>();
+  const [hasFailed, setFailed] = useState(false);
+  /** Whoever closes the window wants no answer any more. */
+  const closing = useRef(new AbortController());
+
+  const ask = async (work: (api: NonNullable<ReturnType<typeof apiOf>>) => Promise<() => void>) => {
+    const { signal } = closing.current;
+    setFailed(false);
+    try {
+      const done = await work(apiOf(messenger)!);
+      if (!signal.aborted) done();
+    } catch {
+      if (!signal.aborted) setFailed(true);
+    }
+  };
+  const load = () =>
+    ask(async api => {
+      const loaded = await loadIdeas(api, kind);
+      return () => setCatalog(loaded);
+    });
+  const choose = async ({ id }: PartnerIdea) => {
+    if (selecting) return;
+    setSelecting(id);
+    await ask(async api => {
+      const { title, text } = await loadOffer(api, kind, id);
+      return () => {
+        onSelect(title, text);
+        onClose();
+      };
+    });
+    setSelecting(undefined);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, as the window opens
+  useEffect(() => {
+    closing.current = new AbortController();
+    void load();
+    return () => closing.current.abort();
+  }, []);
+  return (
+    <SequencedModal animationType="fade" onRequestClose={onClose}>
+      <View style={[styles.window, { paddingTop: top, paddingBottom: bottom }]}>
+        <View style={styles.header}>
+          <View style={styles.words}>
+            <SectionText style={styles.name}>Rivu</SectionText>
+            <SectionText style={styles.text}>
+              {`«${t(kind === 'together' ? 'Откроем вместе' : 'Открой, когда понадобится')}»`}
+            </SectionText>
+          </View>
+          <CloseButton label={t('Закрыть')} color={cataloguePalette.ink} onPress={onClose} />
+        </View>
+        <ScrollView>
+          {hasFailed && (
+            <SectionText role="alert" style={styles.message}>
+              {t(networkErrorNotice)}
+            </SectionText>
+          )}
+          {hasFailed && !catalog && <IdeaButton secondary label={t('Повторить')} onPress={() => void load()} />}
+          {!hasFailed && !catalog && <SectionText style={styles.message}>{t('Загружаем…')}</SectionText>}
+          {catalog && (
+            <NativeIdeaGallery
+              catalog={catalog}
+              busy={selecting !== undefined}
+              selecting={selecting}
+              onSelect={idea => void choose(idea)}
+            />
+          )}
+        </ScrollView>
+      </View>
+    </SequencedModal>
+  );
+}
+
+const apiOf = (messenger: ReturnType<typeof useMessengerSource>) => messenger.current().hub?.api;
+
+const styles = StyleSheet.create({
+  link: { minHeight: 44, justifyContent: 'center' },
+  linkText: { fontSize: 16, fontWeight: '600' },
+  window: { flex: 1, backgroundColor: cataloguePalette.page },
+  header: { flexDirection: 'row', alignItems: 'center', paddingHorizontal: 16, paddingVertical: 8 },
+  words: { flex: 1 },
+  name: { fontSize: 28, fontWeight: '700', color: cataloguePalette.ink },
+  text: { fontSize: 15, color: cataloguePalette.muted },
+  message: { padding: 16, fontSize: 16, textAlign: 'center', color: cataloguePalette.ink },
+});
