@@ -124,7 +124,9 @@ browserTest(
     await write(vera, 'Пропали фото');
     const [photo] = await drawPhotos(vera, 1);
     await pick(vera, photo!);
+    const uploaded = vera.waitForResponse(/\/api\/files\/parts?$/);
     await vera.getByRole('button', { name: 'Отправить (1)' }).click();
+    await uploaded;
 
     await openPanel(anna, 'Служба поддержки');
     await anna.getByText('Пропали фото').waitFor();

@@ -12,6 +12,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminChoices, AdminField } from '../form/fields';
+import { AdminSuccess } from '../form/page-parts';
 import type { BackSlot } from '../section-props';
 import { ActionRow } from './action-row';
 import { alertCard } from './alert-card';
@@ -147,11 +148,7 @@ export function AdminModeration({ client, onBack, backRef }: AdminModerationProp
         </>
       )}
       {loading && <SectionText style={g.small}>{t('Загрузка…')}</SectionText>}
-      {state.notice !== '' && (
-        <SectionText accessibilityLiveRegion="polite" style={g.good}>
-          {t(state.notice)}
-        </SectionText>
-      )}
+      <AdminSuccess text={state.notice} />
       <TransientNotice accessibilityRole="alert" style={g.error}>
         {t(state.error)}
       </TransientNotice>

@@ -8,6 +8,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { discardAdmin, useAdminBack } from '../form/back-action';
+import { AdminPageHead, AdminSuccess } from '../form/page-parts';
 import { AdminModerationSummary } from '../moderation/moderation-summary';
 import type { BackSlot } from '../section-props';
 import { MessageThread } from './message-thread';
@@ -35,12 +36,7 @@ export function SupportPage({ client, onBack, onModeration, backRef }: SupportPa
   };
   return (
     <>
-      <Button secondary disabled={isBusy} onPress={leave}>
-        {t('Назад')}
-      </Button>
-      <SectionText accessibilityRole="header" style={g.title}>
-        {t('Служба поддержки')}
-      </SectionText>
+      <AdminPageHead title="Служба поддержки" busy={isBusy} onLeave={leave} />
       <AdminModerationSummary client={client} onOpen={openModeration} disabled={isBusy || isLocked} />
       <SectionText style={g.small}>{t('Сначала самые ранние обращения без ответа.')}</SectionText>
       <Button secondary disabled={isSending} onPress={() => void mailbox.poll()}>
@@ -73,11 +69,7 @@ function Notices({ mailbox }: { mailbox: SupportMailbox }) {
   const { notice, error } = usePart(mailbox, state => ({ notice: state.notice, error: state.error }));
   return (
     <>
-      {notice !== '' && (
-        <SectionText accessibilityLiveRegion="polite" style={g.good}>
-          {t(notice)}
-        </SectionText>
-      )}
+      <AdminSuccess text={notice} />
       <TransientNotice accessibilityRole="alert" style={g.error}>
         {t(error)}
       </TransientNotice>

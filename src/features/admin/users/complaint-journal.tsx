@@ -9,6 +9,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
+import { AdminPageHead, AdminSuccess } from '../form/page-parts';
 import { exportModerationVisible } from '../moderation/partial-export';
 import { personName, shortTime } from '../moderation/wording';
 import type { BackSlot } from '../section-props';
@@ -40,12 +41,7 @@ export function AdminUserReports({ client, user, onBack, backRef }: AdminUserRep
 
   return (
     <>
-      <Button secondary disabled={exporting} onPress={leave}>
-        {t('Назад')}
-      </Button>
-      <SectionText accessibilityRole="header" style={g.title}>
-        {t('Журнал жалоб')}
-      </SectionText>
+      <AdminPageHead title="Журнал жалоб" busy={exporting} onLeave={leave} />
       <View>
         <SectionText style={g.heading}>{accountName(user)}</SectionText>
         <SectionText selectable style={g.small}>
@@ -86,11 +82,7 @@ export function AdminUserReports({ client, user, onBack, backRef }: AdminUserRep
       <TransientNotice accessibilityRole="alert" style={g.error}>
         {t(error)}
       </TransientNotice>
-      {notice !== '' && (
-        <SectionText accessibilityLiveRegion="polite" style={g.good}>
-          {t(notice)}
-        </SectionText>
-      )}
+      <AdminSuccess text={notice} />
     </>
   );
 }

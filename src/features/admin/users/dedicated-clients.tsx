@@ -4,6 +4,7 @@ import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
+import { AdminSuccess } from '../form/page-parts';
 import { LIST_CHANGED, type useAdminQualityAccess } from './quality-access';
 
 type DedicatedClientsProps = ReturnType<typeof useAdminQualityAccess> & {
@@ -45,11 +46,7 @@ export function DedicatedClients({ draft, state, isBusy, onSaved, onReload }: De
           {t(error)}
         </SectionText>
       )}
-      {notice !== '' && (
-        <SectionText accessibilityLiveRegion="polite" style={g.good}>
-          {t(notice)}
-        </SectionText>
-      )}
+      <AdminSuccess text={notice} />
     </>
   );
 }

@@ -10,6 +10,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminField } from '../form/fields';
+import { AdminPageHead } from '../form/page-parts';
 import type { BackSlot } from '../section-props';
 import { type AdminUser, accountName } from './user-list';
 
@@ -37,12 +38,7 @@ export function UserDeletion({ client, user, onBack, onDeleted, backRef }: UserD
     }, say);
   return (
     <>
-      <Button secondary disabled={isBusy} onPress={leave}>
-        {t('Назад')}
-      </Button>
-      <SectionText accessibilityRole="header" style={g.title}>
-        {t('Пользователи')}
-      </SectionText>
+      <AdminPageHead title="Пользователи" busy={isBusy} onLeave={leave} />
       <SectionText selectable style={g.heading}>
         {name}
       </SectionText>

@@ -8,6 +8,7 @@ import type { Notice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminField } from '../form/fields';
+import { AdminPageHead } from '../form/page-parts';
 import type { useAdminRead } from '../form/periodic-read';
 import { DedicatedClients } from './dedicated-clients';
 import type { useAdminQualityAccess } from './quality-access';
@@ -52,12 +53,7 @@ export function UserListPage(props: UserListPageProps) {
 
   return (
     <>
-      <Button secondary disabled={isBusy} onPress={onBack}>
-        {t('Назад')}
-      </Button>
-      <SectionText accessibilityRole="header" style={g.title}>
-        {t('Пользователи')}
-      </SectionText>
+      <AdminPageHead title="Пользователи" busy={isBusy} onLeave={onBack} />
       <AdminField label="Поиск по логину" value={search} onChange={onSearch} />
       <SectionText style={g.small}>
         {t('Регион и город задаёт администратор. Они используются только для выбора аудитории рассылок.')}
