@@ -12,6 +12,8 @@ import type { Packet, SupportAccount } from './support-account';
 
 /** Messages on one page of a talk. */
 const PAGE = 30;
+/** What is kept of one person's talk: nobody fills the disk with recordings. */
+const MOST_KEPT = 300;
 
 /** What came with a request: a recording lies in the message itself, any other file in sealed parts of its own. */
 interface Attached {
@@ -49,7 +51,7 @@ export const supportJournalTables = `
     recording BLOB,
     UNIQUE (person, id)
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS support_talks ON support_messages (person, seq);
+  CREATE INDEX IF NOT EXISTS support_talks ON support_messages (person, seq, answered, expires);
   CREATE INDEX IF NOT EXISTS unanswered_requests ON support_messages (person, seq) WHERE answered = 0;
   CREATE INDEX IF NOT EXISTS support_messages_by_expiry ON support_messages (expires);`;
 
@@ -124,6 +126,10 @@ function keep(
     recording?.nonce ?? null,
     recording?.ciphertext ?? null,
   );
+  sql(
+    `DELETE FROM support_messages WHERE person = @person AND seq <=
+       (SELECT seq FROM support_messages WHERE person = @person ORDER BY seq DESC LIMIT 1 OFFSET ${MOST_KEPT})`,
+  ).run({ person });
 }
 
 /** Nothing when the server's key was replaced since. */
