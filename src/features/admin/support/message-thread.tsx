@@ -62,7 +62,7 @@ const MessageCard = memo(function MessageCard({ mailbox, message, person }: Mess
           disabled={isFetching}
           onPress={() => void mailbox.fetchFile(seq, attachment)}
         >
-          {`${t('Скачать файл: {0}', [attachment.name])} · ${Math.ceil(attachment.bytes / 1024)} KB`}
+          {`${t('Скачать файл: {0}', [attachment.name])} · ${Math.ceil(attachment.bytes / 1024)}\u00a0KB`}
         </Button>
       ))}
       <SectionText style={g.small}>{status}</SectionText>
