@@ -1,10 +1,10 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { isRecord } from '@/basics/record-checks';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import { statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
+import { appState } from '@/platform/app-state';
 import { failureText } from '@/ui/kit/pages/use-task';
-import { useAdminRead } from '../form/periodic-read';
 import { type AdminModels, parseAdminModels } from './models';
 
 /** For how long somebody whose rights were taken away can still look at the panel. */
@@ -43,19 +43,34 @@ export function useAdminAccess() {
     };
   }, [attempt]);
 
-  const client = access?.client;
-  const { data: isAllowed = true } = useAdminRead(
-    async () => client === undefined || (await isAdministrator(client)),
-    [client],
-    RIGHTS_PERIOD_MS,
-  );
-  useEffect(() => {
-    if (isAllowed) return;
+  const lose = useCallback(() => {
     setAccess(undefined);
     setError(NO_RIGHT);
-  }, [isAllowed]);
+  }, []);
+  useRightsWatch(access?.client, lose);
 
-  return { access: isAllowed ? access : undefined, error, setError, retry: () => setAttempt(attempt + 1) };
+  return { access, error, setError, retry: () => setAttempt(attempt + 1) };
+}
+
+/** Calls `lose` once the server no longer takes the client for that of an administrator. */
+function useRightsWatch(client: ServerClient | undefined, lose: () => void): void {
+  useEffect(() => {
+    if (!client) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isCurrent = true;
+    const look = async () => {
+      // Without a connection nothing is known, and nothing can be done either.
+      const isAllowed = appState.current !== 'active' || (await isAdministrator(client).catch(() => true));
+      if (!isCurrent) return;
+      if (isAllowed) timer = setTimeout(look, RIGHTS_PERIOD_MS);
+      else lose();
+    };
+    timer = setTimeout(look, RIGHTS_PERIOD_MS);
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [client, lose]);
 }
 
 async function isAdministrator(client: ServerClient): Promise<boolean> {
