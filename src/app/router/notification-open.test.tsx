@@ -1,6 +1,7 @@
 import { act, cleanup, render, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearAndroidActions, pendingAndroidActions } from '@/android/reception/notification-actions';
+import { changeSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
 import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { AndroidAction } from '@/native/android-runtime';
@@ -46,7 +47,7 @@ beforeEach(() => {
     consumeAction: async () => taps.shift(),
   });
   const hub = {
-    ...{ server: 'online', blocked: new Set(['blocked']), dialogs, visiblePeer: 'shown' },
+    ...{ publicKey: 'me', server: 'online', blocked: new Set(['blocked']), dialogs, visiblePeer: 'shown' },
     prioritizeChatHistory(peer: string) {
       log.push(`load ${peer}`);
       return () => log.push(`loaded ${peer}`);
@@ -94,6 +95,16 @@ test('a tapped group opens once it is known', async () => {
   act(groups.tell);
   expect([log, pendingAndroidActions('open')]).toEqual([['open group group'], []]);
   endGroups();
+});
+
+test('a tapped letter opens once the letters of the profile are known', async () => {
+  openRouter();
+  await tap({ peer: 'anna', envelopeId: 'letter' });
+  await waitFor(() => expect(pendingAndroidActions('open')).toHaveLength(1));
+  act(() => changeSocial({ letterOwner: 'me' }));
+  expect(pendingAndroidActions('open')).toEqual([]);
+  expect(socialRuntime.current()).toMatchObject({ visible: true, selectedLetter: 'anna:peer:letter' });
+  act(() => changeSocial());
 });
 
 test('behind the lock nothing opens', async () => {

@@ -6,9 +6,11 @@ import {
   pendingAndroidActions,
 } from '@/android/reception/notification-actions';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { openSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { socialLetterRef } from '@/model/envelopes/social-letter';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { type MessengerSource, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
@@ -18,7 +20,7 @@ import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 type GroupPlaces = { hub: GroupHub | undefined; open: (id: string) => void };
 
 /**
- * Opens the chats whose notices were tapped, and withdraws those of the chat that is on screen when the app comes back.
+ * Opens the chats and letters whose notices were tapped, and withdraws those of the chat that is on screen when the app comes back.
  * `group` is the one on screen.
  */
 export function useNativeNotificationOpen(
@@ -65,8 +67,13 @@ function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: Gro
     if (hasEnded || appState.current !== 'active') return;
     let next: string | undefined;
     for (const { id, peer, groupId, envelopeId } of pendingAndroidActions('open')) {
-      // Envelopes wait for those who can open them.
-      if (envelopeId) continue;
+      if (envelopeId && peer) {
+        if (socialRuntime.current().letterOwner !== hub.publicKey) continue;
+        acknowledgeAndroidAction(id);
+        const letter = socialLetterRef({ peer, from: 'peer', id: envelopeId });
+        if (!hub.blocked.has(peer)) openSocial(peer, letter, 'together');
+        continue;
+      }
       if (groupId) {
         const group = groups.hub?.groups.find(each => each.id === groupId);
         if (!group) continue;
@@ -107,6 +114,7 @@ function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: Gro
     }),
     messenger.watch(goOn),
     watchGroups(goOn),
+    socialRuntime.watch(goOn),
   ];
   takeTaps();
   return () => {

@@ -6,9 +6,9 @@ import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-let
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ChatTool, ToolEvent } from '@/screens/chat/tools/chat-tool';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
-import { JointInvitation, openInvitation } from './joint-invitation';
-import { ChatLetterCard, type LetterNews } from './letter-card';
-import { PinnedLetters } from './pinned-letters';
+import { JointEnvelopeInvitation, openInvitation } from './joint-invitation';
+import { type LetterNews, SupportChatCard } from './letter-card';
+import { PinnedChatEnvelopes } from './pinned-letters';
 
 /** Letters in the chat of the two who write them, and the way to all else that they do together. */
 export const useChatLetters: ChatTool = ({ chat, name, isFree }) => {
@@ -17,7 +17,7 @@ export const useChatLetters: ChatTool = ({ chat, name, isFree }) => {
   const letters = useMemo(() => all.filter(letter => letter.peer === peer), [all, peer]);
   return {
     composerRows: peer ? [{ title: t('Вместе'), icon: 'sparkle', run: () => openSocial(peer) }] : [],
-    banner: <PinnedLetters key={peer} letters={letters.filter(isAwaited)} name={name} isVisible={isFree} />,
+    banner: <PinnedChatEnvelopes key={peer} letters={letters.filter(isAwaited)} name={name} isVisible={isFree} />,
     events: useMemo(() => letters.flatMap(letter => eventsOf(letter, name)), [letters, name]),
     messageOf: useMemo(() => (peer ? ({ message }) => invitationOf(message, peer) : undefined), [peer]),
   };
@@ -43,7 +43,7 @@ function eventsOf(letter: SocialLetter, name: string): ToolEvent[] {
       : {
           key: `letter:${news}:${socialLetterRef(letter)}`,
           time,
-          card: <ChatLetterCard letter={letter} news={news} name={name} />,
+          card: <SupportChatCard letter={letter} news={news} name={name} />,
         },
   );
 }
@@ -51,7 +51,7 @@ function eventsOf(letter: SocialLetter, name: string): ToolEvent[] {
 function invitationOf({ togetherInvite, deleted }: AnyMessage, peer: string): ToolMessage | undefined {
   if (!togetherInvite || deleted) return undefined;
   return {
-    card: <JointInvitation invite={togetherInvite} peer={peer} />,
+    card: <JointEnvelopeInvitation invite={togetherInvite} peer={peer} />,
     press: () => openInvitation(togetherInvite, peer),
   };
 }

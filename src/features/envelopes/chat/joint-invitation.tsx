@@ -12,10 +12,10 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
-type JointInvitationProps = { invite: TogetherEnvelopeRef; peer: string };
+type JointEnvelopeInvitationProps = { invite: TogetherEnvelopeRef; peer: string };
 
 /** Somebody waits at a letter, and says so in the chat. */
-export function JointInvitation({ invite, peer }: JointInvitationProps) {
+export function JointEnvelopeInvitation({ invite, peer }: JointEnvelopeInvitationProps) {
   useLanguage();
   useThemePreference();
   const title = useSocialRuntime(state => letterOf(state, invite, peer)?.title);

@@ -19,7 +19,7 @@ import { EnvelopeCelebration } from '../celebration/envelope-celebration';
 /** What a chat tells of a letter: it came, the other one saw it or can't take it, or both have opened it. */
 export type LetterNews = 'received' | 'seen' | 'declined' | 'opened';
 
-type ChatLetterCardProps = {
+type SupportChatCardProps = {
   letter: SocialLetter;
   news: LetterNews;
   /** What the contact is called. */
@@ -29,7 +29,7 @@ type ChatLetterCardProps = {
 };
 
 /** A letter in the chat with whoever wrote or gets it. It leads to its mailbox. */
-export function ChatLetterCard({ letter, news, name, children }: ChatLetterCardProps) {
+export function SupportChatCard({ letter, news, name, children }: SupportChatCardProps) {
   useLanguage();
   useThemePreference();
   const card = useRef<View>(null);

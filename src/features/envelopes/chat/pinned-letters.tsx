@@ -10,9 +10,9 @@ import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { EnvelopeGlint, useEnvelopeGlint } from './glint';
-import { ChatLetterCard } from './letter-card';
+import { SupportChatCard } from './letter-card';
 
-type PinnedLettersProps = {
+type PinnedChatEnvelopesProps = {
   letters: readonly SocialLetter[];
   /** What the contact is called. */
   name: string;
@@ -21,7 +21,7 @@ type PinnedLettersProps = {
 };
 
 /** The letters of a contact that wait to be opened, at the head of the chat. */
-export function PinnedLetters({ letters, name, isVisible }: PinnedLettersProps) {
+export function PinnedChatEnvelopes({ letters, name, isVisible }: PinnedChatEnvelopesProps) {
   useLanguage();
   useThemePreference();
   const { height } = useWindowSize();
@@ -36,9 +36,9 @@ export function PinnedLetters({ letters, name, isVisible }: PinnedLettersProps) 
   const viewport = useMemo(() => ({ ref: room, enabled: isVisible, covers: 0 }), [isVisible]);
   if (!letters[0]) return null;
   const card = (letter: SocialLetter) => (
-    <ChatLetterCard key={socialLetterRef(letter)} letter={letter} news="received" name={name}>
+    <SupportChatCard key={socialLetterRef(letter)} letter={letter} news="received" name={name}>
       {!isList && <EnvelopeGlint progress={glint} />}
-    </ChatLetterCard>
+    </SupportChatCard>
   );
   return (
     <EnvelopeViewport value={viewport}>

@@ -23,7 +23,7 @@ export const cataloguePictures = {
 };
 
 /** Around what is highlighted. */
-export const catalogueAccents: Readonly<Record<IdeaTheme, string>> = {
+export const catalogueAccent: Readonly<Record<IdeaTheme, string>> = {
   ink: '#a8c9f3',
   peach: '#ffae79',
   forest: '#b1d5aa',

@@ -10,9 +10,9 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { Plate } from '../look/plate';
 import { coverSize } from '../look/title-size';
 import type { IdeaCatalog, PartnerIdea } from './catalogue';
-import { catalogueAccents, catalogueIllustration, cataloguePalette, cataloguePictures } from './catalogue-look';
+import { catalogueAccent, catalogueIllustration, cataloguePalette, cataloguePictures } from './catalogue-look';
 import { IdeaDetail } from './idea-detail';
-import { useIdeaSearch } from './idea-filters';
+import { useIdeaGallery } from './idea-filters';
 import { IdeaButton, IdeaChip, IdeaFilter } from './idea-parts';
 
 /** From this width on two cards can stand side by side. */
@@ -33,7 +33,7 @@ export function NativeIdeaGallery(props: NativeIdeaGalleryProps) {
   const { catalog, onSelect, busy, selecting, preview = false } = props;
   useLanguage();
   const { width } = useWindowSize();
-  const { search, found, change, reset, categories, places, languages } = useIdeaSearch(catalog);
+  const { search, found, change, reset, categories, places, languages } = useIdeaGallery(catalog);
   const [openedId, setOpenedId] = useState('');
   const [notice, say] = useNotice();
   const { settings, model, items } = catalog;
@@ -171,7 +171,7 @@ function IdeaCard({ idea, accent, disabled, onPress }: IdeaCardProps) {
 }
 
 const accentOf = ({ featured, theme }: PartnerIdea, settings: IdeaCatalog['settings']) =>
-  featured ? catalogueAccents[theme ?? settings.theme] : undefined;
+  featured ? catalogueAccent[theme ?? settings.theme] : undefined;
 
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 

@@ -35,7 +35,7 @@ export function foundIdeas(catalog: IdeaCatalog, { category, place, language }: 
 const areasOf = ({ regions, cities, countries }: PartnerIdea, isRussian: boolean) =>
   isRussian ? [...regions, ...cities] : countries;
 
-export function useIdeaSearch(catalog: IdeaCatalog) {
+export function useIdeaGallery(catalog: IdeaCatalog) {
   const [search, setSearch] = useState(EVERYTHING);
   return {
     ...ideaChoices(catalog),

@@ -12,7 +12,7 @@ import { TogetherAlbumThumbnail } from '../../together/album-thumbnail';
 import { nameOf } from '../name-of';
 import { albumMonths } from './joint-status';
 import { JointText, useJointDesign } from './joint-text';
-import type { JointMailbox } from './use-joint-mailbox';
+import type { JointMailbox } from './use-together-mailbox';
 
 const GAP = 12;
 /** With larger texts or less room two cards don't stand side by side. */

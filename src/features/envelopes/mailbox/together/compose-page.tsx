@@ -16,7 +16,7 @@ import { nameOf } from '../name-of';
 import { RecipientMenu } from '../recipient-menu';
 import { JointInformation, savedText } from './information';
 import { JointText, useJointDesign } from './joint-text';
-import type { JointMailbox } from './use-joint-mailbox';
+import type { JointMailbox } from './use-together-mailbox';
 
 /** Where a letter for two is written. */
 export function ComposePage({ joint }: { joint: JointMailbox }) {

@@ -9,7 +9,7 @@ import { EnvelopeActions } from '../../actions/envelope-actions';
 import { EnvelopeContentPaper } from '../../look/content-paper';
 import { JointDarkroomWordmark } from '../../look/joint/materials';
 import { useJointDesign } from './joint-text';
-import type { JointMailbox } from './use-joint-mailbox';
+import type { JointMailbox } from './use-together-mailbox';
 
 /** With fewer opened letters people find each without looking for it. */
 const SEARCHED_FROM = 5;

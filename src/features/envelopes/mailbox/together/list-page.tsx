@@ -16,7 +16,7 @@ import { MailboxListControls } from '../list-controls';
 import { nameOf } from '../name-of';
 import { Album } from './album';
 import { JointText, useJointDesign } from './joint-text';
-import { type JointMailbox, PORTION } from './use-joint-mailbox';
+import { type JointMailbox, PORTION } from './use-together-mailbox';
 import { WaitingLetters } from './waiting-letters';
 
 /** All letters of a side: those that wait, and below them the album. */

@@ -15,7 +15,7 @@ import { SupportDraftMedia } from '../draft-media';
 import { nameOf } from '../name-of';
 import { JointInformation } from './information';
 import { JointText, useJointDesign } from './joint-text';
-import type { JointMailbox } from './use-joint-mailbox';
+import type { JointMailbox } from './use-together-mailbox';
 
 const tabs = { cover: 'Обложка', inside: 'Внутри' } as const;
 

@@ -20,12 +20,12 @@ import { JointHeader } from './joint-header';
 import { JointText, useJointDesign } from './joint-text';
 import { ListPage } from './list-page';
 import { PreviewPage } from './preview-page';
-import { type JointMailbox, useJointMailbox } from './use-joint-mailbox';
+import { type JointMailbox, useTogetherMailbox } from './use-together-mailbox';
 
 /** The mailbox of letters that two people open at the same moment. */
 export function TogetherMailbox({ backRef, ...props }: MailboxProps) {
   useLanguage();
-  const joint = useJointMailbox(props);
+  const joint = useTogetherMailbox(props);
   const { mailbox, selection, list, letter, back } = joint;
   const { page, busy, recorder } = mailbox;
   const { styleId, palette, chrome, light, muted, dark } = useJointDesign();

@@ -13,7 +13,7 @@ import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { nameOf } from '../name-of';
 import { togetherMailboxStatus } from './joint-status';
 import { useJointDesign } from './joint-text';
-import type { JointMailbox } from './use-joint-mailbox';
+import type { JointMailbox } from './use-together-mailbox';
 
 /** The letters that wait until both are there. */
 export function WaitingLetters({ joint, letters }: { joint: JointMailbox; letters: readonly SocialLetter[] }) {

@@ -19,10 +19,10 @@ export type ListedLetters = {
   readonly shown: number;
 };
 
-export type JointMailbox = ReturnType<typeof useJointMailbox>;
+export type JointMailbox = ReturnType<typeof useTogetherMailbox>;
 
 /** The mailbox of letters for two, as it is used: what it lists, and the way through its pages. */
-export function useJointMailbox({ hub, initialLetter, onBack }: Omit<MailboxProps, 'backRef'>) {
+export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxProps, 'backRef'>) {
   const mailbox = useSupportMailbox(hub, initialLetter, 'together');
   const selection = useMailboxSelection(mailbox);
   const [list, setList] = useState<ListedLetters>({
