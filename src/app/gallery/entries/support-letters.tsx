@@ -1,10 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
-import { View } from 'react-native';
 import { changeSocial } from '@/chat/envelopes/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { SupportMailbox } from '@/features/envelopes/mailbox/support/support-mailbox';
 import { SOCIAL_LETTER_LIMIT, type SocialLetter } from '@/model/envelopes/social-letter';
-import { useWindowSize } from '@/platform/window-frame';
+import { InsetsProvider, useWindowSize } from '@/platform/window-frame';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import type { GalleryEntry } from '../entries';
 
@@ -39,9 +38,9 @@ function Mailbox() {
   }, []);
   return (
     <MessengerProvider value={source}>
-      <View style={{ height: height - 56 }}>
+      <InsetsProvider style={{ height: height - 56 }}>
         <SupportMailbox hub={hub} onBack={() => {}} backRef={back} />
-      </View>
+      </InsetsProvider>
     </MessengerProvider>
   );
 }
