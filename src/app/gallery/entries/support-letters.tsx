@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { View } from 'react-native';
 import { changeSocial } from '@/chat/envelopes/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { SupportMailbox } from '@/features/envelopes/mailbox/support/support-mailbox';
@@ -38,8 +39,10 @@ function Mailbox() {
   }, []);
   return (
     <MessengerProvider value={source}>
-      <InsetsProvider style={{ height: height - 56 }}>
-        <SupportMailbox hub={hub} onBack={() => {}} backRef={back} />
+      <InsetsProvider>
+        <View style={{ height: height - 56 }}>
+          <SupportMailbox hub={hub} onBack={() => {}} backRef={back} />
+        </View>
       </InsetsProvider>
     </MessengerProvider>
   );

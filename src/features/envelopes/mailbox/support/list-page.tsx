@@ -10,6 +10,7 @@ import { SupportMailboxButton } from '../../look/mailbox-button';
 import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { SupportMast } from '../../look/support/masthead';
 import { bookFace } from '../../look/support/pictures';
+import { GrowingRows } from '../growing-rows';
 import { LetterField } from '../letter-field';
 import { MailboxListControls } from '../list-controls';
 import { DraftRow } from './draft-row';
@@ -75,25 +76,29 @@ export function SupportListPage({ screen }: { screen: SupportScreen }) {
             onPress={reopen}
           />
         ))}
-        {letters.map((letter, place) => {
-          const isOpened = mailboxOpened(letter);
-          const ref = socialLetterRef(letter);
-          const isReadNews = letter.from === 'peer' && isOpened && letter.declinedAt === undefined;
-          return (
-            <EnvelopeRow
-              key={ref}
-              letter={letter}
-              name={nameOf(letter.peer)}
-              look={look}
-              actions={actions}
-              isChosen={refs?.has(ref)}
-              isDisabled={refs !== undefined && (!isOpened || busy || confirm)}
-              hasStatus={!isReadNews && (filter !== 'closed' || side === 'me')}
-              isLast={place === letters.length - 1}
-              isShelf={place === 0 && id === 's3' && side === 'peer' && filter === 'closed'}
-            />
-          );
-        })}
+        <GrowingRows
+          key={`${side} ${filter} ${id}`}
+          items={letters}
+          draw={(letter, place) => {
+            const isOpened = mailboxOpened(letter);
+            const ref = socialLetterRef(letter);
+            const isReadNews = letter.from === 'peer' && isOpened && letter.declinedAt === undefined;
+            return (
+              <EnvelopeRow
+                key={ref}
+                letter={letter}
+                name={nameOf(letter.peer)}
+                look={look}
+                actions={actions}
+                isChosen={refs?.has(ref)}
+                isDisabled={refs !== undefined && (!isOpened || busy || confirm)}
+                hasStatus={!isReadNews && (filter !== 'closed' || side === 'me')}
+                isLast={place === letters.length - 1}
+                isShelf={place === 0 && id === 's3' && side === 'peer' && filter === 'closed'}
+              />
+            );
+          }}
+        />
       </View>
       {!letters.length && !drafts.length && <Emptiness screen={screen} look={look} isSearched={wanted !== ''} />}
     </View>
