@@ -1,13 +1,11 @@
 import { sha512 } from '@noble/hashes/sha2.js';
-import { processPrivateMessage } from 'ts-mls/processMessages.js';
-import { emptyPskIndex } from 'ts-mls/pskIndex.js';
 import { encodeBase64 } from '@/basics/base64';
 import { cipherSuite } from '@/native/secure-engine/cipher-suite';
 import { createSecureEngine } from '@/native/secure-engine/engine';
-import { foundGroup, joinGroup, makeKeyPackage, readWire, sealMessage } from '@/native/secure-engine/groups';
 import { createSealedRecords, type SealedRecords } from '@/native/secure-engine/sealed-records';
 import { MemoryRelay } from '@/secure/protocol/relay.fixture';
 import { SecurePhone } from '@/secure/protocol/secure-phone.fixture';
+import { bareMls } from './bare-mls';
 import { compare } from './compare';
 
 const TEXT = new Uint8Array(200).fill(65);
@@ -70,28 +68,10 @@ await throughEngines();
 const sameWrites = writes;
 for (const [records, place] of sameWrites) await records.write(`bare ${place}`, TEXT);
 
-const policy = { conversation: room, members: [...members], administrators: [members[0].device], revision: 1 };
-const plain = { ...tools, records: sameWrites[0]![0] };
-const keys = await Promise.all(
-  members.map(async member => {
-    const { signKey, publicKey } = await cipherSuite.signature.keygen();
-    const signatureKey = Buffer.from(publicKey).toString('hex');
-    return { ...member, signatureKey, signKey: Buffer.from(signKey).toString('hex') };
-  }),
-);
-const packages = await Promise.all(keys.map(({ signKey, ...member }) => makeKeyPackage(plain, member, signKey)));
-const pinned = { ...policy, members: keys.map(({ signKey, ...member }) => member) };
-const founded = await foundGroup(plain, pinned, packages[0]!, [packages[1]!.publicPackage]);
-const { message: welcome } = readWire(founded.welcome!);
-if (welcome?.wireformat !== 'mls_welcome') throw new Error('No invitation');
-const bare = { sender: founded.next, receiver: (await joinGroup(plain, welcome.welcome, packages[1]!)).group };
+const bare = await bareMls({ ...tools, records: sameWrites[0]![0] }, TEXT);
 
 async function bareCalls(): Promise<void> {
-  const sealed = await sealMessage(plain, bare.sender, TEXT);
-  const { message } = readWire(sealed.wire);
-  if (message?.wireformat !== 'mls_private_message') throw new Error('No message');
-  const opened = await processPrivateMessage(bare.receiver, message.privateMessage, emptyPskIndex, cipherSuite);
-  Object.assign(bare, { sender: sealed.group, receiver: opened.newState });
+  await bare();
   for (const [records, place, entries] of sameWrites) {
     const copies = new Map([...entries].map(([name, bytes]) => [`bare ${name}`, bytes]));
     await records.swap(`bare ${place}`, (await records.sealed(`bare ${place}`))!, copies);

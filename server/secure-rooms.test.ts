@@ -58,6 +58,10 @@ it('members come and go, roles change, one leaves and one closes', async () => {
   await settle(all);
   await expectAgreement(room, all, ['anna', 'boris', 'clara']);
 
+  anna.requests.length = 0;
+  await anna.synchronize();
+  expect(anna.requests).toEqual(['rooms']);
+
   await anna.changeGroup(room, groupId, { action: 'role', target: boris.account, role: 'admin' });
   await settle(all);
   // Two administrators at the same time: one of them comes first, and the other after that.

@@ -49,10 +49,13 @@ export class CoordinatorCore {
   readonly deliveryBlocks = new Map<string, string>();
   /** The state of each room that its lifecycle was last moved on in. */
   readonly lifecycleEpochs = new Map<string, string>();
+  /** The state of the engine in which all lifecycles were moved on: there is nothing to do in it. */
+  progressedLifecycles = '';
   readonly receivedHeads = new Map<string, SecureReceivedHead>();
   resumeLifecycle = true;
   claimAttempts = 0;
   #isClosed = false;
+  #rooms: { instance: string; revision: number; groups: SecureRoomState[] } | undefined;
 
   constructor(
     readonly owner: string,
@@ -127,9 +130,15 @@ export class CoordinatorCore {
     return result.public;
   }
 
-  async groups(): Promise<SecureRoomState[]> {
-    const { groups } = (await this.execute({ op: 'status' })).public;
+  /** Read anew when the engine's state has changed: it takes its time with many rooms. */
+  async groups(): Promise<readonly SecureRoomState[]> {
+    const status = await this.status();
+    const known = this.#rooms;
+    if (known && status?.instance === known.instance && status.revision === known.revision) return known.groups;
+    const { instance, revision, public: state } = await this.execute({ op: 'status' });
+    const { groups } = state;
     if (!Array.isArray(groups)) throw new SecureConversationError('SECURE_INVALID_STATUS');
+    this.#rooms = { instance, revision, groups };
     return groups;
   }
 

@@ -19,11 +19,12 @@ export function canClose({ administrators, members }: SecurePolicy, { account, d
 /** Moves on what others have asked for in groups, and what this device has asked for: once in each state of a room. */
 export async function progressLifecycles(core: CoordinatorCore): Promise<void> {
   if (core.isDeferred) return;
-  const { device, fences } = await core.device();
+  const { device, fences, revision } = await core.device();
   const isGroup = (room: string) => fences.some(fence => fence.room === room && fence.contextKey.startsWith('g:'));
   const isResumed = core.resumeLifecycle;
   core.resumeLifecycle = false;
-  if (!fences.some(fence => isGroup(fence.room))) return;
+  const present = `${revision} ${core.deliveryBlocks.size}`;
+  if (core.progressedLifecycles === present || !fences.some(fence => isGroup(fence.room))) return;
   for (const room of await core.groups()) {
     const { conversation, pendingCommit, active, policy } = room;
     if (core.deliveryBlocks.has(conversation) || !isGroup(conversation) || pendingCommit) continue;
@@ -40,6 +41,7 @@ export async function progressLifecycles(core: CoordinatorCore): Promise<void> {
       core.lifecycleEpochs.set(conversation, mark);
     }
   }
+  core.progressedLifecycles = present;
 }
 
 function lifecycleMark({ epoch, lifecycle }: SecureRoomState): string {
