@@ -118,3 +118,26 @@ phoneTest('a phone shows where it is', async stage => {
   await anna.press('Перестать делиться');
   await boris.sees('Передача остановлена');
 });
+
+phoneTest('two people open a letter with a photo together', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  const path = ['Действия в разговоре', 'Вместе', /^Откроем вместе/];
+  await openChat(anna, 'Boris');
+  for (const name of [...path, 'Создать конверт']) await anna.press(name);
+  await anna.type('Название конверта', 'Our first evening');
+  await anna.type('Ваши слова', 'Do you remember the pier?');
+  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  for (const name of ['Вложения', 'Фото']) await anna.press(name);
+  await anna.press('Из галереи', 'menuitem');
+  for (const name of ['Посмотреть перед отправкой', 'Отправить конверт']) await anna.press(name);
+
+  await openChat(boris, 'Anna');
+  for (const name of path) await boris.press(name);
+  for (const phone of [anna, boris]) await phone.press(/^Our first evening/);
+  for (const phone of [anna, boris]) await phone.press('Готов(а) открыть');
+  for (const phone of [anna, boris]) {
+    await phone.sees('Do you remember the pier?');
+    await phone.press('Просмотр фото');
+    await phone.press('Закрыть');
+  }
+});
