@@ -10,17 +10,18 @@ import { makeClip } from './sample-clip';
 
 type Medium = DescribedMedium & { data: Uint8Array };
 
-/** Puts a letter on this device that its app will send as soon as it runs. */
+/** Puts a letter on this device that its app will send as soon as it runs. One with `films` holds something of everything. */
 export async function leaveLetter(
   letter: Pick<SocialLetter, 'peer' | 'title' | 'text' | 'mode'>,
   photos: number,
+  films: boolean,
 ): Promise<void> {
   await nativeProfile.initialize();
   const identity = await getIdentity();
   const id = hex(randomBytes(16));
   const media: Medium[] = [];
   for (let photo = 0; photo < photos; photo++) media.push(await photograph(photo));
-  if (photos) media.push(await film('round'), await film('original'), record(), note);
+  if (films) media.push(await film('round'), await film('original'), record(), note);
   const made = media.length ? await buildSocialBundle(media, digestFile) : undefined;
   if (made) await saveAttachment(identity, letter.peer, id, made.attachment.meta, made.attachment.bytes);
   const content = made && { attachment: made.attachment.meta, bundle: made.bundle };

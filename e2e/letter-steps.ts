@@ -6,7 +6,7 @@ import { BARE_PAGE, loadModules } from './page-modules';
 
 declare const post: typeof import('./letter-in-page');
 
-type Written = Pick<SocialLetter, 'title' | 'text'> & { photos?: number };
+type Written = Pick<SocialLetter, 'title' | 'text'> & { photos?: number; films?: boolean };
 
 /** From the home screen to the letters that two people open together: those that one got, or sent. */
 export async function openJointLetters(page: Page, side: 'peer' | 'me'): Promise<void> {
@@ -41,8 +41,8 @@ export const showLettersAtHome = () => keyValueStore.setItem('roda.social-home.v
 /** The app will send them as soon as it runs there. The page must be a bare one. */
 export async function leaveLetters(page: Page, peer: string, letters: readonly Written[]): Promise<void> {
   await loadModules(page, 'post', `export * from './e2e/letter-in-page';`);
-  for (const { photos = 0, ...letter } of letters) {
+  for (const { photos = 0, films = false, ...letter } of letters) {
     const written = { ...letter, peer, mode: 'together' } as const;
-    await page.evaluate(([written, photos]) => post.leaveLetter(written, photos), [written, photos] as const);
+    await page.evaluate(made => post.leaveLetter(...made), [written, photos, films] as const);
   }
 }

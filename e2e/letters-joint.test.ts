@@ -39,7 +39,7 @@ const readable = (page: Page) =>
 browserTest(
   'a letter for two opens in the same second on both screens, beside their call, unless one of them leaves',
   async stage => {
-    const pages = await correspondents(stage, [{ title: 'A ring', text: 'Will you?', photos: 2 }]);
+    const pages = await correspondents(stage, [{ title: 'A ring', text: 'Will you?', photos: 2, films: true }]);
     const [anna, boris] = pages;
     // His clock is a minute ahead.
     await boris.addInitScript(() => {
