@@ -3,11 +3,11 @@ import type { OpenMedium } from '@/chat/envelopes/letter-media';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { isEnvelopeReel } from '@/model/envelopes/social-bundle';
-import { EnvelopeAudio } from '@/screens/media/playback/envelope-audio';
 import { NativeVideo } from '@/screens/media/video/native-video';
 import { Icon } from '@/ui/kit/icons/icon';
 import { EnvelopeMediaFrame } from '../look/media-frame';
 import { LetterPicture } from '../together/letter-picture';
+import { LetterSound } from '../together/letter-sound';
 import { EnvelopeMediaPlayer } from '../together/media-player';
 import { PaperNote } from '../together/paper-note';
 import { SaveMedium } from '../together/saving';
@@ -30,7 +30,7 @@ function Content({ item, onView }: { item: OpenMedium; onView: () => void }) {
     case 'video':
       return <Film item={item} onPress={onView} />;
     case 'audio':
-      return <EnvelopeAudio {...item} />;
+      return <LetterSound {...item} />;
     case 'file':
       return <PaperNote>{item.name}</PaperNote>;
   }

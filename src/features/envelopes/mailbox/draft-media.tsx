@@ -4,13 +4,13 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MailboxDraftAsset } from '@/model/envelopes/drafts/mailbox-draft';
 import { isEnvelopeReel, sentKind } from '@/model/envelopes/social-bundle';
-import { EnvelopeAudio } from '@/screens/media/playback/envelope-audio';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { NativeVideo } from '@/screens/media/video/native-video';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeMediaFrame } from '../look/media-frame';
+import { LetterSound } from '../together/letter-sound';
 import { type ReadAsset, useDraftFile } from './draft-file';
 
 type SupportDraftMediaProps = {
@@ -41,7 +41,7 @@ export function SupportDraftMedia(props: SupportDraftMediaProps) {
   }
   if (kind === 'audio') {
     const { duration, waveform } = asset;
-    return uri ? <EnvelopeAudio uri={uri} duration={duration} waveform={waveform} suspended={suspended} /> : null;
+    return uri ? <LetterSound uri={uri} duration={duration} waveform={waveform} suspended={suspended} /> : null;
   }
   if (kind === 'file' || !(uri || compact)) return null;
 

@@ -1,7 +1,7 @@
 import { View } from 'react-native';
 import type { OpenMedium } from '@/chat/envelopes/letter-media';
-import { EnvelopeAudio } from '@/screens/media/playback/envelope-audio';
 import { TogetherImage } from './letter-picture';
+import { LetterSound } from './letter-sound';
 import { EnvelopeMediaPlayer } from './media-player';
 import { PaperNote } from './paper-note';
 import { SaveMedium } from './saving';
@@ -27,7 +27,7 @@ export function TogetherLetterMedia({ item, caller, suspended }: TogetherLetterM
           {caller || suspended ? (
             <EnvelopeMediaPlayer item={item} caller={caller} suspended={suspended} />
           ) : (
-            <EnvelopeAudio {...item} />
+            <LetterSound {...item} />
           )}
           <SaveMedium item={item} disabled={suspended} />
         </View>

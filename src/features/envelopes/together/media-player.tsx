@@ -46,7 +46,7 @@ function Player({
   onRetry,
 }: EnvelopeMediaPlayerProps & { isRetried: boolean; onRetry: () => void }) {
   useLanguage();
-  const { ink } = useEnvelopeContentTheme();
+  const paper = useEnvelopeContentTheme();
   const { isAllowed, session, isMuted } = useCallBeside(caller);
   const messenger = useMessengerSource();
   const isHeld = suspended || !isAllowed;
@@ -99,6 +99,7 @@ function Player({
       <View style={styles.player}>
         <AndroidVoiceMessageBody
           fullWidth
+          tones={paper}
           playback={{ playing: isPlaying, pending: false, position, duration, rate, ended, error: '', waveform }}
           disabled={isHeld}
           error=""
@@ -128,7 +129,13 @@ function Player({
       </EnvelopeMediaFrame>
       <Controls playing={isPlaying} audible={isOn} disabled={isHeld} onPlay={toggle} onSound={() => play(!isOn)} />
       <View style={styles.bar}>
-        <SeekBar position={position} duration={duration} disabled={isHeld || !duration} color={ink} onSeek={seek} />
+        <SeekBar
+          position={position}
+          duration={duration}
+          disabled={isHeld || !duration}
+          color={paper.ink}
+          onSeek={seek}
+        />
       </View>
       {notes}
     </View>

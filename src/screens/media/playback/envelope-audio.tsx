@@ -11,7 +11,7 @@ import { recordingIsActive, watchRecordingActivity } from '../recording/recordin
 import { nextRate } from './conversation-playback';
 import { createNativeVoicePlayback, type NativeVoicePlayback } from './native-voice';
 import { PLAYBACK_FAILED } from './voice-actor';
-import { AndroidVoiceMessageBody } from './voice-body';
+import { AndroidVoiceMessageBody, type VoiceInk } from './voice-body';
 
 const UPDATE_MS = 150;
 const UNPLAYABLE = 'Не удалось воспроизвести файл. Попробуйте ещё раз.';
@@ -25,10 +25,12 @@ type EnvelopeAudioProps = {
   waveform?: VoiceWaveform;
   /** Nothing may be heard now. */
   suspended?: boolean;
+  /** Of the paper that it stands on. */
+  tones?: VoiceInk;
 };
 
 /** A recording in a letter. */
-export function EnvelopeAudio({ uri, duration = 0, waveform, suspended = false }: EnvelopeAudioProps) {
+export function EnvelopeAudio({ uri, duration = 0, waveform, suspended = false, tones }: EnvelopeAudioProps) {
   const isCalling = useCallBusy();
   const isRecording = useSyncExternalStore(watchRecordingActivity, recordingIsActive, recordingIsActive);
   const isBlocked = suspended || isCalling || isRecording;
@@ -85,6 +87,7 @@ export function EnvelopeAudio({ uri, duration = 0, waveform, suspended = false }
     <View onTouchStart={excludeSwipe} style={styles.player}>
       <AndroidVoiceMessageBody
         fullWidth
+        tones={tones}
         playback={{
           playing: status.isPlaying,
           pending: false,

@@ -13,9 +13,13 @@ import { useInnerPress } from './inner-press';
 import type { VoicePlaybackSnapshot } from './voice-actor';
 import { WaveformSlider } from './waveform-slider';
 
+/** Of texts, where they stand on something that doesn't follow the theme. */
+export type VoiceInk = { readonly ink: string; readonly muted: string };
+
 type VoiceBodyProps = {
   /** As wide as its place, and not as a message. */
   fullWidth?: boolean;
+  tones?: VoiceInk | undefined;
   playback: VoicePlaybackSnapshot;
   /** The recording isn't here, or nothing may be heard now. */
   disabled: boolean;
@@ -34,6 +38,7 @@ type VoiceBodyProps = {
 /** A voice recording as people see and hear it. */
 export function AndroidVoiceMessageBody({
   fullWidth = false,
+  tones = colors,
   playback: { playing, pending, duration, rate, waveform, ...playback },
   disabled,
   error,
@@ -53,7 +58,7 @@ export function AndroidVoiceMessageBody({
   const total = voiceTime(duration);
   return (
     <View style={!fullWidth && styles.body}>
-      <SectionText style={[styles.title, { color: colors.ink }]}>{t('Голосовое сообщение')}</SectionText>
+      <SectionText style={[styles.title, { color: tones.ink }]}>{t('Голосовое сообщение')}</SectionText>
       {loading}
       <View style={styles.controls}>
         <IconButton
@@ -85,12 +90,12 @@ export function AndroidVoiceMessageBody({
         </Pressable>
       </View>
       <View style={styles.last}>
-        <SectionText style={[styles.time, { color: colors.muted }]}>
+        <SectionText style={[styles.time, { color: tones.muted }]}>
           {position > 0 || playing ? `${voiceTime(position)} / ${total}` : total}
         </SectionText>
         {footer}
       </View>
-      {error === FILE_GONE && <SectionText style={[styles.error, { color: colors.muted }]}>{t(error)}</SectionText>}
+      {error === FILE_GONE && <SectionText style={[styles.error, { color: tones.muted }]}>{t(error)}</SectionText>}
       {error !== '' && error !== FILE_GONE && (
         <Pressable {...retry} accessibilityRole="button">
           <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
