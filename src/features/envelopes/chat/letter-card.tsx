@@ -7,6 +7,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
+import { useCancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -44,6 +45,7 @@ export function SupportChatCard({ letter, news, name, children }: SupportChatCar
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={`${told(news, mode, name)} ${title}`}
+        onPressIn={useCancelBackgroundHold()}
         onPress={() => openSocial(peer, undefined, mode)}
         onLongPress={() => actions.open()}
         style={({ pressed }) => [looks.card, pressed && styles.pressed]}

@@ -6,6 +6,7 @@ import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { socialLetterRef } from '@/model/envelopes/social-letter';
+import { InsetsProvider } from '@/platform/window-frame';
 import { useHub } from '@/screens/shell/messenger-context';
 import { TogetherBrandHeader } from '@/ui/kit/brand/brand-footer';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -65,8 +66,11 @@ function Hub({ selectedLetter, selectedSection }: Selection) {
     };
     content = <ToolPage {...own} tool={tool} onExitToChat={leaveFor} />;
   } else if (Mailbox && hub) {
+    const letter = page === 'letter' ? selectedLetter : undefined;
     content = (
-      <Mailbox {...own} key={hub.publicKey} hub={hub} initialLetter={page === 'letter' ? selectedLetter : undefined} />
+      <InsetsProvider>
+        <Mailbox {...own} key={hub.publicKey} hub={hub} initialLetter={letter} />
+      </InsetsProvider>
     );
   }
 
@@ -91,7 +95,8 @@ function Hub({ selectedLetter, selectedSection }: Selection) {
                 </>
               ),
               onBack: () => (backRef.current ?? toHome)(),
-              edgeToEdgeBarStyle: tool && barStyle,
+              // A mailbox says by itself what is to lie over it.
+              edgeToEdgeBarStyle: tool ? barStyle : 'dark-content',
             }
           : undefined
       }
