@@ -33,6 +33,7 @@ import { recovery } from './areas/recovery';
 import { secureDevices } from './areas/secure-devices';
 import { secureFiles } from './areas/secure-files';
 import { secureRelay } from './areas/secure-relay';
+import { secureVideo } from './areas/secure-video';
 import { stories } from './areas/stories';
 import { streamedVideo } from './areas/streamed-video';
 import { supportDesk } from './areas/support-desk';
@@ -67,6 +68,7 @@ export const areas: readonly Area[] = [
   secureDevices,
   secureRelay,
   secureFiles,
+  secureVideo,
   badge,
   policies,
   adminUsers,

@@ -12,62 +12,44 @@ import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, LongReply, OK, Reply, type Request, type Server } from '../ground/server';
 import { endsWithEnvelope } from '../records/envelope-content';
-import { type PartBytes, readPartFrame, writePartFrame } from '../records/file-part-frames';
 import { envelopeState, idTaken, postEnvelope, RETENTION_MS, tooMuchWaiting, withdrawEnvelope } from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
+import {
+  DOWNLOAD_TYPE,
+  downloadBytes,
+  keepSegments,
+  LARGEST_SOURCE,
+  LARGEST_VIDEO,
+  LONGEST_HEADER,
+  loadSegment,
+  MOST_SEGMENTS,
+  MOST_WAITING_BYTES,
+  notThere,
+  readSegments,
+  SEGMENTS_OFFER,
+  SEGMENTS_TYPE,
+  type StreamedVideo,
+  segmentFrames,
+  segmentTable,
+  statusReply,
+  storedOf,
+  storedSegments,
+  WITH_SIZES,
+  writeSegments,
+} from '../records/video-segments';
 
-const SEGMENTS_TYPE = 'application/vnd.rivu.media-v2-segments-v1';
-const DOWNLOAD_TYPE = 'application/vnd.rivu.media-v2-download-v1';
-/** Asks for the size of each segment, too. */
-const WITH_SIZES = 'rivu-media-v2-segment-sizes=1';
+const TABLE = 'video_segments';
 
-/** What a device may send at once, and what it must be able to take. */
-const SEGMENTS_OFFER = {
-  v: 2,
-  format: 'rivu-media-v2-segments-v1',
-  maxSegments: 8,
-  maxBodyBytes: 4_194_304,
-  maxSegmentBytes: 1_048_576,
-} as const;
-const FRAME = { letters: 'VSK2', longest: SEGMENTS_OFFER.maxSegmentBytes } as const;
-
-const LARGEST_SOURCE = 2_147_483_648;
-const LARGEST_VIDEO = 104_857_600;
-const MOST_SEGMENTS = 4096;
-/** Hex characters of a sealed header. */
-const LONGEST_HEADER = 80_000;
-/** What sealing adds to a segment. */
-const SEAL_BYTES = 16;
-const MOST_LISTED = 64;
-
-/** What one sender may have waiting: every video counts with all that it reserved. */
-const MOST_WAITING_BYTES = 4 * 2 ** 30;
 /** Longer than the message that announces it. */
 const VIDEO_MS = RETENTION_MS + 86_400_000;
 
 type State = 'open' | 'final' | 'delivered' | 'withdrawn';
 
-interface VideoRow {
-  readonly video: number;
+interface VideoRow extends StreamedVideo {
   readonly sender: string;
   readonly recipient: string;
-  readonly id: string;
   readonly state: State;
-  readonly source_bytes: number;
-  readonly reserved_bytes: number;
-  readonly max_segments: number;
   readonly header_digest: string;
-  readonly actual_bytes: number | null;
-  readonly actual_segments: number | null;
-  readonly final_nonce: Buffer | null;
-  readonly final_ciphertext: Buffer | null;
-}
-
-interface Stored {
-  readonly count: number;
-  /** From the first one on without a gap. */
-  readonly contiguous: number;
-  readonly bytes: number;
 }
 
 /** Videos that are fetched while their sender is still encoding them: a sealed header, sealed segments, a sealed end. */
@@ -95,13 +77,7 @@ export const streamedVideo: Area = {
     ) STRICT;
     CREATE INDEX IF NOT EXISTS videos_by_recipient ON videos (recipient);
     CREATE INDEX IF NOT EXISTS videos_by_expiry ON videos (expires);
-    CREATE TABLE IF NOT EXISTS video_segments (
-      video INTEGER NOT NULL REFERENCES videos ON DELETE CASCADE,
-      segment INTEGER NOT NULL,
-      nonce BLOB NOT NULL,
-      ciphertext BLOB NOT NULL,
-      PRIMARY KEY (video, segment)
-    ) STRICT;`,
+    ${segmentTable(TABLE, 'videos')}`,
   expiring: ['videos'],
   open(server) {
     const { sql } = server;
@@ -153,7 +129,7 @@ export const streamedVideo: Area = {
           const actualSegments = readInteger(body.actualSegments, 1, video.max_segments);
           const box = readBox(body, LONGEST_HEADER);
           if (video.state === 'open') {
-            const { count, contiguous } = storedOf(server, video);
+            const { count, contiguous } = storedOf(server, TABLE, video);
             if (count !== actualSegments || contiguous !== count) throw notThere(409);
             sql(
               `UPDATE videos SET state = 'final', actual_bytes = ?, actual_segments = ?,
@@ -186,16 +162,15 @@ export const streamedVideo: Area = {
           if (!isThere(video)) throw gone();
           const after = query.get('after');
           const first = after === null || after === '-1' ? 0 : readQueryInteger(after, MOST_SEGMENTS) + 1;
-          return statusReply(server, video, first, headers.accept?.includes(WITH_SIZES) === true);
+          return statusReply(server, TABLE, video, first, headers.accept?.includes(WITH_SIZES) === true);
         }),
 
         'GET /api/media-v2/segments': forPeople(({ query }, caller) => {
           const video = requireReceivedVideo(server, caller.key, query);
           const asked = readQueryIntegers(query.get('segments'), MOST_SEGMENTS - 1, SEGMENTS_OFFER.maxSegments);
-          const frame = writePartFrame(
+          const frame = writeSegments(
             video.id,
-            asked.map(segment => loadSegment(server, video, segment)),
-            FRAME.letters,
+            asked.map(segment => loadSegment(server, TABLE, video, segment)),
           );
           if (frame.length > SEGMENTS_OFFER.maxBodyBytes) throw invalid();
           return new Reply(200, frame, SEGMENTS_TYPE);
@@ -205,7 +180,11 @@ export const streamedVideo: Area = {
           const video = requireReceivedVideo(server, caller.key, query);
           const from = readQueryInteger(query.get('from'), MOST_SEGMENTS - 1);
           if (video.state !== 'final') throw notThere();
-          return new LongReply(DOWNLOAD_TYPE, downloadBytes(server, video, from), segmentFrames(server, video, from));
+          return new LongReply(
+            DOWNLOAD_TYPE,
+            downloadBytes(server, TABLE, video, from),
+            segmentFrames(server, TABLE, video, from),
+          );
         }),
       },
 
@@ -290,12 +269,10 @@ function startVideo(server: Server, sender: string, start: Start): unknown {
 }
 
 /** Without a record the recipient has had the video for long. */
-function startReply({ sql }: Server, video: VideoRow | undefined): unknown {
+function startReply(server: Server, video: VideoRow | undefined): unknown {
   const reply = { protocol: 2, segmentBatch: SEGMENTS_OFFER };
   if (!video || !isThere(video)) return { ...reply, delivered: true, uploaded: [] };
-  const uploaded = sql<{ segment: number }>('SELECT segment FROM video_segments WHERE video = ? ORDER BY segment')
-    .all(video.video)
-    .map(({ segment }) => segment);
+  const uploaded = storedSegments(server, TABLE, video);
   return { ...reply, delivered: false, state: video.state, uploaded };
 }
 
@@ -320,86 +297,16 @@ function requireReceivedVideo(server: Server, recipient: string, query: URLSearc
 }
 
 const gone = (status = 410) => new Refusal(status, 'Видео больше нет на сервере.');
-const notThere = (status = 425) => new Refusal(status, 'Файл ещё загружается.');
 
-/** A segment that is there already stays: devices seal each one the same way every time. */
 function storeSegments(server: Server, sender: string, bytes: Buffer): unknown {
-  const { id, parts } = readPartFrame(bytes, SEGMENTS_OFFER.maxSegments, FRAME);
+  const { id, parts } = readSegments(bytes);
   const video = requireOwnVideo(server, sender, id);
-  const uploaded = parts.map(({ part }) => part);
-  if (new Set(uploaded).size < parts.length || uploaded.some(segment => segment >= video.max_segments)) throw invalid();
   // The recipient has deleted it meanwhile, and the sender can't be told.
-  if (video.state === 'delivered') return { ok: true, uploaded, contiguousSegments: 0, segmentCount: parts.length };
-  if (video.state === 'open') {
-    const store = server.sql('INSERT OR IGNORE INTO video_segments VALUES (?, ?, ?, ?)');
-    for (const { part, nonce, ciphertext } of parts) store.run(video.video, part, nonce, ciphertext);
+  if (video.state === 'delivered') {
+    const uploaded = parts.map(({ part }) => part);
+    return { ok: true, uploaded, contiguousSegments: 0, segmentCount: parts.length };
   }
-  const { count, contiguous, bytes: stored } = storedOf(server, video);
-  if (stored > video.reserved_bytes + SEAL_BYTES * video.max_segments) throw invalid();
-  return { ok: true, uploaded, contiguousSegments: contiguous, segmentCount: count };
-}
-
-function storedOf({ sql }: Server, { video }: VideoRow): Stored {
-  return sql<Stored>(
-    `SELECT COUNT(*) AS count, CAST(total(bytes) AS INTEGER) AS bytes,
-       CAST(total(segment = place) AS INTEGER) AS contiguous
-     FROM (SELECT segment, length(ciphertext) AS bytes, ROW_NUMBER() OVER (ORDER BY segment) - 1 AS place
-       FROM video_segments WHERE video = ?)`,
-  ).get(video)!;
-}
-
-function statusReply(server: Server, video: VideoRow, first: number, withSizes: boolean): unknown {
-  const { count, contiguous, bytes } = storedOf(server, video);
-  const rows = server
-    .sql<{ segment: number; bytes: number }>(
-      `SELECT segment, length(ciphertext) AS bytes FROM video_segments WHERE video = ? AND segment >= ?
-       ORDER BY segment LIMIT ${MOST_LISTED + 1}`,
-    )
-    .all(video.video, first);
-  const listed = rows.slice(0, MOST_LISTED);
-  const { state, actual_bytes: actualBytes, actual_segments: actualSegments, final_nonce, final_ciphertext } = video;
-  return {
-    protocol: 2,
-    state,
-    ready: state === 'final',
-    sourceBytes: video.source_bytes,
-    reservedBytes: video.reserved_bytes,
-    maxSegments: video.max_segments,
-    contiguousSegments: contiguous,
-    segmentCount: count,
-    wireBytes: bytes,
-    available: listed.map(({ segment }) => segment),
-    more: rows.length > listed.length,
-    segmentBatch: SEGMENTS_OFFER,
-    ...(withSizes && { segmentWireBytes: listed.map(row => row.bytes) }),
-    ...(state === 'final' && {
-      actualBytes,
-      actualSegments,
-      final: { nonce: final_nonce!.toString('hex'), ciphertext: final_ciphertext!.toString('hex') },
-    }),
-  };
-}
-
-function loadSegment({ sql }: Server, { video }: VideoRow, segment: number): PartBytes {
-  const stored = sql<PartBytes>(
-    'SELECT segment AS part, nonce, ciphertext FROM video_segments WHERE video = ? AND segment = ?',
-  ).get(video, segment);
-  if (!stored) throw notThere();
-  return stored;
-}
-
-/** Each segment is a batch of its own: whoever has a slow connection can use what came before it broke. */
-function* segmentFrames(server: Server, video: VideoRow, from: number): Generator<Buffer> {
-  for (let segment = from; segment < video.actual_segments!; segment++) {
-    yield writePartFrame(video.id, [loadSegment(server, video, segment)], FRAME.letters);
-  }
-}
-
-function downloadBytes({ sql }: Server, { video }: VideoRow, from: number): number {
-  return sql<{ bytes: number }>(
-    `SELECT CAST(total(length(ciphertext) + 56) AS INTEGER) AS bytes FROM video_segments
-     WHERE video = ? AND segment >= ?`,
-  ).get(video, from)!.bytes;
+  return keepSegments(server, TABLE, video, parts);
 }
 
 /** Drops the content. What stays answers late repeats. */

@@ -39,10 +39,10 @@ const BROKEN_HEADER = 'Повреждён заголовок потоковог�
 const BROKEN_FINAL = 'Повреждён итог потокового видео.';
 const CANCELLED = 'Передача видео отменена.';
 
-const isOpenControl = (value: unknown): value is UnknownRecord =>
+export const isOpenControl = (value: unknown): value is UnknownRecord =>
   isExactRecord(value, ['v', 'manifest', 'contentKey']) && value.v === 2;
 
-const isFinalControl = (value: unknown): value is UnknownRecord =>
+export const isFinalControl = (value: unknown): value is UnknownRecord =>
   isExactRecord(value, ['v', 'manifest']) && value.v === 2;
 
 /** The caller overwrites the bytes when it is done with them. */
