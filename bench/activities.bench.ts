@@ -22,7 +22,8 @@ import type { ToolEntry } from '@/model/activities/packet-text';
 import { encodeSharedRhythm } from '@/model/activities/rhythm/packet';
 import { addSharedRhythmPart, buildSharedRhythmIndex, createSharedRhythm } from '@/model/activities/rhythm/threads';
 import type { ChatMessage, ReplyReference } from '@/model/messages/message-records';
-import { compare } from './compare';
+import { watchFilms } from './challenge-films';
+import { compare, judge } from './compare';
 
 const LONG = 50_000;
 const NOW = 1_760_000_000_000;
@@ -151,3 +152,7 @@ const agreements = fill(() => {
   return steps;
 });
 await measure('agreements', 'AGREEMENT', agreements, () => buildAgreementIndex(agreements, members));
+
+const { times, players } = await watchFilms();
+judge('the first picture of the next film in a challenge, against a bare video element', 1 / 1.5, times);
+if (players > 1) throw new Error('A challenge holds more than one player.');

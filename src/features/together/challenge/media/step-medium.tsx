@@ -36,7 +36,7 @@ export function StepStill({ chat, entry: { message } }: StepMediumProps) {
 
 type StepPlayerProps = StepMediumProps & {
   isPlaying: boolean;
-  /** It is a photo, and can be seen. */
+  /** It can be seen. */
   onShown: () => void;
   /** It is a video, and has been played to its end. */
   onEnded: () => void;
@@ -51,11 +51,20 @@ export function StepPlayer({ chat, entry, isPlaying, onShown, onEnded, onStopped
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const { resource, error } = useNativeMediaResource(chat, message, undefined, attempt);
   const isVideo = message.attachment?.kind === 'video';
+  const still = usePictureOf(resource, isVideo);
   return (
     <View style={styles.frame}>
+      {isVideo && still && <LocalPicture uri={still} resizeMode="contain" />}
       {resource && !isVideo && <LocalPicture key={attempt} uri={resource.url} resizeMode="contain" onShown={onShown} />}
       {resource && isVideo && (
-        <SeenVideo key={attempt} uri={resource.url} autoPlay={isPlaying} onEnded={onEnded} onDeactivate={onStopped} />
+        <SeenVideo
+          key={attempt}
+          uri={resource.url}
+          autoPlay={isPlaying}
+          onAspectRatio={onShown}
+          onEnded={onEnded}
+          onDeactivate={onStopped}
+        />
       )}
       {!resource && !error && <ActivityIndicator color="#ffffff" />}
       {error && (
@@ -68,6 +77,12 @@ export function StepPlayer({ chat, entry, isPlaying, onShown, onEnded, onStopped
       )}
     </View>
   );
+}
+
+/** Draws nothing: it has the photo or video of a step at hand before that is shown. */
+export function StepAhead({ chat, entry: { message } }: StepMediumProps) {
+  useNativeMediaResource(chat, message, undefined, 0);
+  return null;
 }
 
 const styles = StyleSheet.create({

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -12,7 +13,7 @@ import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { Face } from '../look/face';
 import { ChallengeSurface } from '../look/surface';
 import { Words } from '../look/words';
-import { StepPlayer } from '../media/step-medium';
+import { StepAhead, StepPlayer } from '../media/step-medium';
 import { answeredLine, stepLine } from './counts';
 import type { SessionProps, ThreadProps } from './session-page';
 
@@ -41,7 +42,7 @@ export function ViewerPage({ session, thread }: ThreadProps) {
       contentContainerStyle={styles.whole}
     >
       <Bar session={session} thread={thread} />
-      <Band session={session} step={step} />
+      <Band session={session} step={step} next={isExample ? undefined : thread.contributions[playback.clip + 1]} />
       <View style={{ padding: unit(6), gap: unit(5) }}>
         {!player.isAuthorInBar && (
           <View style={[styles.row, { gap: unit(5) }]}>
@@ -104,10 +105,10 @@ function Bar({ session, thread }: ThreadProps) {
   );
 }
 
-type BandProps = SessionProps & { step: ChallengeItem };
+type BandProps = SessionProps & { step: ChallengeItem; next: ChallengeItem | undefined };
 
 /** The photo or video, with the strip of its film. */
-function Band({ session, step }: BandProps) {
+function Band({ session, step, next }: BandProps) {
   useLanguage();
   const { page, chat, playback } = session;
   const { player } = useChallengeLook();
@@ -115,6 +116,9 @@ function Band({ session, step }: BandProps) {
   const unit = useUnits();
   const isVideo = step.entry.message.attachment?.kind === 'video';
   const { isPlaying, setPlaying, clip } = playback;
+  const key = stepKey(step);
+  /** The step that can be seen: the next one is fetched only then, and never delays it. */
+  const [seen, setSeen] = useState<string>();
   return (
     <View style={[styles.band, { height: width * player.height + (isVideo ? CONTROLS : 0) }]}>
       {player.hasStrip && (
@@ -127,15 +131,18 @@ function Band({ session, step }: BandProps) {
       )}
       <View style={[styles.words, player.hasStrip && { marginRight: unit(8.7) }]}>
         <StepPlayer
-          key={stepKey(step)}
           chat={chat}
           entry={step.entry}
           isPlaying={isPlaying}
-          onShown={playback.photoShown}
+          onShown={() => {
+            setSeen(key);
+            if (!isVideo) playback.photoShown();
+          }}
           onEnded={playback.ended}
           onStopped={() => setPlaying(false)}
         />
       </View>
+      {next && seen === key && <StepAhead chat={chat} entry={next.entry} />}
       {!isPlaying && !isVideo && page !== 'example' && (
         <Pressable
           testID="challenge-player-start"
