@@ -59,7 +59,8 @@ function statusOf(call: ShownCall): string {
   return callLabel(call);
 }
 
-const SIZE = 44;
+/** With room for the words below. */
+const SIZE = 60;
 
 function Controls({ call, isBusy, act }: Omit<CallPanelProps, 'isOpened'>) {
   useLanguage();
@@ -112,7 +113,7 @@ function Controls({ call, isBusy, act }: Omit<CallPanelProps, 'isOpened'>) {
       )}
     </>
   );
-  return <SpeakerButton key={session} calls={calls} size={SIZE} gap={8} leading={leading} trailing={hangUp} />;
+  return <SpeakerButton key={session} calls={calls} size={SIZE} gap={2} leading={leading} trailing={hangUp} />;
 }
 
 const styles = StyleSheet.create({
