@@ -72,7 +72,12 @@ browserTest(
     expect(await button(boris, 'Просмотр фото').count()).toBe(1);
     await button(boris, 'Добавить в избранное').click();
     await button(boris, 'Убрать из избранного').waitFor();
-    await button(anna, /^When it rains, Boris, Просмотрен/).waitFor();
+
+    await button(anna, /^When it rains, Boris, Просмотрен/).click({ delay: 700 });
+    await anna.getByText('Выбрано: 1').waitFor();
+    await button(anna, 'Удалить выбранные').click();
+    await button(anna, 'Подтвердить удаление').click();
+    await anna.getByText('Здесь пока нет конвертов').waitFor();
   },
   { expected: /ERR_INTERNET_DISCONNECTED/ },
 );
