@@ -12,6 +12,8 @@ const MOST_HOURS = 720;
 const MOST_SAMPLES = 360;
 const MOST_ACTIONS = 100;
 const PAGE = 500;
+/** Of one person within an hour: a device reports six times a minute. */
+const MOST_REPORTS = 2000;
 /** More than a call sends between two reports. */
 const MOST_REPORTED = 50_000_000;
 
@@ -60,6 +62,7 @@ export const adminOverview: Area = {
       routes: {
         // A device tells how much a call has sent since it began.
         'POST /api/metrics/media': forPeople(({ body }, { key }) => {
+          server.tries.spend(`reports of ${key}`, MOST_REPORTS, HOUR_MS);
           const call = `${key} ${readId(body.session)}`;
           const report = { audio: readInteger(body.audio, 0), video: readInteger(body.video, 0), time: now() };
           const last = reports.get(call) ?? { audio: 0, video: 0 };
