@@ -45,6 +45,8 @@ export function SupportChatCard({ letter, news, name, children }: SupportChatCar
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={`${told(news, mode, name)} ${title}`}
+        accessibilityActions={[{ name: 'longpress', label: t('Действия с конвертом') }]}
+        onAccessibilityAction={() => actions.open()}
         onPressIn={useCancelBackgroundHold()}
         onPress={() => openSocial(peer, undefined, mode)}
         onLongPress={() => actions.open()}

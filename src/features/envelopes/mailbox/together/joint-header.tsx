@@ -1,8 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { mailboxLetters } from '@/model/envelopes/mailbox-list';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
@@ -10,9 +8,6 @@ import { EnvelopeContentPaper } from '../../look/content-paper';
 import { JointDarkroomWordmark } from '../../look/joint/materials';
 import { useJointDesign } from './joint-text';
 import type { JointMailbox } from './use-together-mailbox';
-
-/** With fewer opened letters people find each without looking for it. */
-const SEARCHED_FROM = 5;
 
 type JointHeaderProps = {
   joint: JointMailbox;
@@ -95,13 +90,9 @@ function Title({ joint, color }: { joint: JointMailbox; color: string }) {
 
 function SearchToggle({ joint, color }: { joint: JointMailbox; color: string }) {
   useLanguage();
-  const { selection, list, changeList } = joint;
-  const { side, filter, query } = list;
-  const isOffered = useSocialRuntime(
-    ({ letters }) =>
-      filter === 'opened' && mailboxLetters(letters, side, filter, '', 'together').length >= SEARCHED_FROM,
-  );
-  if (!isOffered) return <View style={styles.corner} />;
+  const { selection, list } = joint;
+  const { isSearchable, query, setQuery } = list;
+  if (!isSearchable) return <View style={styles.corner} />;
   return (
     <IconButton
       testID="together-search-toggle"
@@ -113,7 +104,7 @@ function SearchToggle({ joint, color }: { joint: JointMailbox; color: string }) 
       accessibilityState={{ expanded: query !== undefined }}
       onPress={() => {
         selection.reset();
-        changeList({ query: query === undefined ? '' : undefined });
+        setQuery(query === undefined ? '' : undefined);
       }}
     />
   );

@@ -1,10 +1,10 @@
+import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContacts } from '@/model/contacts/use-account';
 import type { SavedMailboxDraft } from '@/model/envelopes/drafts/draft-repository';
-import { type MailboxFilter, mailboxLetters } from '@/model/envelopes/mailbox-list';
+import type { MailboxFilter } from '@/model/envelopes/mailbox-list';
 import { mailboxOpened } from '@/model/envelopes/social-letter';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TogetherEnvelopeArt } from '../../letter/envelope-art';
@@ -16,27 +16,28 @@ import { MailboxListControls } from '../list-controls';
 import { nameOf } from '../name-of';
 import { Album } from './album';
 import { JointText, useJointDesign } from './joint-text';
-import { type JointMailbox, PORTION } from './use-together-mailbox';
+import type { JointMailbox } from './use-together-mailbox';
 import { WaitingLetters } from './waiting-letters';
+
+/** So many letters are drawn at first, and more with each press. */
+const PORTION = 30;
 
 /** All letters of a side: those that wait, and below them the album. */
 export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasthead: boolean }) {
   useLanguage();
   const { styleId, palette } = useJointDesign();
-  const { mailbox, selection, list, changeList, show } = joint;
-  const { side, filter, query, shown } = list;
-  const letters = useSocialRuntime(({ letters }) => letters);
+  const { selection, list } = joint;
+  const { side, filter, query, drafts } = list;
   const { value: contacts } = useContacts();
-
-  const drafts = side === 'me' && filter === 'all' ? mailbox.savedDrafts : [];
-  const lettersOf = (each: MailboxFilter) => mailboxLetters(letters, side, each, '', 'together');
-  const count = (each: MailboxFilter) =>
-    lettersOf(each).length + (side === 'me' && each === 'all' ? mailbox.savedDrafts.length : 0);
   const wanted = query?.trim().toLowerCase() ?? '';
-  const found = lettersOf(filter).filter(({ title, peer }) => {
+  const found = list.found.filter(({ title, peer }) => {
     const name = nameOf(contacts?.find(({ publicKey }) => publicKey === peer));
     return `${title}\n${name}`.toLowerCase().includes(wanted);
   });
+  // Another list begins with its first letters.
+  const place = [side, filter, wanted].join();
+  const [portion, setPortion] = useState({ place, shown: PORTION });
+  const shown = portion.place === place ? portion.shown : PORTION;
   const entries = found.slice(0, shown);
   return (
     <View
@@ -53,12 +54,12 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
         palette={palette}
         side={side}
         filter={filter}
-        open={joint.isFiltering}
-        setOpen={joint.setFiltering}
+        open={list.isMenuOpen}
+        setOpen={list.setMenuOpen}
         busy={selection.busy}
-        onSide={joint.showSide}
-        onFilter={next => show({ filter: next })}
-        count={count}
+        onSide={each => list.choose(each)}
+        onFilter={next => list.choose(side, next)}
+        count={list.count}
       />
       {query !== undefined && (
         <LetterField
@@ -67,7 +68,7 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
           placeholder={t('Название или имя')}
           palette={palette}
           value={query}
-          onChangeText={text => changeList({ query: text })}
+          onChangeText={list.setQuery}
         />
       )}
       {drafts.map(draft => (
@@ -81,7 +82,7 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
       <WaitingLetters joint={joint} letters={entries.filter(letter => !mailboxOpened(letter))} />
       <Album joint={joint} letters={entries.filter(mailboxOpened)} />
       {!entries.length && !drafts.length && (
-        <Empty joint={joint} isSearching={wanted !== ''} hasLetters={lettersOf('all').length > 0} />
+        <Empty joint={joint} isSearching={wanted !== ''} hasLetters={list.sideCount() > 0} />
       )}
       {found.length > shown && (
         <SupportMailboxButton
@@ -90,7 +91,7 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
           label={t('Показать ещё')}
           palette={palette}
           themeId={styleId}
-          onPress={() => changeList({ shown: shown + PORTION })}
+          onPress={() => setPortion({ place, shown: shown + PORTION })}
         />
       )}
     </View>
@@ -127,7 +128,7 @@ function Empty({ joint, isSearching, hasLetters }: EmptyProps) {
   useLanguage();
   const { styleId, palette, paper } = useJointDesign();
   const { contentWidth } = useSupportMailboxMetrics();
-  const { list, changeList, show } = joint;
+  const { list } = joint;
   const { title, detail, button, run } = emptyWords(list, isSearching, hasLetters);
   return (
     <View style={[styles.empty, { backgroundColor: paper }]}>
@@ -142,7 +143,7 @@ function Empty({ joint, isSearching, hasLetters }: EmptyProps) {
           label={t(button)}
           palette={palette}
           themeId={styleId}
-          onPress={() => (run === 'search' ? changeList({ query: '' }) : show({ filter: run }))}
+          onPress={() => (run === 'search' ? list.setQuery('') : list.choose(list.side, run))}
         />
       )}
     </View>

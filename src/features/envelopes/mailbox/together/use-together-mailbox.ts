@@ -1,23 +1,11 @@
 import { useState } from 'react';
 import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
-import type { MailboxFilter } from '@/model/envelopes/mailbox-list';
 import { mailboxOpened, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useSupportMailbox } from '../../drafts/use-support-mailbox';
 import type { MailboxProps } from '../../hub/mailboxes';
-import { filtersOf, type MailboxSide } from '../list-controls';
+import { useMailboxList } from '../list-state';
 import { useMailboxSelection } from '../selection';
-
-/** So many letters are drawn at first, and more with each press. */
-export const PORTION = 30;
-
-export type ListedLetters = {
-  readonly side: MailboxSide;
-  readonly filter: MailboxFilter;
-  /** What is looked for, while the search is open. */
-  readonly query: string | undefined;
-  readonly shown: number;
-};
 
 export type JointMailbox = ReturnType<typeof useTogetherMailbox>;
 
@@ -25,13 +13,7 @@ export type JointMailbox = ReturnType<typeof useTogetherMailbox>;
 export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxProps, 'backRef'>) {
   const mailbox = useSupportMailbox(hub, initialLetter, 'together');
   const selection = useMailboxSelection(mailbox);
-  const [list, setList] = useState<ListedLetters>({
-    side: 'peer',
-    filter: 'closed',
-    query: undefined,
-    shown: PORTION,
-  });
-  const [isFiltering, setFiltering] = useState(false);
+  const list = useMailboxList(mailbox, selection);
   /** The page that also shows what there is to know of letters. */
   const [informed, setInformed] = useState<string>();
   const [isLeaving, setLeaving] = useState(false);
@@ -42,16 +24,8 @@ export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxP
     letters.find(each => each.mode === 'together' && socialLetterRef(each) === selected),
   );
 
-  const changeList = (news: Partial<ListedLetters>) => setList(known => ({ ...known, shown: PORTION, ...news }));
-  /** Lists other letters. Nothing of what was done with the others goes on. */
-  const show = (news: Partial<ListedLetters>) => {
-    selection.reset();
-    setFiltering(false);
-    changeList({ query: undefined, ...news });
-  };
-  const showOwn = () => show({ side: 'me', filter: 'all' });
   const leaveLetter = useSteadyHandler(() => {
-    if (letter && mailboxOpened(letter) && list.filter === 'closed') show({ filter: 'opened' });
+    if (letter && mailboxOpened(letter) && list.filter === 'closed') list.choose(list.side, 'opened');
     mailbox.go('list');
   });
   const back = useSteadyHandler(() => {
@@ -75,12 +49,6 @@ export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxP
     mailbox,
     selection,
     list,
-    changeList,
-    show,
-    /** The letters of one side are others than those of the other. */
-    showSide: (side: MailboxSide) => show({ side, filter: filtersOf[side][0] }),
-    isFiltering,
-    setFiltering,
     /** The open one, as long as it is there. */
     letter,
     leaveLetter,
@@ -99,11 +67,11 @@ export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxP
       mailbox.finishDraft(save, () => {
         setLeaving(false);
         setCopy(false);
-        if (save) showOwn();
+        if (save) list.choose('me', 'all');
         return !save && isCopy && letter ? 'letter' : 'list';
       }),
     send(): void {
-      showOwn();
+      list.choose('me', 'all');
       void mailbox.send();
     },
   };

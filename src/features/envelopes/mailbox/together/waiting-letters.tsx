@@ -29,7 +29,7 @@ export function WaitingLetters({ joint, letters }: { joint: JointMailbox; letter
 
 function WaitingLetter({ joint, letter }: { joint: JointMailbox; letter: SocialLetter }) {
   useLanguage();
-  const { mailbox, selection, list, show } = joint;
+  const { mailbox, selection, list } = joint;
   const { styleId } = useJointDesign();
   const { contentWidth } = useSupportMailboxMetrics();
   const { fontScale } = useWindowDimensions();
@@ -43,7 +43,7 @@ function WaitingLetter({ joint, letter }: { joint: JointMailbox; letter: SocialL
   /** Only opened letters can be chosen. */
   const beginSelection = () => {
     if (selection.busy) return;
-    if (list.filter === 'closed') show({ filter: 'opened' });
+    if (list.filter === 'closed') list.choose(list.side, 'opened');
     selection.start();
   };
   return (
