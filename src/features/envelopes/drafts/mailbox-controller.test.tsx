@@ -77,6 +77,16 @@ test.each([
   await vi.waitFor(() => expect(payloads()).toBe(left));
 });
 
+test('a letter is written on as a copy, unless it is still closed', async () => {
+  const mailbox = await openMailbox(socialLetterRef(letter('1')));
+  expect(await mailbox.copyToDraft(letter('2', { from: 'peer' }))).toBe(false);
+  expect(await mailbox.copyToDraft(letter('1'))).toBe(true);
+  await mailbox.isSaved();
+  mailbox.close();
+  const next = await openMailbox();
+  expect(next.current()).toMatchObject({ page: 'compose', draft: { peer, peerChosen: true, title: 'For you' } });
+});
+
 test('what is too much for a letter leaves the draft as it was', async () => {
   const mailbox = await openMailbox();
   mailbox.go('compose');
