@@ -23,7 +23,9 @@ export function useTogetherLetter(letter: SocialLetter) {
     return state.sessions.find(each => each.id === id && each.owner === owner && each.peer === peer);
   });
   const isCovered = useMessenger(({ chatCovered }) => chatCovered);
-  const isOpened = openedAt !== undefined;
+  // What the server says shows at once: the letter itself is stored a moment later.
+  const isOpenNow = useSocialRuntime(({ state }) => (session?.openAt ?? Number.POSITIVE_INFINITY) <= state.serverTime);
+  const isOpened = openedAt !== undefined || (isOpenNow && session?.delivered === true);
   const isDeclined = declinedAt !== undefined || session?.declinedAt !== undefined;
   const isWaiting = !isOpened && !isDeclined && !session?.revoked && !session?.hidden;
 
