@@ -146,6 +146,9 @@ test('a challenge of many people runs from its start to its finish', () => {
   const visible = chat.entries.filter(entry => !hidden.has(`${entry.author}:${entry.message.id}`));
   expect(visible).toEqual([chat.root, finish]);
   expect([completions.size, rootOf.size]).toEqual([1, chat.entries.length]);
+  // Until a film of it is here, nobody reads of the end.
+  const late = chat.entries.filter(({ author }) => author !== people[5]);
+  expect(challengePresentation(late, { groupId }).hidden).toContain(`${second}:${finish.message.id}`);
   const root = `${owner}:${chat.root.message.id}`;
   expect([chat.root, chat.launch, finish].map(entry => challengeNotificationKey(entry, index))).toEqual([
     undefined,

@@ -110,8 +110,8 @@ test('a step that was written before somebody came stays where it is, and its au
   const { hidden } = challengePresentation(chatEntries(theirs), { groupId, members: theirs.summary.members });
   expect(challengeThread(theirs, root)).toMatchObject({ contributions: { length: 1 }, completed: false });
   expect(hidden).not.toContain(`${boris.key}:${refused!.id}`);
-  // That it is deleted spoils nothing.
-  await theirs.deleteLocal([refused!]);
   await answer();
+  // Else it could be sent by hand once the newcomer has left, and stand there twice.
+  expect(theirs.messages.find(({ id }) => id === refused!.id)).toMatchObject({ deleted: true });
   await vi.waitFor(() => expect(challengeThread(chat, root).completion).toBeTruthy(), 20_000);
 }, 90_000);
