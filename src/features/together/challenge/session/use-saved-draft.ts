@@ -41,9 +41,9 @@ export function useSavedDraft(chat: OpenChat | undefined, index: ChallengeIndex)
   };
   // Until then somebody's arrival can keep the last message from leaving: it has to be written anew.
   const isOut = !!launch && launch.status !== 'pending';
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once is enough
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once is enough, and what fails goes with the next visit
   useEffect(() => {
-    if (isOut) void remove();
+    if (isOut) remove().catch(() => {});
   }, [isOut]);
 
   return {
