@@ -36,7 +36,9 @@ function transportOf(client: SecureClient, published: unknown[] = []) {
           segments.map(({ sealedRef }) => held.get(sealedRef)!),
         );
         const headers = { 'Content-Type': SEGMENTS_TYPE };
-        return (await read(await client.person.request(path, { method: 'POST', body: new Uint8Array(body), headers }))).json();
+        return (
+          await read(await client.person.request(path, { method: 'POST', body: new Uint8Array(body), headers }))
+        ).json();
       },
       async read(path) {
         const response = await read(await client.person.request(path));

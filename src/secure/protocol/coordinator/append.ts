@@ -5,7 +5,7 @@ import type { ReadySecureStatus, SecureAppendRequest } from './contracts';
 import { type CoordinatorCore, isSequence, type SecureMetadata } from './core';
 import { demand } from './error';
 import type { RoomHeads } from './room-directory';
-import { appendRecovered } from './send-recovery';
+import { appendRecoveryLocked } from './send-recovery';
 
 const MOST_REPEATS = 3;
 
@@ -27,7 +27,7 @@ export async function appendJob(
   for (let repeats = 0; ; repeats++) {
     const request = appendRequest(job, status.device.device, head.lastSeq);
     try {
-      const reply = await (recovery ? appendRecovered(core, job, request) : core.relay.append(request));
+      const reply = await (recovery ? appendRecoveryLocked(core, job, request) : core.relay.append(request));
       core.assertOpen();
       demand(isRecord(reply) && reply.ok === true && isSequence(reply.seq), 'SECURE_INVALID_RELAY');
       head.lastSeq = Math.max(head.lastSeq, reply.seq);

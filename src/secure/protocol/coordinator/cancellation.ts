@@ -2,11 +2,17 @@ import { isRecord } from '@/basics/record-checks';
 import type { SecureRecoverableSend } from '@/native/secure-engine/records';
 import { asCheckpoint, type CoordinatorCore, isSequence, readMetadata } from './core';
 import { demand } from './error';
-import { flush } from './flush';
+import { flushLocked } from './flush';
 import { nextClaimId } from './key-packages';
 import type { SecureSendRecoveryApproval } from './send-approval';
 import { assertSecureSendRecovery } from './send-approval';
-import { findRecoverable, openMainForRecovery, recoveryGuard, recoverySource, roomAnchor } from './send-recovery';
+import {
+  findRecoverable,
+  openMainForRecovery,
+  recoveryGuard,
+  recoverySource,
+  roomApprovalDigest,
+} from './send-recovery';
 
 /** Gives a waiting message up. The relay refuses it from then on, unless it has it already: then it counts as sent. */
 export async function cancelSend(
@@ -27,7 +33,7 @@ export async function cancelSend(
   const isFounding = kind === 'welcome' && readMetadata(job.metadata).genesis !== undefined;
   demand(!isFounding, 'SECURE_USE_INVITATION_REPLACEMENT');
 
-  const operation = await nextClaimId(core, roomAnchor(status, room));
+  const operation = await nextClaimId(core, roomApprovalDigest(status, room));
   const { cancellation } = await core.executeAt(
     await core.device(),
     { op: 'cancel_send', conversation, id, kind, oldWireId: wireId, oldWireDigest: wireDigest },
@@ -59,5 +65,5 @@ export async function cancelSend(
     });
   }
   core.deliveryBlocks.delete(conversation);
-  await flush(core);
+  await flushLocked(core);
 }

@@ -22,14 +22,14 @@ import type {
 } from './contracts';
 import { CoordinatorCore } from './core';
 import { startDevice } from './device-start';
-import { flush } from './flush';
+import { flushLocked } from './flush';
 import { prepareInvitationRecovery, replaceInvitation } from './invitation-recovery';
 import { changeLifecycle, changeMembers, lifecycleCheckpoint, lifecycleStatuses } from './members';
 import { recoveryItems, reviewRecovery, type SecureRecoveryItem } from './recovery-items';
 import { createRoom, joinRoom } from './rooms';
 import type { SecureSendRecoveryApproval } from './send-approval';
-import { recoverSend } from './send-recovery';
-import { localCheckpoint, prepareMedia, prepareRoom, renewKeys, sendMessage, sendPinned } from './sending';
+import { recoverSendLocked } from './send-recovery';
+import { localCheckpoint, prepareMedia, prepareRoom, sendMessage, sendPinned, updateLocked } from './sending';
 import { synchronizeRooms } from './synchronizing';
 
 /**
@@ -108,7 +108,7 @@ export class SecureConversationCoordinator {
   update(room: string): Promise<void> {
     return this.#run(async core => {
       await prepareRoom(core, room);
-      await renewKeys(core, room);
+      await updateLocked(core, room);
     });
   }
 
@@ -152,8 +152,8 @@ export class SecureConversationCoordinator {
     originalSend?: SecureOriginalSend,
   ): Promise<void> {
     return this.#run(async core => {
-      await recoverSend(core, entry, approval, originalSend);
-      await flush(core);
+      await recoverSendLocked(core, entry, approval, originalSend);
+      await flushLocked(core);
       core.assertDeliveryReady(entry.job.conversation);
     });
   }
@@ -171,7 +171,7 @@ export class SecureConversationCoordinator {
   }
 
   flush(): Promise<void> {
-    return this.#run(flush);
+    return this.#run(flushLocked);
   }
 
   /** Looks after all rooms. One that can't be followed doesn't keep the others from it. */

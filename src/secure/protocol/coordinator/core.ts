@@ -38,7 +38,8 @@ const LONGEST_METADATA = 200_000;
 
 /**
  * The engine, the relay and the archive of one profile, and what is remembered of its rooms as long as the coordinator is open.
- * The operations of a coordinator are functions over this. None of them may run beside another.
+ * The operations of a coordinator are functions over this, one at a time: those named `…Locked` are steps of an operation, and never
+ * wait for its turn.
  */
 export class CoordinatorCore {
   /** Messages since the last renewal of the room's keys. Without an entry they are renewed before the next one. */
@@ -147,7 +148,7 @@ export class CoordinatorCore {
   }
 
   /** Leaves received messages with their chats, and takes them out of the engine once they are there. */
-  async drainArchive(): Promise<void> {
+  async drainArchiveLocked(): Promise<void> {
     if (this.isDeferred) return;
     const { instance } = await this.device();
     for (let batch = 0; batch < MOST_BATCHES; batch++) {

@@ -2,7 +2,7 @@ import { isHex, isTime } from '@/basics/record-checks';
 import type { SecureDeviceCard } from '@/native/secure-engine/records';
 import type { CoordinatorCore } from './core';
 import { demand } from './error';
-import { registerDevice, replenishPackages } from './key-packages';
+import { registerDevice, replenishLocked } from './key-packages';
 
 /** Makes the profile's device when it has none, and lets others find it. */
 export async function startDevice(
@@ -15,6 +15,6 @@ export async function startDevice(
   demand(!!status.instance, 'SECURE_RECOVERY_VERIFICATION_REQUIRED');
   if (!status.ready) await core.execute({ op: 'new_device', account: core.owner });
   const card = await registerDevice(core, accountId, createdAt);
-  await replenishPackages(core, accountId);
+  await replenishLocked(core, accountId);
   return card;
 }

@@ -4,11 +4,11 @@ import { type AppendOutcome, appendJob } from './append';
 import type { ReadySecureStatus } from './contracts';
 import { type CoordinatorCore, readMetadata, type SecureMetadata } from './core';
 import { SecureConversationError } from './error';
-import { closeDisposition, progressLifecycles, retireUndelivered } from './lifecycle-progress';
+import { closeDispositionLocked, progressLifecycleLocked, retireTerminalApplicationLocked } from './lifecycle-progress';
 import { roomContext } from './room-context';
 import { RoomHeads } from './room-directory';
-import { syncRoom } from './room-sync';
-import { drainRecoveryArchive, recoverableSends, recoverSend } from './send-recovery';
+import { syncRoomLocked } from './room-sync';
+import { drainRecoveryArchiveLocked, recoverableLocked, recoverSendLocked } from './send-recovery';
 
 const MOST_PASSES = 10;
 const MOST_JOBS = 100;
@@ -26,16 +26,16 @@ type Round = {
 };
 
 /** Carries everything that waits in the engine to the relay. A room in trouble doesn't hold up the others. */
-export async function flush(core: CoordinatorCore): Promise<void> {
-  const held = await drainRecoveryArchive(core);
-  await core.drainArchive();
+export async function flushLocked(core: CoordinatorCore): Promise<void> {
+  const held = await drainRecoveryArchiveLocked(core);
+  await core.drainArchiveLocked();
   const status = await core.device();
   const round: Round = { core, status, heads: new RoomHeads(core, status), held, retained: new Set() };
   for (let pass = 0; pass < MOST_PASSES; pass++) {
-    let jobs = await waitingJobs(round);
+    let jobs = await pendingForFlushLocked(round);
     if (jobs.length === 0) {
-      await progressLifecycles(core);
-      jobs = await waitingJobs(round);
+      await progressLifecycleLocked(core);
+      jobs = await pendingForFlushLocked(round);
       if (jobs.length === 0) return;
     }
     for (const job of jobs) {
@@ -43,10 +43,10 @@ export async function flush(core: CoordinatorCore): Promise<void> {
       if (!held.has(job.conversation)) await deliver(round, job);
     }
   }
-  if ((await waitingJobs(round)).length > 0) throw new SecureConversationError('SECURE_OUTBOX_BACKLOG');
+  if ((await pendingForFlushLocked(round)).length > 0) throw new SecureConversationError('SECURE_OUTBOX_BACKLOG');
 }
 
-async function waitingJobs({ core, status, held, retained }: Round): Promise<QueuedOutboxJob[]> {
+async function pendingForFlushLocked({ core, status, held, retained }: Round): Promise<QueuedOutboxJob[]> {
   const { store, owner } = core;
   const isFree = (job: QueuedOutboxJob) => !held.has(job.conversation) && !retained.has(job.queueId);
   const first = (await store.pending(owner, status.instance)).filter(isFree);
@@ -74,7 +74,8 @@ async function deliver(round: Round, job: QueuedOutboxJob): Promise<void> {
   else if (outcome.status === 410 && (await isWithdrawn(round, job, metadata))) {
     await acknowledge(core, job, 'retired');
     core.deliveryBlocks.delete(job.conversation);
-  } else if (!(await retireUndelivered(core, status, job, metadata.lifecycle))) round.held.add(job.conversation);
+  } else if (!(await retireTerminalApplicationLocked(core, status, job, metadata.lifecycle)))
+    round.held.add(job.conversation);
 }
 
 function isClosing({ kind }: QueuedOutboxJob, { lifecycle }: SecureMetadata): boolean {
@@ -107,11 +108,11 @@ async function createRoom({ core, status, heads, held }: Round, job: QueuedOutbo
 }
 
 async function mayAnnounceClose({ core, heads, retained }: Round, job: QueuedOutboxJob, { lifecycle }: SecureMetadata) {
-  let disposition = await closeDisposition(core, job, lifecycle!);
+  let disposition = await closeDispositionLocked(core, job, lifecycle!);
   if (disposition === 'current') {
-    await syncRoom(core, job.conversation);
+    await syncRoomLocked(core, job.conversation);
     await heads.of(job.conversation, true);
-    disposition = await closeDisposition(core, job, lifecycle!);
+    disposition = await closeDispositionLocked(core, job, lifecycle!);
   }
   if (disposition === 'cancel') await acknowledge(core, job);
   else if (disposition === 'retain') retained.add(job.queueId);
@@ -128,7 +129,7 @@ async function settle(
   const { conversation, id, logicalId = id, kind } = job;
   if (kind === 'commit') await core.execute({ op: 'ack_commit', conversation, id });
   if (isClosing(job, metadata)) {
-    await syncRoom(core, conversation);
+    await syncRoomLocked(core, conversation);
     await core.execute({ op: 'ack_close', conversation, id, seq });
   } else if (kind === 'application' && !metadata.lifecycle) {
     await core.archive.published?.(logicalId, conversation, seq);
@@ -160,12 +161,12 @@ async function catchUp(round: Round, job: QueuedOutboxJob, { lifecycle }: Secure
     core.discardedUpdates.add(conversation);
     core.updateCounts.delete(conversation);
     await acknowledge(core, job);
-    await syncRoom(core, conversation);
+    await syncRoomLocked(core, conversation);
   } else if (lifecycle) {
     await acknowledge(core, job);
-    await syncRoom(core, conversation);
+    await syncRoomLocked(core, conversation);
     await core.execute({ op: 'refresh_lifecycle', conversation });
-  } else if (!(await retireUndelivered(core, status, job, lifecycle)) && !(await sendAnew(core, job))) {
+  } else if (!(await retireTerminalApplicationLocked(core, status, job, lifecycle)) && !(await sendAnew(core, job))) {
     held.add(conversation);
   }
 }
@@ -180,8 +181,8 @@ async function sendAnew(core: CoordinatorCore, { queueId, conversation, kind, ep
     return isRenewed;
   }
   if (core.isDeferred || !core.store.recoverable) return false;
-  const entry = (await recoverableSends(core, conversation)).find(({ job }) => job.queueId === queueId);
-  return entry !== undefined && recoverSend(core, entry);
+  const entry = (await recoverableLocked(core, conversation)).find(({ job }) => job.queueId === queueId);
+  return entry !== undefined && recoverSendLocked(core, entry);
 }
 
 async function acknowledge(

@@ -10,10 +10,10 @@ import { assertTrustedSecureGenesis, type SecureGenesisApproval, verifySecureGen
 import { secureInitialTrust } from '../trust/initial-trust';
 import { type CoordinatorCore, decodeJSON, readMetadata } from './core';
 import { demand, SecureConversationError } from './error';
-import { flush } from './flush';
+import { flushLocked } from './flush';
 import { claimFor, nextClaimId } from './key-packages';
-import { checkCards } from './rooms';
-import { openMainForRecovery, recoverableSends, recoveryGuard } from './send-recovery';
+import { validateCards } from './rooms';
+import { openMainForRecovery, recoverableLocked, recoveryGuard } from './send-recovery';
 
 /** Begins to replace an invitation that never got to the relay. Nothing when the room has none. */
 export async function prepareInvitationRecovery(
@@ -21,8 +21,8 @@ export async function prepareInvitationRecovery(
   conversation: string,
 ): Promise<SecureInvitationReplacement | undefined> {
   requireReplacing(core);
-  await flush(core);
-  const entry = (await recoverableSends(core, conversation)).find(isFounding);
+  await flushLocked(core);
+  const entry = (await recoverableLocked(core, conversation)).find(isFounding);
   if (!entry) return undefined;
   const { job, wireDigest: oldWireDigest } = entry;
   const oldGenesis = readMetadata(job.metadata).genesis!;
@@ -69,14 +69,14 @@ export async function replaceInvitation(
     'SECURE_INVITATION_REVIEW_CHANGED',
   );
   const { id, oldAnchor, oldWireId, oldWireDigest, attempt, policyDigest } = replacement;
-  const entry = (await recoverableSends(core, conversation)).find(
+  const entry = (await recoverableLocked(core, conversation)).find(
     ({ job, wireDigest }) => job.id === oldWireId && wireDigest === oldWireDigest,
   );
   const oldGenesis = readMetadata(entry?.job.metadata).genesis;
   if (!entry || !oldGenesis) throw new SecureConversationError('SECURE_RECOVERY_SOURCE_MISSING');
   demand(secureGenesisFingerprint(oldGenesis) === oldAnchor, 'SECURE_INVITATION_REVIEW_CHANGED');
   const others = policy.members.filter(member => member.device !== device.device);
-  checkCards(cards, others, now);
+  validateCards(cards, others, now);
 
   const grant = parseSecureInvitationGrant(await core.relay.prepareInvitationReplacement!(oldGenesis, replacement));
   core.assertOpen();
@@ -98,7 +98,7 @@ export async function replaceInvitation(
   );
   verifySecureGenesis(decodeJSON(genesis) as SecureGenesis, approval, instance);
   core.deliveryBlocks.delete(conversation);
-  await flush(core);
+  await flushLocked(core);
   core.assertDeliveryReady(conversation);
 }
 

@@ -74,7 +74,7 @@ export async function parseSecureKeyPackage(
 }
 
 /** Fetches a key package of each target, in their order, as the engine takes them. */
-export async function claimPackages(
+export async function claimLocked(
   core: CoordinatorCore,
   claim: Omit<SecurePackageClaim, 'attempt'>,
   now: number,
@@ -99,7 +99,7 @@ export async function claimPackages(
   return claimed.map(entry => encodeMediaBase64(unhex(entry.keyPackage)));
 }
 
-/** What `claimPackages` is asked with for a change of a room's members. */
+/** What `claimLocked` is asked with for a change of a room's members. */
 export async function claimFor(
   core: CoordinatorCore,
   { device }: ReadySecureStatus,
@@ -111,11 +111,11 @@ export async function claimFor(
 ): Promise<string[]> {
   if (targets.length === 0) return [];
   const request = await nextClaimId(core, digest);
-  return claimPackages(core, { device: device.device, request, kind, context, policy, targets }, now, attempt);
+  return claimLocked(core, { device: device.device, request, kind, context, policy, targets }, now, attempt);
 }
 
 /** Sees to it that the relay has key packages of this device, by which others let it into their rooms. */
-export async function replenishPackages(
+export async function replenishLocked(
   core: CoordinatorCore,
   accountId?: string,
   known: readonly string[] = [],

@@ -9,7 +9,7 @@ import type {
 import type { ReadySecureStatus } from './contracts';
 import type { CoordinatorCore } from './core';
 import { demand } from './error';
-import { syncRoom } from './room-sync';
+import { syncRoomLocked } from './room-sync';
 
 /** Administrators close a room, and whoever is alone in it with their own devices. */
 export function canClose({ administrators, members }: SecurePolicy, { account, device }: SecureMember): boolean {
@@ -17,7 +17,7 @@ export function canClose({ administrators, members }: SecurePolicy, { account, d
 }
 
 /** Moves on what others have asked for in groups, and what this device has asked for: once in each state of a room. */
-export async function progressLifecycles(core: CoordinatorCore): Promise<void> {
+export async function progressLifecycleLocked(core: CoordinatorCore): Promise<void> {
   if (core.isDeferred) return;
   const { device, fences, revision } = await core.device();
   const isGroup = (room: string) => fences.some(fence => fence.room === room && fence.contextKey.startsWith('g:'));
@@ -49,7 +49,7 @@ function lifecycleMark({ epoch, lifecycle }: SecureRoomState): string {
 }
 
 /** Whether the announcement that a room is closed may still leave, must not any more, or waits for the right to. */
-export async function closeDisposition(
+export async function closeDispositionLocked(
   core: CoordinatorCore,
   job: QueuedOutboxJob,
   receipt: SecureLifecycleReceipt,
@@ -78,7 +78,7 @@ export async function closeDisposition(
  * The relay has refused a message for good. In a room that has ended, the message is noted as undelivered and given up: true.
  * Otherwise it stays, and the room takes no new work.
  */
-export async function retireUndelivered(
+export async function retireTerminalApplicationLocked(
   core: CoordinatorCore,
   { device, instance }: ReadySecureStatus,
   { conversation: room, id, logicalId, queueId, kind }: QueuedOutboxJob,
@@ -86,7 +86,7 @@ export async function retireUndelivered(
 ): Promise<boolean> {
   core.deliveryBlocks.set(room, 'SECURE_DELIVERY_NOT_CONFIRMED');
   try {
-    await syncRoom(core, room);
+    await syncRoomLocked(core, room);
   } catch {
     core.assertOpen();
     return false;
@@ -100,7 +100,7 @@ export async function retireUndelivered(
     return true;
   }
   if (!core.archive.failed) return false;
-  await core.drainArchive();
+  await core.drainArchiveLocked();
   const reason = state === 'left' ? 'removed' : 'closed';
   try {
     await core.archive.failed({ room, id: logicalId ?? id, queueId, device: device.device, reason });

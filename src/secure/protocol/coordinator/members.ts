@@ -11,11 +11,11 @@ import {
 } from '../trust/membership';
 import { asCheckpoint, type CoordinatorCore } from './core';
 import { demand } from './error';
-import { flush } from './flush';
+import { flushLocked } from './flush';
 import { claimFor } from './key-packages';
 import { canClose } from './lifecycle-progress';
 import { roomContext } from './room-context';
-import { checkCards, requireMain } from './rooms';
+import { requireMain, validateCards } from './rooms';
 import { againstOthers, prepareRoom } from './sending';
 
 /** Lets devices in, or takes some out, as approved. */
@@ -41,7 +41,7 @@ export async function changeMembers(
     const added = policy.members.filter(({ device }) => !isIn(checkpoint.policy.members, device));
     const isRemoval = checkpoint.policy.members.some(({ device }) => !isIn(policy.members, device));
     demand(added.length === 0 || !isRemoval, 'SECURE_SPLIT_MEMBERSHIP_CHANGE');
-    checkCards(cards, added, now);
+    validateCards(cards, added, now);
     if (added.length === 0) return core.execute({ op: 'remove', conversation: room, policy });
     const change = { digest: current.digest, context: roomContext(status, room), policy };
     const keyPackages = await claimFor(core, status, 'add', change, added, now, state.attempt?.id);
@@ -65,7 +65,7 @@ export async function changeLifecycle(
   }
   await executeApproved(core, room, approval);
   // The engine has it by now. Others hear of it as soon as the relay is reached.
-  await flush(core).catch(() => {});
+  await flushLocked(core).catch(() => {});
 }
 
 async function executeApproved(

@@ -6,9 +6,9 @@ import type {
 } from '@/native/secure-engine/records';
 import { asCheckpoint, type CoordinatorCore } from './core';
 import { demand } from './error';
-import { flush } from './flush';
-import { syncRoom } from './room-sync';
-import { findRecoverable, recoverableSends } from './send-recovery';
+import { flushLocked } from './flush';
+import { syncRoomLocked } from './room-sync';
+import { findRecoverable, recoverableLocked } from './send-recovery';
 
 /** A message that has missed its chance, for people to decide about. */
 export type SecureRecoveryItem = {
@@ -28,9 +28,9 @@ export async function recoveryItems(
   flushFirst: boolean,
   only?: string,
 ): Promise<SecureRecoveryItem[]> {
-  if (flushFirst) await flush(core);
+  if (flushFirst) await flushLocked(core);
   const { device } = await core.device();
-  const entries = await recoverableSends(core, only);
+  const entries = await recoverableLocked(core, only);
   const rooms = await core.groups();
   return entries.flatMap(entry => {
     const room = rooms.find(({ conversation }) => conversation === entry.job.conversation);
@@ -43,8 +43,8 @@ export async function recoveryItems(
 /** How the message stands after an exchange with the relay. */
 export async function reviewRecovery(core: CoordinatorCore, entry: SecureRecoverableSend): Promise<SecureRecoveryItem> {
   const { conversation } = entry.job;
-  await flush(core);
-  if (!(await core.room(conversation))?.pendingCommit) await syncRoom(core, conversation);
+  await flushLocked(core);
+  if (!(await core.room(conversation))?.pendingCommit) await syncRoomLocked(core, conversation);
   const current = await findRecoverable(core, entry);
   demand(current !== undefined, 'SECURE_RECOVERY_ALREADY_SETTLED');
   const room = await core.room(conversation);

@@ -2,7 +2,7 @@ import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import type { ReadySecureStatus, SecureRelayRoom } from './contracts';
 import { type CoordinatorCore, isSequence } from './core';
 import { demand } from './error';
-import { readPackageCounts, replenishPackages } from './key-packages';
+import { readPackageCounts, replenishLocked } from './key-packages';
 
 const MOST_ROOMS = 2000;
 const FEW_PACKAGES = 2;
@@ -22,7 +22,7 @@ export async function relayRooms(
   demand(Array.isArray(rooms) && rooms.length <= MOST_ROOMS && rooms.every(isRelayRoom), 'SECURE_INVALID_RELAY');
   if (keyPackages && !core.isDeferred) {
     const { available, claimed } = readPackageCounts(keyPackages);
-    if (available <= FEW_PACKAGES) await replenishPackages(core, undefined, claimed).catch(() => core.assertOpen());
+    if (available <= FEW_PACKAGES) await replenishLocked(core, undefined, claimed).catch(() => core.assertOpen());
   }
   return rooms;
 }

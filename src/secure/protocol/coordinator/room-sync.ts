@@ -12,10 +12,10 @@ type StreamPage = { items: SecureStreamItem[]; through: number; hasMore: boolean
  * Takes in what the relay has of a room. With `reuseHead` the relay isn't told again what it was told before. An invitation
  * ends it: somebody has to approve that first.
  */
-export async function syncRoom(core: CoordinatorCore, room: string, reuseHead = false): Promise<void> {
+export async function syncRoomLocked(core: CoordinatorCore, room: string, reuseHead = false): Promise<void> {
   const known = reuseHead ? core.receivedHeads.get(room) : undefined;
   core.receivedHeads.delete(room);
-  await core.drainArchive();
+  await core.drainArchiveLocked();
   const status = await core.device();
   const { instance, device } = status;
   let cursor = cursorOf(status, room);
@@ -47,7 +47,7 @@ async function takeItem(core: CoordinatorCore, room: string, item: SecureStreamI
   }
   const { payload: wire, metadata = null, seq } = item;
   await core.execute({ op: 'receive', conversation: room, wire, metadata }, undefined, { room, seq });
-  await core.drainArchive();
+  await core.drainArchiveLocked();
   core.lifecycleEpochs.delete(room);
 }
 

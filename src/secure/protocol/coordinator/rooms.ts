@@ -10,8 +10,8 @@ import { SECURE_LOCAL_ROOM_CAPACITY, secureLocalRoomLimitError } from '../trust/
 import type { SecureMigrationCheck, SecureStreamItem } from './contracts';
 import { type CoordinatorCore, decodeJSON, isSequence, readMetadata } from './core';
 import { demand, SecureConversationError } from './error';
-import { flush } from './flush';
-import { claimFor, replenishPackages } from './key-packages';
+import { flushLocked } from './flush';
+import { claimFor, replenishLocked } from './key-packages';
 
 const MOST_CARDS = 100;
 
@@ -33,12 +33,12 @@ export async function createRoom(
     fence => fence.room === conversation && fence.anchorKind === 'genesis' && fence.anchorDigest === digest,
   );
   if ((await hasRoom(core, conversation)) && isFounded) {
-    await flush(core);
+    await flushLocked(core);
     core.assertDeliveryReady(conversation);
     return;
   }
   const others = policy.members.filter(member => member.device !== device.device);
-  checkCards(cards, others, now);
+  validateCards(cards, others, now);
 
   await checkOrdinaryChats(core);
   requirePrepared(await core.relay.prepareMigration(device.device, context, policy), conversation);
@@ -49,7 +49,7 @@ export async function createRoom(
   const { genesis } = await core.executeAt(state, operation, { trust: secureInitialTrust(approval) });
   verifySecureGenesis(decodeJSON(genesis) as SecureGenesis, approval, instance);
 
-  await flush(core);
+  await flushLocked(core);
   core.assertDeliveryReady(conversation);
   core.updateCounts.set(conversation, 0);
 }
@@ -81,11 +81,11 @@ export async function joinRoom(
   const invitation = { conversation: room, policy, genesis, admission, welcome: welcome.payload };
   await core.executeAt(state, { op: 'join', ...invitation }, { trust, position });
 
-  await core.drainArchive();
+  await core.drainArchiveLocked();
   await core.relay.acknowledge(room, device.device, welcome.seq);
   core.assertOpen();
   core.updateCounts.set(room, 0);
-  await replenishPackages(core).catch(() => core.assertOpen());
+  await replenishLocked(core).catch(() => core.assertOpen());
 }
 
 export function requireMain({ isDeferred }: CoordinatorCore): void {
@@ -105,7 +105,7 @@ async function hasRoom(core: CoordinatorCore, conversation: string): Promise<boo
 }
 
 /** Each member has exactly one card, by which its device signs for itself. */
-export function checkCards(cards: readonly SecureDeviceCard[], members: readonly SecureMember[], now: number): void {
+export function validateCards(cards: readonly SecureDeviceCard[], members: readonly SecureMember[], now: number): void {
   demand(cards.length <= MOST_CARDS, 'SECURE_PACKAGE_MISMATCH');
   const checked = cards.map(card => parseSecureDeviceCard(card, now));
   const isCovered = (member: SecureMember) => checked.filter(card => isSameMember(card, member)).length === 1;

@@ -18,7 +18,7 @@ import { assertSecureSendRecovery, type SecureRecoverySource, type SecureSendRec
 const MOST_RECORDS = 100;
 
 /** Protocol messages that have missed their chance, and invitations and commits that wait for the relay. */
-export async function recoverableSends(core: CoordinatorCore, room?: string): Promise<SecureRecoverableSend[]> {
+export async function recoverableLocked(core: CoordinatorCore, room?: string): Promise<SecureRecoverableSend[]> {
   const { instance } = await core.device();
   if (core.isDeferred || !core.store.recoverable) throw openMainForRecovery();
   const entries = await core.store.recoverable(core.owner, instance, room);
@@ -31,7 +31,7 @@ export async function findRecoverable(
   core: CoordinatorCore,
   { job, wireDigest }: SecureRecoverableSend,
 ): Promise<SecureRecoverableSend | undefined> {
-  const entries = await recoverableSends(core, job.conversation);
+  const entries = await recoverableLocked(core, job.conversation);
   return entries.find(entry => entry.job.queueId === job.queueId && entry.wireDigest === wireDigest);
 }
 
@@ -49,7 +49,7 @@ export function recoveryGuard(
   return { v: 3, kind: job.kind, operation, oldQueueId: job.queueId, oldWireDigest: wireDigest, epoch, policyDigest };
 }
 
-export function roomAnchor({ fences }: SecureMessagingStatus, { conversation }: SecureRoomState): string {
+export function roomApprovalDigest({ fences }: SecureMessagingStatus, { conversation }: SecureRoomState): string {
   const anchor = fences.find(fence => fence.room === conversation)?.anchorDigest;
   demand(isHex(anchor, 128), 'SECURE_INVALID_RECOVERY');
   return anchor;
@@ -59,7 +59,7 @@ export function roomAnchor({ fences }: SecureMessagingStatus, { conversation }: 
  * Writes a message anew that has missed its epoch. Without an approval only when nobody would get it for whom it wasn't written.
  * False when there is nothing to do, or nothing that may be done.
  */
-export async function recoverSend(
+export async function recoverSendLocked(
   core: CoordinatorCore,
   entry: SecureRecoverableSend,
   approval?: SecureSendRecoveryApproval,
@@ -79,7 +79,7 @@ export async function recoverSend(
     assertSecureSendRecovery(approval, source, asCheckpoint(room), status.instance, 'send');
   } else if (!originalCheckpoint || hasNewcomers(policy, originalCheckpoint.policy)) return false;
 
-  const recoveryAttempt = await nextClaimId(core, roomAnchor(status, room));
+  const recoveryAttempt = await nextClaimId(core, roomApprovalDigest(status, room));
   const guard = recoveryGuard(current, recoveryAttempt, room);
   const { payload, notify } = originalSend;
   await core.executeAt(
@@ -107,7 +107,7 @@ function hasNewcomers({ members }: SecurePolicy, before: SecurePolicy): boolean 
 }
 
 /** Appends a message that was written anew, unless the relay has its first wire after all. */
-export async function appendRecovered(
+export async function appendRecoveryLocked(
   core: CoordinatorCore,
   { conversation, id, logicalId = id, metadata }: QueuedOutboxJob,
   request: SecureAppendRequest,
@@ -130,7 +130,7 @@ export async function appendRecovered(
 }
 
 /** Hands on what the engine tells of recoveries. Gives the rooms whose records could not be kept. */
-export async function drainRecoveryArchive(core: CoordinatorCore): Promise<Set<string>> {
+export async function drainRecoveryArchiveLocked(core: CoordinatorCore): Promise<Set<string>> {
   const failed = new Set<string>();
   const { store, owner, archive } = core;
   if (core.isDeferred || !store.recoveryArchive) return failed;

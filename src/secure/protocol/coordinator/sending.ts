@@ -5,8 +5,8 @@ import type { SecurePolicyCheckpoint } from '@/native/secure-engine/records';
 import { secureCanonical } from '../records/canonical-json';
 import { asCheckpoint, type CoordinatorCore } from './core';
 import { demand, SecureConversationError } from './error';
-import { flush } from './flush';
-import { syncRoom } from './room-sync';
+import { flushLocked } from './flush';
+import { syncRoomLocked } from './room-sync';
 
 const LONGEST_PAYLOAD = 786_432;
 /** After so many messages a device renews its keys in a room. */
@@ -15,9 +15,9 @@ const MOST_TRIES = 4;
 
 /** Sends and receives what waits, and makes sure that the room takes new work. */
 export async function prepareRoom(core: CoordinatorCore, room: string, reuseHead = false): Promise<void> {
-  await flush(core);
+  await flushLocked(core);
   core.assertDeliveryReady(room);
-  await syncRoom(core, room, reuseHead);
+  await syncRoomLocked(core, room, reuseHead);
 }
 
 export async function sendMessage(
@@ -70,17 +70,17 @@ function encodePayload(payload: unknown): string {
 }
 
 async function finishSending(core: CoordinatorCore, room: string): Promise<void> {
-  await core.drainArchive();
-  await flush(core);
+  await core.drainArchiveLocked();
+  await flushLocked(core);
   core.updateCounts.set(room, (core.updateCounts.get(room) ?? 0) + 1);
 }
 
 async function updateWhenDue(core: CoordinatorCore, room: string): Promise<void> {
-  if ((core.updateCounts.get(room) ?? MOST_BETWEEN_UPDATES) >= MOST_BETWEEN_UPDATES) await renewKeys(core, room);
+  if ((core.updateCounts.get(room) ?? MOST_BETWEEN_UPDATES) >= MOST_BETWEEN_UPDATES) await updateLocked(core, room);
 }
 
 /** Renews the keys of this device in a room, against all others who change the room at the same time. */
-export async function renewKeys(core: CoordinatorCore, room: string): Promise<void> {
+export async function updateLocked(core: CoordinatorCore, room: string): Promise<void> {
   await againstOthers(core, room, () => core.execute({ op: 'self_update', conversation: room }));
   core.updateCounts.set(room, 0);
 }
@@ -94,7 +94,7 @@ export async function againstOthers(
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     core.discardedUpdates.delete(room);
     await change();
-    await flush(core);
+    await flushLocked(core);
     core.assertDeliveryReady(room);
     if (!core.discardedUpdates.has(room)) return;
   }

@@ -2,10 +2,10 @@ import type { SecureRoomState } from '@/native/secure-engine/records';
 import type { ReadySecureStatus, SecureRelayRoom } from './contracts';
 import { type CoordinatorCore, cursorOf } from './core';
 import { SecureConversationError } from './error';
-import { flush } from './flush';
-import { progressLifecycles } from './lifecycle-progress';
+import { flushLocked } from './flush';
+import { progressLifecycleLocked } from './lifecycle-progress';
 import { relayRooms } from './room-directory';
-import { syncRoom } from './room-sync';
+import { syncRoomLocked } from './room-sync';
 
 /** A quiet room is believed to be as it was for so long. */
 const QUIET_MS = 30_000;
@@ -15,8 +15,8 @@ const OF_ONE_ROOM = ['SECURE_REJOIN_REQUIRED', 'SECURE_INVITATION_APPROVAL_REQUI
 
 /** Receives what all rooms have, those with news first, and sends what waits. */
 export async function synchronizeRooms(core: CoordinatorCore): Promise<void> {
-  await core.drainArchive();
-  await flush(core);
+  await core.drainArchiveLocked();
+  await flushLocked(core);
   const status = await core.device();
   const relay = new Map((await relayRooms(core, status)).map(room => [room.id, room]));
   const hasNews = ({ conversation }: SecureRoomState) =>
@@ -29,7 +29,7 @@ export async function synchronizeRooms(core: CoordinatorCore): Promise<void> {
     const { conversation } = room;
     if (isQuiet(core, status, room, relay.get(conversation))) continue;
     try {
-      await syncRoom(core, conversation);
+      await syncRoomLocked(core, conversation);
     } catch (error) {
       core.assertOpen();
       if (core.deliveryBlocks.has(conversation)) continue;
@@ -37,8 +37,8 @@ export async function synchronizeRooms(core: CoordinatorCore): Promise<void> {
       failure ??= error;
     }
   }
-  await progressLifecycles(core);
-  await flush(core);
+  await progressLifecycleLocked(core);
+  await flushLocked(core);
   if (failure) throw failure;
 }
 
