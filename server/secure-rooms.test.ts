@@ -5,6 +5,9 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { SecureChatContext } from '@/native/secure-engine/records';
 import { approveSecureSendRecovery } from '@/secure/protocol/coordinator/send-approval';
 import { recoverySource } from '@/secure/protocol/coordinator/send-recovery';
+import { approveDevices } from '@/secure/protocol/room-steps.fixture';
+import { secureConversationId } from '@/secure/protocol/trust/chat-context';
+import { approveSecureGenesis } from '@/secure/protocol/trust/genesis-approval';
 import { type RunningServer, startServer } from './start';
 import { SecureClient } from './testing/secure-client';
 import { newGroup } from './testing/test-group';
@@ -315,4 +318,35 @@ it('what a member puts among the messages of others changes nothing', async () =
   }
   await expect(outsider.relay.stream(room, foreign, 0)).rejects.toMatchObject({ status: 403 });
   await expect(outsider.relay.devices(anna.account)).rejects.toMatchObject({ status: 403 });
+});
+
+it('a room that was never published waits for another look, and holds up no other', async () => {
+  const { anna, boris, pair, group, all } = await friends();
+  const common = await anna.create(group, all.slice(1));
+  anna.network = async (send, path) => {
+    if (path.endsWith('/create')) return new Response('{"error":"Too late"}', { status: 410 });
+    return send();
+  };
+  await expect(anna.create(pair, [boris])).rejects.toThrow('Срок неотправленного приглашения истёк.');
+  expect(anna.failures).toMatchObject([{ reason: 'unpublished-expired' }]);
+  await anna.say(common, 'Hello');
+
+  // The same room is founded anew, with the leave of the server.
+  const room = secureConversationId(pair);
+  const [first, second] = [
+    await anna.coordinator.prepareInvitationRecovery(room),
+    await anna.coordinator.prepareInvitationRecovery(room),
+  ];
+  expect(second).toEqual(first);
+  anna.network = send => send();
+  const { cards, approvals } = await approveDevices(anna, [boris.account]);
+  const { policy } = await anna.coordinator.prepareGroupLifecycle(room);
+  const own = await anna.member();
+  const { instance } = (await anna.status())!;
+  const approve = (attempt?: object) =>
+    approveSecureGenesis(pair, policy, own.device, approvals, own, instance, attempt);
+  await expect(anna.coordinator.replaceInvitation(approve(), cards, Date.now())).rejects.toThrow('REVIEW_CHANGED');
+  await anna.coordinator.replaceInvitation(approve(first!.attempt), cards, Date.now());
+  expect(anna.recoveries).toEqual(['superseded']);
+  expect(await anna.waiting()).toEqual([]);
 });
