@@ -1,4 +1,5 @@
 import { BLOCK_SIZE, type Catalogue, type CatalogueBlock } from '@/core/i18n/catalogue-lookup';
+import { keepMarksInLine } from '@/core/i18n/french-marks';
 import { LANGUAGES, type TextFile, translationsByLanguage } from './text-files';
 
 /** `aliases` names for a wording that is no longer used the source text that took its place. */
@@ -32,11 +33,6 @@ export function compactCatalogue(files: readonly TextFile[], aliases: Record<str
     reverseBlocks: toBlocks(reverseTexts.map(text => [text, reverse.get(text)!])),
     catalogueTables: { en: table('en'), de: table('de'), fr: table('fr'), it: table('it') },
   };
-}
-
-/** The blanks that French has around its marks never begin a new line. */
-function keepMarksInLine(text: string): string {
-  return text.replace(/ (?=[:;?!»])|(?<=«) /g, '\u00a0');
 }
 
 function toBlocks(entries: readonly [text: string, value: number][]): CatalogueBlock[] {

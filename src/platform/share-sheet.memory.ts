@@ -14,4 +14,5 @@ export const shareSheet: ShareSheet & {
   async shareText(text, _copied, title) {
     shareSheet.shared.push({ text, title });
   },
+  shareReport: (text, title) => shareSheet.shareText(text, '', title),
 };

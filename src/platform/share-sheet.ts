@@ -8,6 +8,8 @@ export type ShareSheet = {
   shareFile(uri: string, options: { mimeType?: string; dialogTitle?: string; UTI?: string }): Promise<void>;
   /** A browser without a sheet for texts copies it, and says `copied`. */
   shareText(text: string, copied: string, title?: string): Promise<void>;
+  /** A long text. A browser without a sheet for texts saves it as the file `name`. */
+  shareReport(text: string, title: string, name: string): Promise<void>;
 };
 
 export const shareSheet: ShareSheet = {
@@ -16,4 +18,5 @@ export const shareSheet: ShareSheet = {
   async shareText(text, _copied, title) {
     await Share.share(title ? { message: text, title } : { message: text }, title ? { dialogTitle: title } : {});
   },
+  shareReport: (text, title) => shareSheet.shareText(text, '', title),
 };

@@ -34,4 +34,7 @@ export const shareSheet: ShareSheet = {
     if (await shared({ text, title })) return;
     showAlert((await clipboard.setText(text)) ? copied : title, text);
   },
+  async shareReport(text, title, name) {
+    if (!(await shared({ text, title }))) download(new File([text], name, { type: 'text/plain' }));
+  },
 };

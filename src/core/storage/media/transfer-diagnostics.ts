@@ -207,6 +207,19 @@ export async function appendMediaTransferDiagnostic(list: string, file: string):
   return entry;
 }
 
+/** What is stored, or else what this run of the app has in memory. */
+export async function readMediaTransferDiagnostics(): Promise<MediaTransferDiagnostic | undefined> {
+  const stored = await readStoredMediaTransferDiagnostic(MEDIA_TRANSFER_DIAGNOSTIC_FILE);
+  return stored ?? sanitizeMediaTransferDiagnostics(mediaTransferSnapshot());
+}
+
+/** Fails when the file can't be deleted. */
+export async function clearMediaTransferDiagnostics(): Promise<void> {
+  clearMediaTransferTrace();
+  // An entry that is being added would bring the others back.
+  await appends.run(MEDIA_TRANSFER_DIAGNOSTIC_FILE, () => files.remove(MEDIA_TRANSFER_DIAGNOSTIC_FILE));
+}
+
 /** Nothing when the file is missing or breaks any rule. */
 export async function readStoredMediaTransferDiagnostic(file: string): Promise<MediaTransferDiagnostic | undefined> {
   try {

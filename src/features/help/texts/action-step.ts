@@ -41,3 +41,6 @@ export function step(
 ): HelpActionStep<FiveTexts> {
   return { scene, phase, gesture, title, detail };
 }
+
+/** By topic, three for each. */
+export type HelpSteps = { readonly [topic: string]: readonly HelpActionStep<FiveTexts>[] };

@@ -1,26 +1,35 @@
-import type { FiveTexts, HelpActionStep } from './action-step';
-import { helpActionCatalogue, platformStepDetails } from './steps.words';
+import { keepMarksInLine } from '@/core/i18n/french-marks';
+import type { FiveTexts, HelpActionStep, HelpSteps } from './action-step';
+import { accountSteps } from './steps/account.words';
+import { chatSteps } from './steps/chats.words';
+import { peopleSteps } from './steps/people.words';
+import { platformStepDetails } from './steps/platforms.words';
+import { settingsSteps } from './steps/settings.words';
+import { togetherSteps } from './steps/together.words';
 
-const places: { readonly [language: string]: number } = { ru: 0, de: 2, fr: 3, it: 4 };
-const ENGLISH = 1;
+export const helpActionCatalogue: HelpSteps = {
+  ...accountSteps,
+  ...chatSteps,
+  ...peopleSteps,
+  ...settingsSteps,
+  ...togetherSteps,
+};
 
-/** The three steps of a topic in a language of the interface; none for what is no topic. */
-export function helpActionSteps(action: string, platform: string, language: string): HelpActionStep[] {
-  const code = language.toLowerCase().split(/[-_]/)[0]!;
-  const place = Object.hasOwn(places, code) ? places[code]! : ENGLISH;
-  const steps = Object.hasOwn(helpActionCatalogue, action) ? helpActionCatalogue[action]! : [];
-  return steps.map(step => ({
-    scene: step.scene,
-    phase: step.phase,
-    gesture: step.gesture,
-    title: step.title[place]!,
-    detail: detailOn(platform, action, step)[place]!,
-  }));
-}
+const places: { readonly [language: string]: number } = { ru: 0, en: 1, de: 2, fr: 3, it: 4 };
 
-function detailOn(platform: string, action: string, step: HelpActionStep<FiveTexts>): FiveTexts {
-  const replacement = platformStepDetails.find(
-    other => other.action === action && other.phase === step.phase && other.platform === platform,
-  );
-  return replacement?.detail ?? step.detail;
+/** The three steps of a topic in a language of the interface, else in English; none for what is no topic. */
+export function helpActionSteps(topic: string, platform: string, language: string): HelpActionStep[] {
+  const tag = language.toLowerCase().split(/[-_]/)[0]!;
+  const code = Object.hasOwn(places, tag) ? tag : 'en';
+  const inLanguage = (texts: FiveTexts) => {
+    const text = texts[places[code]!]!;
+    return code === 'fr' ? keepMarksInLine(text) : text;
+  };
+  const steps = Object.hasOwn(helpActionCatalogue, topic) ? helpActionCatalogue[topic]! : [];
+  return steps.map(({ scene, phase, gesture, title, detail }) => {
+    const replacement = platformStepDetails.find(
+      other => other.topic === topic && other.phase === phase && other.platform === platform,
+    );
+    return { scene, phase, gesture, title: inLanguage(title), detail: inLanguage(replacement?.detail ?? detail) };
+  });
 }

@@ -29,8 +29,8 @@ import { AndroidSigningUpdatePanel } from '../update/update-panel';
 import { CallQuality } from './call-quality';
 import { Choices } from './choices';
 import { ContactsPage } from './contacts-page';
+import { HelpPage } from './help-page';
 import { MainPage } from './main-page';
-import { SupportButton } from './support-button';
 
 const titles: { readonly [section in SettingsSection]: string } = {
   main: 'Настройки',
@@ -117,7 +117,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
       )}
       {section === 'quality' && <CallQuality />}
       {section === 'contacts' && <ContactsPage contacts={contacts} onUpdate={onUpdate} />}
-      {section === 'help' && <SupportButton />}
+      {section === 'help' && <HelpPage />}
       {section === 'advanced' && (
         <>
           <ProfileRecovery />

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Pressable, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { TutorialHintId } from '@/model/tutorial/tutorial-preference';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
@@ -23,7 +23,7 @@ export function RowGroup({ children }: { children: ReactNode }) {
 type RowProps = {
   /** Translated, as `detail`. */
   title: string;
-  detail: string;
+  detail?: string;
   icon: IconName;
   onPress: () => void;
   /** The beginner's hint that speaks of it. */
@@ -31,10 +31,12 @@ type RowProps = {
   /** It leads out of the app. */
   isLink?: boolean;
   isDisabled?: boolean;
+  /** Of a row that opens something: whether that is open. */
+  isExpanded?: boolean;
 };
 
 /** Leads from the settings to somewhere else. */
-export function Row({ title, detail, icon, onPress, hint, isLink = false, isDisabled = false }: RowProps) {
+export function Row({ title, detail, icon, onPress, hint, isLink = false, isDisabled = false, isExpanded }: RowProps) {
   useLanguage();
   useThemePreference();
   const target = useTutorialTarget(hint);
@@ -43,16 +45,17 @@ export function Row({ title, detail, icon, onPress, hint, isLink = false, isDisa
       ref={target}
       accessibilityRole={isLink ? 'link' : 'button'}
       accessibilityLabel={title}
+      aria-expanded={isExpanded}
       disabled={isDisabled}
       onPress={onPress}
-      style={({ pressed }) => [rowLooks.row, pressed && rowLooks.pressed]}
+      style={({ pressed }) => [rowLooks.row, !detail && styles.low, pressed && rowLooks.pressed]}
     >
       <View style={looks.tile}>
         <Icon name={icon} size={21} color={colors.blue} />
       </View>
       <View style={g.flex}>
         <SectionText style={g.label}>{title}</SectionText>
-        <SectionText style={looks.detail}>{detail}</SectionText>
+        {detail && <SectionText style={looks.detail}>{detail}</SectionText>}
       </View>
       <Icon name="chevron" size={17} color={colors.muted} />
     </Pressable>
@@ -93,3 +96,5 @@ const looks = themedStyles(() => ({
   },
   detail: { fontSize: uiSize(12), lineHeight: uiSize(17), color: colors.muted },
 }));
+
+const styles = StyleSheet.create({ low: { minHeight: uiSize(58) } });
