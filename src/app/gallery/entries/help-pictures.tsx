@@ -1,6 +1,6 @@
 import { View } from 'react-native';
 import { HelpActionIllustrations } from '@/features/help/drawings/action-illustrations';
-import { helpActionCatalogue } from '@/features/help/texts/steps.words';
+import { helpActionCatalogue } from '@/features/help/texts/action-steps';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import type { GalleryEntry } from '../entries';
 
