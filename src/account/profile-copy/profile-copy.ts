@@ -10,6 +10,7 @@ import { OUTGOING_KEY } from '@/core/storage/media/media-records';
 import { isTogetherCardReceiptKey, parseTogetherCardReceipt } from '@/model/activities/shared-cards/receipts';
 import { parseContactProfile } from '@/model/contacts/published-profile';
 import { inspectOutgoingEnvelope } from './outgoing-envelope';
+import { isSealedRecord, profileRecordName } from './stored-records';
 
 /**
  * A whole profile as one text: its keys, and the records of its key-value store as they lie there. Whoever has it has the
@@ -22,29 +23,16 @@ export type InspectLedger = (key: string, value: unknown, owner: string) => read
 
 export const profileCopyPrefix = 'МАРН-ПРОФИЛЬ:'; // untranslated: the mark of the format
 
-const LONGEST_COPY = 4_000_000;
+/** Its bytes must fit into one record of a backup. */
+export const LONGEST_COPY = 4_000_000;
 const MOST_RECORDS = 20_000;
-
-const FAMILIES = [
-  'roda.own-profile-photo.v1',
-  'roda.blocked.v1',
-  'roda.contacts.v1',
-  'roda.history.v1',
-  'roda.groups.v1',
-  'roda.group-history.v1',
-  'roda.server-access.v1',
-  'roda.auth.v1',
-  'roda.calls.v1',
-  'roda.pending-invitation.v1',
-  'roda.account.v1',
-];
 
 /** Whether a record may travel in a copy of the profile `owner`. */
 export function profileCopyAllowsKey(key: string, owner: string): boolean {
   if (personalHistoryPageKey(key)) return false;
   if (key === SETTINGS_KEY || isTogetherCardReceiptKey(key, owner) || secureArchiveKey(key, owner, 'ledger'))
     return true;
-  return FAMILIES.some(family => key === `${family}:${owner}` || key.startsWith(`${family}:${owner}:`));
+  return profileRecordName(key, owner) !== undefined;
 }
 
 /** Reads a copy to its last record before anything of it is used. */
@@ -59,8 +47,12 @@ export function inspectProfileCopy(
   let contacts = 0;
   let settings: string | undefined;
   for (const [key, value] of copy.values) {
-    if (key === SETTINGS_KEY) settings = value;
-    else contacts += inspectRecord(key, value, copy.identity, inspectLedger);
+    if (key === SETTINGS_KEY) {
+      settings = value;
+      continue;
+    }
+    const held = inspectProfileRecord(key, value, copy.identity, inspectLedger);
+    if (key === contactsKey(copy.identity.publicKey)) contacts = (held as unknown[]).length;
   }
   if (settings === undefined) throw new Error('В копии отсутствует имя профиля.');
   return { name: parseSettings(settings).displayName, contacts, copy };
@@ -95,28 +87,26 @@ function isPair(value: unknown): value is [string, string] {
   return Array.isArray(value) && value.length === 2 && value.every(part => typeof part === 'string');
 }
 
-/** Gives the number of contacts that the record lists. */
-function inspectRecord(key: string, value: string, identity: Identity, inspectLedger: InspectLedger): number {
+/** Reads one record as its owner does, and gives what it holds. */
+export function inspectProfileRecord(
+  key: string,
+  text: string,
+  identity: Identity,
+  inspectLedger: InspectLedger,
+): unknown {
   const owner = identity.publicKey;
-  if (isTogetherCardReceiptKey(key, owner)) {
-    parseTogetherCardReceipt(key, value, owner);
-    return 0;
-  }
+  if (isTogetherCardReceiptKey(key, owner)) return parseTogetherCardReceipt(key, text, owner);
   const [, , peer, id] = OUTGOING_KEY.exec(key) ?? [];
-  if (peer && id) {
-    inspectOutgoingEnvelope(value, identity, peer, id);
-    return 0;
-  }
-  if (isLocalHistoryKey(key, owner)) {
-    readLocalHistory(key, value, identity);
-    return 0;
-  }
-  const opened = decryptLocal(value, identity);
+  if (peer && id) return inspectOutgoingEnvelope(text, identity, peer, id);
+  if (isLocalHistoryKey(key, owner)) return readLocalHistory(key, text, identity);
+  if (!isSealedRecord(key, text, owner)) return text;
+  const opened = decryptLocal(text, identity);
   if (secureArchiveKey(key, owner, 'ledger')) inspectLedger(key, opened, owner);
   if (key === `roda.own-profile-photo.v1:${owner}`) {
     parseContactProfile({ name: 'Rivu', previousNames: [], ...(isRecord(opened) && opened) });
   }
-  if (key !== `roda.contacts.v1:${owner}`) return 0;
-  if (!Array.isArray(opened)) throw new Error('Список контактов в копии повреждён.');
-  return opened.length;
+  if (key === contactsKey(owner) && !Array.isArray(opened)) throw new Error('Список контактов в копии повреждён.');
+  return opened;
 }
+
+export const contactsKey = (owner: string) => `roda.contacts.v1:${owner}`;

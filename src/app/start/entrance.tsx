@@ -82,7 +82,11 @@ function FirstMenu({ begin }: { begin: (step: FirstStep) => void }) {
   return (
     <Page screen="account-entry">
       <HomeLogo onPress={() => {}} />
-      <AccountStartMenu onCreate={() => begin('create')} onLogin={() => begin('login')} />
+      <AccountStartMenu
+        onCreate={() => begin('create')}
+        onLogin={() => begin('login')}
+        onRestore={() => begin('restore')}
+      />
     </Page>
   );
 }

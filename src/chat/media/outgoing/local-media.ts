@@ -1,6 +1,11 @@
 import { throwIfAborted } from '@/basics/abort';
 import type { Attachment } from '@/core/formats/attachment';
-import { assertAttachmentReady, type LoadedAttachment, loadAttachment } from '@/core/storage/media/attachment-store';
+import {
+  assertAttachmentReady,
+  attachmentFile,
+  type LoadedAttachment,
+  loadAttachment,
+} from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { guardPreparedMediaContext, type PreparedMediaContext } from '@/core/storage/media/prepared-media';
 import { findMessage } from '@/model/messages/history-merge';
@@ -56,7 +61,9 @@ export const localMediaOperations = {
     }
     const { digest, actualBytes: bytes } = mediaV2;
     const direction = from === 'me' ? 'send' : 'receive';
-    const copy = await runtime.resource({ transferId: id, direction, digest, bytes, signal });
+    // A restored backup has brought it in parts.
+    const restored = await attachmentFile(this.identity, this.peer, from, id, message.attachment, signal);
+    const copy = restored ?? (await runtime.resource({ transferId: id, direction, digest, bytes, signal }));
     this.assertOpen();
     if (!copy?.uri || copy.bytes !== bytes) throw new Error('Локальная копия потокового видео повреждена.');
     return { uri: copy.uri, bytes, name, mime };

@@ -63,7 +63,7 @@ function family(name: string, ledger: string[], blob: string[]): Family {
 }
 
 /** The failure of everything that copies whole archives: better no copy than one with a gap. */
-function archiveFailure(): Error {
+export function archiveFailure(): Error {
   return new Error('Защищённый архив повреждён или ещё сохраняется. Полная копия не создана, ничего не пропущено.');
 }
 

@@ -21,9 +21,13 @@ export type ProfileValue = readonly [key: string, text: string];
 export type ProfileImportJournal = {
   id: string;
   values: ProfileValue[];
-  /** Media keys, each with the key under which its value is staged. */
-  media?: [key: string, staged: string][];
+  media?: StagedValue[];
+  /** Entries of the key-value store, too. */
+  records?: StagedValue[];
 };
+
+/** A key, and that under which its value is staged. */
+export type StagedValue = [key: string, staged: string];
 
 export const MAX_STAGED_MEDIA = 25_000;
 
@@ -106,12 +110,17 @@ async function rollForward(state: ProfileState, pending: PendingProfileImport, j
   const { secrets, disk, random, hooks, media } = state.device;
   const { identity } = pending.target;
   const journal = parseJournal(decryptLocal(journalText, identity), pending);
-  for (const [key, staged] of journal.media ?? []) {
+  const readStaged = async (staged: string) => {
     const text = (await media?.stage.get(staged)) ?? (await disk.getItem(staged));
     if (text === null) throw new Error(UNFINISHED);
+    return text;
+  };
+  for (const [key, staged] of journal.media ?? []) {
+    const text = await readStaged(staged);
     if (media) await media.write(key, text, identity);
     else await disk.setItem(key, text);
   }
+  for (const [key, staged] of journal.records ?? []) await disk.setItem(key, await readStaged(staged));
   for (const [key, text] of journal.values) {
     await disk.setItem(key, migrateHistoryRecord(key, text, identity, random));
   }
@@ -127,18 +136,22 @@ async function rollForward(state: ProfileState, pending: PendingProfileImport, j
 
 function parseJournal(value: unknown, pending: PendingProfileImport): ProfileImportJournal {
   if (!isRecord(value) || value.id !== pending.id) throw new Error(ACCOUNT_UNREADABLE);
-  const { values, media = [] } = value;
+  const { values, media = [], records = [] } = value;
   const { publicKey } = pending.target.identity;
+  const isStaged = ([, staged]: StagedValue) => staged.startsWith(stagePrefix(pending.id));
   if (
     !isPairList(values) ||
     !values.every(([key]) => isImportable(key)) ||
     !isPairList(media) ||
-    media.length > MAX_STAGED_MEDIA ||
-    !media.every(([key, staged]) => backupMediaKey(key, publicKey) && staged.startsWith(stagePrefix(pending.id)))
+    !isPairList(records) ||
+    media.length + records.length > MAX_STAGED_MEDIA ||
+    !media.every(([key]) => backupMediaKey(key, publicKey)) ||
+    !records.every(([key]) => isImportable(key)) ||
+    ![...media, ...records].every(isStaged)
   ) {
     throw new Error(ACCOUNT_UNREADABLE);
   }
-  return { id: pending.id, values, media };
+  return { id: pending.id, values, media, records };
 }
 
 function isPairList(value: unknown): value is [string, string][] {
@@ -150,7 +163,7 @@ function isPairList(value: unknown): value is [string, string][] {
 
 /** A profile brings the app's own entries, and never the records of the profile store. */
 function isImportable(key: string): boolean {
-  return typeof key === 'string' && key.startsWith('roda.') && !key.startsWith('roda.native-');
+  return typeof key === 'string' && /^(?:roda|rivu)\./.test(key) && !key.startsWith('roda.native-');
 }
 
 export function stagePrefix(importId: string): string {

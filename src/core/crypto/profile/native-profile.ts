@@ -62,9 +62,7 @@ export const nativeSessionMedia: ProfileMedia = {
     remove: key => stage.remove(key),
     keys: prefix => stage.keys(prefix),
   },
-  check(key, text, identity) {
-    restoredMedia(key, text, identity);
-  },
+  prove: (key, text, identity) => restoredMedia(key, text, identity).text,
   async write(key, text, identity) {
     const media = restoredMedia(key, text, identity);
     await nativeBlobAdapter(media.namespace).set(key, media.text);

@@ -6,6 +6,7 @@ import {
   MAX_STAGED_MEDIA,
   newPendingImport,
   provenValues,
+  type StagedValue,
   stagePrefix,
   whileImporting,
   writePending,
@@ -16,8 +17,11 @@ import { backupMediaKey, OTHER_PROFILE, STAGE_PREFIX } from './session-records';
 import type { SignIn } from './sign-in';
 import { nativeSessionKeys } from './stored-keys';
 
-/** Key and stored text of one attachment part or voice message of a backup. */
-export type BackupMedia = { key: string; value: string };
+/**
+ * Key and stored text of one attachment part or voice message of a backup; with `isRecord` of an entry of the key-value
+ * store. All of them could be too much for the memory of a phone: they come one by one.
+ */
+export type BackupMedia = { key: string; value: string; isRecord?: boolean };
 
 const BACKUP_DAMAGED = 'Файл резервной копии повреждён или неполон. Данные не изменены.';
 
@@ -36,29 +40,35 @@ export async function restoreBackup(
 
   state.forgetLeftovers();
   const pending = newPendingImport(state, target, 'restore');
-  const staged: [key: string, staged: string][] = [];
+  const staged: { media: StagedValue[]; records: StagedValue[] } = { media: [], records: [] };
+  let count = 0;
   try {
-    for await (const { key, value } of media) {
-      checkMedia(state, key, value, identity, staged.length);
-      const stagedKey = stagePrefix(pending.id) + staged.length;
-      staged.push([key, stagedKey]);
-      if (device.media) await device.media.stage.set(stagedKey, value);
-      else await device.disk.setItem(stagedKey, value);
+    for await (const item of media) {
+      const text = provenText(state, item, identity, count);
+      const stagedKey = stagePrefix(pending.id) + count++;
+      staged[item.isRecord ? 'records' : 'media'].push([item.key, stagedKey]);
+      if (device.media) await device.media.stage.set(stagedKey, text);
+      else await device.disk.setItem(stagedKey, text);
     }
     await writePending(state, pending);
   } catch (error) {
-    for (const [, stagedKey] of staged) await unstage(state, stagedKey);
+    for (let index = 0; index < count; index++) await unstage(state, stagePrefix(pending.id) + index);
     throw error;
   }
-  await whileImporting(state, () => carryOutImport(state, { id: pending.id, values: proven, media: staged }, identity));
+  await whileImporting(state, () => carryOutImport(state, { id: pending.id, values: proven, ...staged }, identity));
 }
 
-/** What can't be stored must be refused before the import begins: after that every start would fail on it. */
-function checkMedia(state: ProfileState, key: string, value: string, identity: Identity, count: number): void {
-  if (!backupMediaKey(key, identity.publicKey) || typeof value !== 'string' || count >= MAX_STAGED_MEDIA) {
-    throw new Error(BACKUP_DAMAGED);
-  }
-  state.device.media?.check(key, value, identity);
+/** The text as it will be stored. What can't be must be refused before the import begins: after that every start would fail on it. */
+function provenText(
+  state: ProfileState,
+  { key, value, isRecord }: BackupMedia,
+  identity: Identity,
+  count: number,
+): string {
+  if (count >= MAX_STAGED_MEDIA || typeof value !== 'string') throw new Error(BACKUP_DAMAGED);
+  if (isRecord) return provenValues(state, [[key, value]], identity)[0]![1];
+  if (!backupMediaKey(key, identity.publicKey)) throw new Error(BACKUP_DAMAGED);
+  return state.device.media?.prove(key, value, identity) ?? value;
 }
 
 async function unstage(state: ProfileState, stagedKey: string): Promise<void> {

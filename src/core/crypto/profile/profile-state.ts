@@ -25,8 +25,8 @@ export type ProfileMedia = {
     remove(key: string): Promise<void>;
     keys(prefix: string): Promise<string[]>;
   };
-  /** Fails for a value that `write` could never store. */
-  check(key: string, text: string, identity: Identity): void;
+  /** The text that `write` will store. Fails for one that it never could. */
+  prove(key: string, text: string, identity: Identity): string;
   write(key: string, text: string, identity: Identity): Promise<void>;
   /** Every key of every profile's stored media. */
   keys(): Promise<string[]>;

@@ -25,9 +25,13 @@ const PICKED = 'rivu-picked';
 const DEVICE_FOLDERS = new Set(['.clipboard', 'Audio', 'Camera', 'DocumentPicker', 'ImageManipulator', 'ImagePicker']);
 const STORY_PART = /^(\d{13})-[0-9a-f]{64}-[0-9a-f]{64}-[0-9a-f]{32}-\d+\.json$/;
 const DECODED_STORY = 'rivu-story-';
-/** Statuses and letters that were being looked at, and photos whose private places were being covered: they go with their run. */
-const OF_ONE_RUN = [DECODED_STORY, 'rivu-envelope-', 'rivu-clean-'];
-const WORKING_FILE = /^rivu-(?:message|voice|preview|story|envelope|frame|clean)-(\d{13})-[a-z0-9]+(?:\.[a-z0-9]+)?$/;
+/**
+ * Statuses and letters that were being looked at, photos whose private places were being covered, and backups that were
+ * being made: they go with their run.
+ */
+const OF_ONE_RUN = [DECODED_STORY, 'rivu-envelope-', 'rivu-clean-', 'rivu-backup-'];
+const WORKING_FILE =
+  /^rivu-(?:message|voice|preview|story|envelope|frame|clean|backup)-(\d{13})-[a-z0-9]+(?:\.[a-z0-9]+)?$/;
 
 export type TemporaryCacheUsage = {
   /** Whether the files of earlier runs are counted already. */

@@ -227,6 +227,28 @@ export async function loadAttachment(
   }
 }
 
+/** The file of a message as a plain one, to be played; nothing when it isn't stored in parts. */
+export async function attachmentFile(
+  identity: Identity,
+  peer: string,
+  from: MediaSender,
+  id: string,
+  attachment: Attachment,
+  signal?: AbortSignal,
+): Promise<{ uri: string; bytes: number } | undefined> {
+  if ((await attachmentBlobs.get(`${attachmentPrefix(identity, peer, from, id)}part:0`)) === null) return undefined;
+  const { session, context } = await beginPersonalMedia(identity, peer, from, id, signal);
+  const find = () => loadPreparedMedia(context, { id, from, attachment }, session.signal);
+  try {
+    const prepared = await find();
+    if (prepared) return prepared;
+    await loadAttachment(identity, peer, from, id, attachment, session.signal);
+    return await find();
+  } finally {
+    session.close();
+  }
+}
+
 /** The whole file of a message that leaves no prepared file, and takes one away that is there: nobody else can open it. */
 export async function readAttachment(
   identity: Identity,

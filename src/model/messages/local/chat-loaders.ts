@@ -9,7 +9,12 @@ import { readLocalHistoryAsync } from '@/core/storage/history/history-envelope';
 import { decryptArchiveHistory } from '@/core/storage/history/large-history-crypto';
 import { assertPairWritable, loadPairState, pairEpoch } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
-import { assertAttachmentReady, type LoadedAttachment, loadAttachment } from '@/core/storage/media/attachment-store';
+import {
+  assertAttachmentReady,
+  attachmentFile,
+  type LoadedAttachment,
+  loadAttachment,
+} from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { guardPreparedMediaContext, type PreparedMediaContext } from '@/core/storage/media/prepared-media';
 import { loadVoice } from '@/core/storage/media/voice-store';
@@ -174,20 +179,21 @@ export async function loadLocalChatMediaV2(
   };
 
   await assertCurrent();
-  const videos = streamingVideos();
-  if (!videos?.resource) throw new Error(VIDEO_MISSING);
-  const file = await videos.resource({
-    transferId: stored.id,
-    direction: stored.from === 'me' ? 'send' : 'receive',
-    digest: video.digest,
-    bytes: video.actualBytes,
-    signal,
-  });
+  const { from, id, attachment } = stored;
+  // A restored backup has brought it in parts.
+  let file = await attachmentFile(await profile.identity(), peer, from, id, attachment, signal);
+  if (!file) {
+    const videos = streamingVideos();
+    if (!videos?.resource) throw new Error(VIDEO_MISSING);
+    const direction = from === 'me' ? 'send' : 'receive';
+    const { digest, actualBytes: bytes } = video;
+    file = (await videos.resource({ transferId: id, direction, digest, bytes, signal })) ?? undefined;
+  }
   await assertCurrent();
   if (!file?.uri || file.bytes !== video.actualBytes) {
     throw new Error('Локальная копия потокового видео повреждена.');
   }
-  return { ...file, name: stored.attachment.name, mime: stored.attachment.mime };
+  return { uri: file.uri, bytes: file.bytes, name: attachment.name, mime: attachment.mime };
 }
 
 /** Deletes a streamed video from this device. */

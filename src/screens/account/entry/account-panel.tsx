@@ -14,6 +14,7 @@ import { useContactEntryTheme } from '../look/entry-look';
 import { NoticeLine } from '../look/notices';
 import { RegistrationFlourish } from '../look/warm-entry';
 import { AccountCard } from '../profile/account-card';
+import { ProfileBackup } from '../profile/backup-card';
 import { PasswordRecovery } from '../profile/password-recovery';
 import { RecoveryKeyStep } from './recovery-key-step';
 import { RegistrationForm } from './registration-form';
@@ -61,10 +62,19 @@ export function AccountPanel(props: AccountPanelProps) {
           compact={compact}
           onCreate={() => entry.leaveTo('create')}
           onLogin={() => entry.leaveTo('login')}
+          onRestore={signedOut ? undefined : () => entry.leaveTo('restore')}
         />
       )}
       {entry.mode === 'login' && <SignInForm entry={entry} compact={compact} canRegister={!signedOut} />}
       {isRegistering && <RegistrationForm entry={entry} compact={compact} hideBrandFooter={hideBrandFooter} />}
+      {entry.mode === 'restore' && (
+        <>
+          <ProfileBackup restoreOnly />
+          <Button compact secondary onPress={entry.goBack}>
+            {t('Назад')}
+          </Button>
+        </>
+      )}
       {entry.mode === 'forgot' && (
         <>
           <SectionText accessibilityRole="header" style={g.title}>

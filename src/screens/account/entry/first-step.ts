@@ -1,6 +1,6 @@
 import { takeBackRequest } from '@/platform/back-request';
 
-export type FirstStep = 'create' | 'login';
+export type FirstStep = 'create' | 'login' | 'restore';
 
 let wanted: { step: FirstStep; releaseBack: () => void } | undefined;
 

@@ -16,10 +16,12 @@ type AccountStartMenuProps = {
   compact?: boolean;
   onCreate: () => void;
   onLogin: () => void;
+  /** Not for somebody whose profile is on this device: nothing may take its place. */
+  onRestore?: (() => void) | undefined;
 };
 
 /** The first page for somebody who isn't signed in. */
-export function AccountStartMenu({ compact = false, onCreate, onLogin }: AccountStartMenuProps) {
+export function AccountStartMenu({ compact = false, onCreate, onLogin, onRestore }: AccountStartMenuProps) {
   const language = useLanguage();
   const website = websiteAddress(RIVU_WEBSITE);
   const [notice, say] = useNotice();
@@ -39,6 +41,11 @@ export function AccountStartMenu({ compact = false, onCreate, onLogin }: Account
       <Button compact={compact} secondary onPress={onLogin}>
         {t('Войти')}
       </Button>
+      {onRestore && (
+        <Button compact={compact} secondary onPress={onRestore}>
+          {t('Восстановить из копии')}
+        </Button>
+      )}
       <WebApplicationButton compact={compact} open={open} />
       <NoticeLine notice={notice} />
       {language === 'ru' && website && (

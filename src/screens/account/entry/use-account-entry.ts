@@ -25,7 +25,7 @@ import { useCallVerification } from './use-call-verification';
 import { useEmailVerification } from './use-email-verification';
 import { isRegistrationOpen, useRegistrationPolicy } from './use-registration-policy';
 
-export type EntryMode = 'choose' | 'create' | 'login' | 'forgot' | 'recovery-key';
+export type EntryMode = 'choose' | 'create' | 'login' | 'restore' | 'forgot' | 'recovery-key';
 
 const AFTER_TAP_MS = 250;
 

@@ -6,6 +6,7 @@ import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
+import { NativeBackupEntry } from '@/screens/account/profile/backup-card';
 import { ProfileCoverEditor } from '@/screens/people/covers/cover-editor';
 import type { ContactActions, SettingsSection } from '@/screens/shell/screen-properties';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -120,6 +121,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
       {section === 'help' && <HelpPage />}
       {section === 'advanced' && (
         <>
+          <NativeBackupEntry />
           <ProfileRecovery />
           <TestContacts />
         </>

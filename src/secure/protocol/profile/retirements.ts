@@ -35,7 +35,7 @@ export function createRetirements({ disk, random, relay, workingDevice }: Retire
 
   async function read(identity: Identity): Promise<SecureRetirement[]> {
     const text = await disk.getItem(keyOf(identity));
-    return text === null ? [] : parseJournal(decryptLocal(text, identity));
+    return text === null ? [] : parseRetirements(decryptLocal(text, identity));
   }
 
   async function write(identity: Identity, journal: SecureRetirement[]): Promise<void> {
@@ -91,7 +91,7 @@ async function revoke(client: RetirementRelay, device: string): Promise<void> {
   }
 }
 
-function parseJournal(value: unknown): SecureRetirement[] {
+export function parseRetirements(value: unknown): SecureRetirement[] {
   if (Array.isArray(value) && value.length <= MOST_RETIREMENTS && value.every(isRetirement)) {
     const distinct = new Set(value.map(({ device, url }) => `${device} ${url}`));
     if (distinct.size === value.length) return value;

@@ -1,0 +1,60 @@
+import { throwIfAborted } from '@/basics/abort';
+import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal } from '@/core/crypto/local-sealing';
+import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import { isRefusal } from '@/net/api/client/request-errors';
+import { keyValueStore } from '@/platform/key-value-store';
+import { socialBackupLimit } from './archive-format';
+import { type BackupWatch, CANCELLED } from './archive-reader';
+
+/** Brings all that the server still has of the group chats onto the device. */
+export async function hydrateGroupsForBackup(identity: Identity, { signal, progress }: BackupWatch): Promise<void> {
+  const stored = await keyValueStore.getItem(`roda.groups.v1:${identity.publicKey}`);
+  const groups = stored === null ? [] : decryptLocal(stored, identity);
+  if (!Array.isArray(groups)) throw new Error('Неверные данные общих чатов.');
+  if (!groups.some(group => group?.state === 'active')) return;
+  const hub = retainedGroupRuntime();
+  if (!hub) throw new Error('Для полной копии общих чатов подключитесь к серверу.');
+  await hub.refresh(true);
+  if (hub.error) throw new Error(hub.error);
+
+  const media: [chat: GroupConversation, message: GroupMessage][] = [];
+  let bytes = 0;
+  for (const chat of hub.conversations.values()) {
+    await loadWhole(chat, signal);
+    for (const message of chat.messages) {
+      const { deleted, attachment, voice } = message;
+      if (deleted || !(attachment ?? voice) || chat.removedMediaKeys.has(groupMessageKey(message))) continue;
+      bytes += (attachment ?? voice)!.bytes;
+      media.push([chat, message]);
+    }
+  }
+  if (bytes > socialBackupLimit) throw new Error('Полная копия превышает 100 МиБ. Ничего не пропущено.');
+  for (const [at, [chat, message]] of media.entries()) {
+    throwIfAborted(signal, CANCELLED);
+    await fetchMedia(chat, message);
+    progress?.((at + 1) / media.length);
+  }
+}
+
+async function loadWhole(chat: GroupConversation, signal: AbortSignal | undefined): Promise<void> {
+  for (let before = -1; chat.hasOlder && chat.history?.before !== before; ) {
+    throwIfAborted(signal, CANCELLED);
+    before = chat.history?.before ?? -1;
+    await chat.loadOlder();
+    if (chat.historyError) throw new Error(chat.historyError);
+  }
+}
+
+async function fetchMedia(chat: GroupConversation, message: GroupMessage): Promise<void> {
+  try {
+    if (message.attachment) await chat.attachmentData(message);
+    if (message.voice) await chat.voiceData(message);
+  } catch (failure) {
+    // The server keeps files for a while only. What is nowhere any more can't hold up all backups to come.
+    const isOver = (message.remote?.expiresAt ?? Number.POSITIVE_INFINITY) <= Date.now();
+    if (!isOver && !message.serverDeleted && !isRefusal(failure)) throw failure;
+  }
+}

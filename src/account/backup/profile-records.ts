@@ -1,0 +1,99 @@
+import { secureArchiveBlobPrefixes, selectSecureArchiveBlobKeys } from '@/core/crypto/archive/archive-keys';
+import type { Identity } from '@/core/crypto/identity';
+import type { ProfileLease } from '@/core/crypto/profile/profile-lease';
+import { personalHistoryDisk } from '@/core/storage/history/history-pages';
+import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
+import { keyValueStore } from '@/platform/key-value-store';
+import { profileCopyAllowsKey } from '../profile-copy/profile-copy';
+import type { BackupRecord } from './archive-format';
+import { backupLocalContentRecord } from './local-records';
+import { backupPreferenceKeys } from './preferences';
+import { exportProfile, nativeVoiceArchiveKeys } from './profile-export';
+import { isVideoMark, streamedVideoRecords } from './streamed-videos';
+
+/** Somebody wrote while the records were read: they may not belong together. */
+export class RecordsChanged extends Error {
+  constructor() {
+    super('Во время подготовки данные изменились. Повторите создание полной копии.');
+  }
+}
+
+const SEALED_PART = /:wire(?:-compact)?:|:outbox:|:wire:/;
+
+/**
+ * All that the device has of the open profile, in the order in which a restore wants it. What comes after the records was
+ * there when they were read, and each value is read when it is due.
+ */
+export async function* profileRecords(
+  profile: ProfileLease,
+  progress: (share: number) => void,
+): AsyncGenerator<BackupRecord> {
+  const identity = await profile.identity();
+  const lettersKey = `roda.social-letters.v1:${identity.publicKey}`;
+  let isChanged = false;
+  const unwatch = keyValueStore.watch(keys => {
+    isChanged ||= keys.some(key => key === lettersKey || profileCopyAllowsKey(key, identity.publicKey));
+  });
+  const voices = await nativeVoiceArchiveKeys(identity);
+  try {
+    const { text, others } = await exportProfile(identity, voices);
+    yield { store: 'profile', key: '', value: text };
+    for (const [key, value] of await keyValueStore.multiGet(backupPreferenceKeys)) {
+      if (value !== null) yield { store: 'preference', key, value };
+    }
+    const letters = await keyValueStore.getItem(lettersKey);
+    if (letters !== null) yield await backupLocalContentRecord('social', lettersKey, letters, identity);
+    for (const key of others) {
+      const value = await profile.wait(personalHistoryDisk.getItem(key));
+      if (value !== null) yield { store: 'value', key, value };
+    }
+    if (isChanged) throw new RecordsChanged();
+  } finally {
+    unwatch();
+  }
+
+  const { files, marks } = await attachmentKeys(identity);
+  const total = files.length + marks.length + voices.length;
+  let done = 0;
+  const step = () => progress(++done / total);
+  for (const key of files) {
+    const value = await profile.wait(attachmentBlobs.get(key));
+    if (value !== null) yield await backupLocalContentRecord('attachment', key, value, identity);
+    // What waited to be sent has left.
+    else if (!SEALED_PART.test(key)) throw new Error('Список файлов изменился. Повторите создание копии.');
+    step();
+  }
+  for (const mark of marks) {
+    yield* streamedVideoRecords(mark, identity);
+    profile.check();
+    step();
+  }
+  for (const key of voices) {
+    const value = await profile.wait(voiceBlobs.get(key));
+    if (value === null) throw new Error('Список голосовых изменился. Повторите создание копии.');
+    yield await backupLocalContentRecord('voice', key, value, identity);
+    step();
+  }
+}
+
+/** The parts of a file in their order, one file after the other; and what tells of streamed videos. */
+async function attachmentKeys(identity: Identity): Promise<{ files: string[]; marks: string[] }> {
+  const { publicKey } = identity;
+  const media = [
+    ...(await attachmentBlobs.keys(`file:${publicKey}:`)),
+    ...(await attachmentBlobs.keys(`group-file:${publicKey}:`)),
+  ];
+  const archived: string[] = [];
+  for (const prefix of secureArchiveBlobPrefixes(publicKey)) archived.push(...(await attachmentBlobs.keys(prefix)));
+  // A download that broke off has left its fence: the next one begins anew.
+  const files = media.filter(key => !isVideoMark(key) && !key.endsWith(':pending-commit'));
+  return {
+    files: [...inOrder(files), ...selectSecureArchiveBlobKeys(archived, publicKey).sort()],
+    marks: media.filter(isVideoMark),
+  };
+}
+
+function inOrder(keys: readonly string[]): string[] {
+  const numbered = keys.map(key => [key.replace(/\d+$/, number => number.padStart(3, '0')), key] as const);
+  return numbered.sort(([one], [other]) => (one < other ? -1 : 1)).map(([, key]) => key);
+}

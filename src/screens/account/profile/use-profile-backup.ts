@@ -1,0 +1,150 @@
+import { reloadAppAsync } from 'expo';
+import { useEffect, useRef, useState } from 'react';
+import type { BackupWatch } from '@/account/backup/archive-reader';
+import { type PreparedBackup, prepareSocialBackup } from '@/account/backup/prepare';
+import { type InspectedBackup, inspectBackupFile, restoreBackupFile } from '@/account/backup/restore';
+import { isAbortError, raceAbort } from '@/basics/abort';
+import { files } from '@/platform/files';
+import { keyValueStore } from '@/platform/key-value-store';
+import { mediaPicker } from '@/platform/media-picker';
+import { copyToCache } from '@/platform/new-cache-file';
+import { keepScreenAwake } from '@/platform/screen-awake';
+import { shareSheet } from '@/platform/share-sheet';
+import { useHub } from '@/screens/shell/messenger-context';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+
+type BackupStep = 'choose' | 'create' | 'restore';
+
+/** How far the work is that is under way. Nobody can stop one that has begun to change the device. */
+export type BackupProgress = { readonly share: number; readonly cancel?: (() => void) | undefined };
+
+const CREATED_KEY = 'roda.backup-created.v1';
+
+/** What a backup card holds and does. Its files go with the step that has made them. */
+export function useProfileBackup(restoreOnly: boolean) {
+  const isOnCall = useHub(hub => hub?.active !== undefined);
+  const isCallChanging = useHub(hub => hub?.upgrading !== undefined);
+  const first = restoreOnly ? 'restore' : 'choose';
+  const [step, setStep] = useState<BackupStep>(first);
+  const [password, setPassword] = useState('');
+  const [repeated, setRepeated] = useState('');
+  const [created, setCreated] = useState<string | null>(null);
+  const [isHandedOver, setHandedOver] = useState(false);
+  const [picked, setPicked] = useState<{ uri: string; name: string }>();
+  const [inspected, setInspected] = useState<InspectedBackup>();
+  const [prepared, setPrepared] = useState<PreparedBackup>();
+  const [progress, setProgress] = useState<BackupProgress>();
+  const [notice, say] = useNotice();
+  const { isBusy, run } = useTask();
+  const control = useRef(new AbortController());
+  const isDisabled = isBusy || isOnCall || isCallChanging;
+
+  const discard = useSteadyHandler(() => {
+    void prepared?.cleanup();
+    if (picked) void files.remove(picked.uri).catch(() => {});
+  });
+  useEffect(() => {
+    keyValueStore.getItem(CREATED_KEY).then(setCreated, () => {});
+    return () => {
+      control.current.abort();
+      discard();
+    };
+  }, [discard]);
+
+  /** `finish` gets what came of the work, unless that was cancelled. */
+  const work = <Result>(task: (watch: BackupWatch) => Promise<Result>, finish: (result: Result) => void = () => {}) => {
+    if (isOnCall || isCallChanging) return;
+    void run(async () => {
+      const own = new AbortController();
+      control.current = own;
+      const { signal } = own;
+      const cancel = () => own.abort();
+      setProgress({ share: 0, cancel });
+      keepScreenAwake('backup', true).catch(() => {});
+      try {
+        const report = (share: number) =>
+          !signal.aborted && setProgress({ share, cancel: share < 1 ? cancel : undefined });
+        finish(await task({ signal, progress: report }));
+      } catch (failure) {
+        if (!isAbortError(failure)) throw failure;
+      } finally {
+        setProgress(undefined);
+        keepScreenAwake('backup', false).catch(() => {});
+      }
+    }, say);
+  };
+  const clearPasswords = () => {
+    setPassword('');
+    setRepeated('');
+  };
+
+  return {
+    ...{ step, password, setPassword, repeated, setRepeated, created, picked, inspected, prepared, progress, notice },
+    ...{ isHandedOver, isBusy, isOnCall, isDisabled },
+    change(next: BackupStep = first) {
+      discard();
+      setPrepared(undefined);
+      setHandedOver(false);
+      setPicked(undefined);
+      setInspected(undefined);
+      clearPasswords();
+      say('');
+      setStep(next);
+    },
+    prepare() {
+      if (password !== repeated) say('Пароли не совпадают.');
+      else {
+        work(
+          watch => prepareSocialBackup(password, watch),
+          backup => {
+            setPrepared(backup);
+            clearPasswords();
+          },
+        );
+      }
+    },
+    save() {
+      if (!prepared || isDisabled) return;
+      void run(async () => {
+        const options = { mimeType: 'application/octet-stream', UTI: 'public.data', dialogTitle: 'Rivu' };
+        await shareSheet.shareFile(prepared.uri, options);
+        const now = new Date().toISOString();
+        await keyValueStore.setItem(CREATED_KEY, now);
+        setCreated(now);
+        setHandedOver(true);
+      }, say);
+    },
+    pick() {
+      if (isDisabled) return;
+      void run(async () => {
+        const [file] = await mediaPicker.pickFiles({ types: ['*/*'], several: false });
+        if (!file) return;
+        const uri = await copyToCache(file.uri, file.name, files.borrow);
+        if (picked) await files.remove(picked.uri);
+        setPicked({ uri, name: file.name });
+        setPassword('');
+      }, say);
+    },
+    open() {
+      if (!picked) return;
+      work(
+        watch => raceAbort(inspectBackupFile(picked.uri, password, watch), watch.signal, ''),
+        backup => {
+          setInspected(backup);
+          clearPasswords();
+        },
+      );
+    },
+    restore() {
+      if (!inspected) return;
+      work(async watch => {
+        await restoreBackupFile(inspected, watch);
+        // The looks and sounds of the backup are read by a fresh start. Without one the profile is open all the same.
+        await reloadAppAsync('A profile was restored').catch(() => {});
+      });
+    },
+  };
+}
+
+export type ProfileBackupState = ReturnType<typeof useProfileBackup>;
