@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 import { browserTest, pictureFile } from './browser-test';
 import { message, write } from './chat-steps';
 import { openChat, openSettings } from './home-steps';
-import { choose, drawPhotos, twoChats } from './picked-files';
+import { choose, drawPhotos, pick, twoChats } from './picked-files';
 
 const PASSWORD = 'three quiet words';
 
@@ -11,19 +11,16 @@ browserTest('a profile is saved, its phone is lost, and another one has all of i
   const [anna] = await twoChats(stage);
   await write(anna, 'Завтра в семь у фонтана');
   const [photo] = await drawPhotos(anna, 1);
-  await choose(anna, 'Фото', photo!);
-  await anna.getByRole('button', { name: 'Отправить' }).click();
-  await message(anna, 'Завтра в семь у фонтана').waitFor();
-  await anna.screenshot({ path: pictureFile('backup', '0') });
+  await pick(anna, photo!);
+  await anna.getByRole('button', { name: 'Отправить' }).last().click();
+  await anna.getByRole('button', { name: 'Открыть фото' }).waitFor();
   await anna.reload();
 
   await openSettings(anna, 'Дополнительно');
   await anna.getByRole('button', { name: 'Создать резервную копию' }).click();
   await anna.getByLabel('Пароль резервной копии').fill(PASSWORD);
   await anna.getByLabel('Повторите пароль').fill(PASSWORD);
-  await anna.screenshot({ path: pictureFile('backup', '1') });
   await anna.getByRole('button', { name: 'Подготовить файл' }).click();
-  await anna.screenshot({ path: pictureFile('backup', '2') });
   const download = anna.waitForEvent('download');
   await anna.getByRole('button', { name: 'Сохранить копию…' }).click();
   const saved = await download;
@@ -31,7 +28,6 @@ browserTest('a profile is saved, its phone is lost, and another one has all of i
   expect(name).toMatch(/^roda-full-backup-[\dTZ-]+\.roda$/);
   const buffer = await readFile(await saved.path());
   await anna.getByText('Копия передана системе.').waitFor();
-  await anna.screenshot({ path: pictureFile('backup', '3') });
   await anna.context().close();
 
   const phone = await stage.open('Anna, on another phone');
@@ -41,14 +37,13 @@ browserTest('a profile is saved, its phone is lost, and another one has all of i
   await password.fill('three quiet birds');
   await phone.getByRole('button', { name: 'Проверить копию' }).click();
   await phone.getByText('Неверный пароль или файл повреждён. Данные не изменены.').waitFor();
-  await phone.screenshot({ path: pictureFile('backup', '4') });
   await password.fill(PASSWORD);
   await phone.getByRole('button', { name: 'Проверить копию' }).click();
-  await phone.getByText('Профиль «Anna». Контактов: 1.').waitFor();
-  await phone.screenshot({ path: pictureFile('backup', '5') });
+  await phone.getByText('Профиль «Anna». Контактов: 2.').waitFor();
   await phone.getByRole('button', { name: 'Восстановить профиль' }).click();
   await openChat(phone, 'Boris');
   await message(phone, 'Завтра в семь у фонтана').waitFor();
-  await phone.getByRole('button', { name: /Открыть фото/ }).waitFor();
+  await phone.getByRole('button', { name: 'Открыть фото' }).locator('img').first().waitFor();
+  await phone.waitForTimeout(3000);
   await phone.screenshot({ path: pictureFile('backup', '6') });
 });
