@@ -1,49 +1,60 @@
 import { readFile } from 'node:fs/promises';
 import { expect } from 'vitest';
-import { browserTest, pictureFile } from './browser-test';
+import { browserTest } from './browser-test';
 import { message, write } from './chat-steps';
+import { openGroup, openNewGroup } from './group-steps';
 import { openChat, openSettings } from './home-steps';
 import { choose, drawPhotos, pick, twoChats } from './picked-files';
 
 const PASSWORD = 'three quiet words';
 
-browserTest('a profile is saved, its phone is lost, and another one has all of it', async stage => {
-  const [anna] = await twoChats(stage);
-  await write(anna, 'Завтра в семь у фонтана');
-  const [photo] = await drawPhotos(anna, 1);
-  await pick(anna, photo!);
-  await anna.getByRole('button', { name: 'Отправить' }).last().click();
-  await anna.getByRole('button', { name: 'Открыть фото' }).waitFor();
-  await anna.reload();
+browserTest(
+  'a profile is saved, its phone is lost, and another one has all of it',
+  async stage => {
+    const [anna, boris] = await twoChats(stage);
+    await write(anna, 'Завтра в семь у фонтана');
+    const [photo] = await drawPhotos(anna, 1);
+    await pick(anna, photo!);
+    await anna.getByRole('button', { name: 'Отправить' }).last().click();
+    await anna.getByRole('button', { name: 'Открыть фото' }).waitFor();
+    for (const page of [anna, boris]) await page.reload();
+    await openNewGroup('Поход', anna, { Boris: boris });
+    await write(anna, 'Кто берёт палатку?');
+    await message(boris, 'Кто берёт палатку?').waitFor();
+    await anna.reload();
 
-  await openSettings(anna, 'Дополнительно');
-  await anna.getByRole('button', { name: 'Создать резервную копию' }).click();
-  await anna.getByLabel('Пароль резервной копии').fill(PASSWORD);
-  await anna.getByLabel('Повторите пароль').fill(PASSWORD);
-  await anna.getByRole('button', { name: 'Подготовить файл' }).click();
-  const download = anna.waitForEvent('download');
-  await anna.getByRole('button', { name: 'Сохранить копию…' }).click();
-  const saved = await download;
-  const name = saved.suggestedFilename();
-  expect(name).toMatch(/^roda-full-backup-[\dTZ-]+\.roda$/);
-  const buffer = await readFile(await saved.path());
-  await anna.getByText('Копия передана системе.').waitFor();
-  await anna.context().close();
+    await openSettings(anna, 'Дополнительно');
+    await anna.getByRole('button', { name: 'Создать резервную копию' }).click();
+    await anna.getByLabel('Пароль резервной копии').fill(PASSWORD);
+    await anna.getByLabel('Повторите пароль').fill(PASSWORD);
+    await anna.getByRole('button', { name: 'Подготовить файл' }).click();
+    const download = anna.waitForEvent('download');
+    await anna.getByRole('button', { name: 'Сохранить копию…' }).click();
+    const saved = await download;
+    const name = saved.suggestedFilename();
+    expect(name).toMatch(/^roda-full-backup-[\dTZ-]+\.roda$/);
+    const buffer = await readFile(await saved.path());
+    await anna.getByText('Копия передана системе.').waitFor();
+    await anna.context().close();
 
-  const phone = await stage.open('Anna, on another phone');
-  await phone.getByRole('button', { name: 'Восстановить из копии' }).click();
-  await choose(phone, 'Выберите файл резервной копии.', { name, mimeType: '', buffer });
-  const password = phone.getByLabel('Пароль для восстановления');
-  await password.fill('three quiet birds');
-  await phone.getByRole('button', { name: 'Проверить копию' }).click();
-  await phone.getByText('Неверный пароль или файл повреждён. Данные не изменены.').waitFor();
-  await password.fill(PASSWORD);
-  await phone.getByRole('button', { name: 'Проверить копию' }).click();
-  await phone.getByText('Профиль «Anna». Контактов: 2.').waitFor();
-  await phone.getByRole('button', { name: 'Восстановить профиль' }).click();
-  await openChat(phone, 'Boris');
-  await message(phone, 'Завтра в семь у фонтана').waitFor();
-  await phone.getByRole('button', { name: 'Открыть фото' }).locator('img').first().waitFor();
-  await phone.waitForTimeout(3000);
-  await phone.screenshot({ path: pictureFile('backup', '6') });
-});
+    const phone = await stage.open('Anna, on another phone');
+    await phone.getByRole('button', { name: 'Восстановить из копии' }).click();
+    await choose(phone, 'Выберите файл резервной копии.', { name, mimeType: '', buffer });
+    const password = phone.getByLabel('Пароль для восстановления');
+    await password.fill('three quiet birds');
+    await phone.getByRole('button', { name: 'Проверить копию' }).click();
+    await phone.getByText('Неверный пароль или файл повреждён. Данные не изменены.').waitFor();
+    await password.fill(PASSWORD);
+    await phone.getByRole('button', { name: 'Проверить копию' }).click();
+    await phone.getByText('Профиль «Anna». Контактов: 2.').waitFor();
+    await phone.getByRole('button', { name: 'Восстановить профиль' }).click();
+    await openGroup(phone, 'Поход');
+    await message(phone, 'Кто берёт палатку?').waitFor();
+    await phone.reload();
+    await openChat(phone, 'Boris');
+    await message(phone, 'Завтра в семь у фонтана').waitFor();
+    await phone.getByRole('button', { name: 'Открыть фото' }).locator('img').first().waitFor();
+  },
+  // What still waited in the backup has left since: the server says so.
+  { expected: /409/ },
+);

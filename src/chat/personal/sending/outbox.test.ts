@@ -131,6 +131,16 @@ test('what was written without a server leaves after the next start, in its orde
   await vi.waitFor(() => expect(received().map(({ data }) => data.text)).toEqual(texts));
 });
 
+test('what the phone that was lost has sent after its backup does not wait for ever on the next one', async () => {
+  const server = newServer();
+  const { chat, shown } = await startChat(server);
+  server.refuses = () => {
+    throw new ServerRequestError('This id is taken', 409);
+  };
+  await chat.sendText('one');
+  expect(shown.messages).toMatchObject([{ text: 'one', status: 'queued' }]);
+});
+
 test('a live location leaves as it was when it was shared', async () => {
   const { chat, received } = await startChat(newServer());
   const now = Date.now();
