@@ -1,4 +1,3 @@
-import { reloadAppAsync } from 'expo';
 import { useEffect, useRef, useState } from 'react';
 import type { BackupWatch } from '@/account/backup/archive-reader';
 import { type PreparedBackup, prepareSocialBackup } from '@/account/backup/prepare';
@@ -8,6 +7,7 @@ import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import { mediaPicker } from '@/platform/media-picker';
 import { copyToCache } from '@/platform/new-cache-file';
+import { restartApp } from '@/platform/restart-app';
 import { keepScreenAwake } from '@/platform/screen-awake';
 import { shareSheet } from '@/platform/share-sheet';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -141,7 +141,7 @@ export function useProfileBackup(restoreOnly: boolean) {
       work(async watch => {
         await restoreBackupFile(inspected, watch);
         // The looks and sounds of the backup are read by a fresh start. Without one the profile is open all the same.
-        await reloadAppAsync('A profile was restored').catch(() => {});
+        await restartApp('A profile was restored').catch(() => {});
       });
     },
   };

@@ -1,0 +1,1 @@
+export async function restartApp(_reason: string): Promise<void> {}
