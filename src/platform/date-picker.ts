@@ -20,3 +20,10 @@ export function openDatePicker({ date, earliest, latest, onPick }: DateChoice): 
     onValueChange: (_, chosen) => onPick(chosen),
   });
 }
+
+export type TimeChoice = Pick<DateChoice, 'date' | 'onPick'>;
+
+/** Opens the system's clock. It gives the same day at the chosen time. */
+export function openTimePicker({ date, onPick }: TimeChoice): void {
+  DateTimePickerAndroid.open({ mode: 'time', value: date, onValueChange: (_, chosen) => onPick(chosen) });
+}

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { AdminAgreements } from './agreements/agreements';
 import { AdminBroadcast } from './broadcast/broadcast';
+import { AdminTogether } from './ideas/ideas';
 import { AdminOverviewPanel } from './overview/overview';
 import type { AdminSectionProps } from './section-props';
 import { AdminSettings } from './settings/server-settings';
@@ -34,6 +35,7 @@ export const sections: readonly AdminSection[] = [
     Section: AdminOverviewPanel,
   },
   { kind: 'users', title: 'Пользователи', Section: AdminUsers },
+  { kind: 'together', title: 'Вместе', Section: AdminTogether },
   ...settings,
   { kind: 'agreements', title: 'Согласия пользователей', Section: AdminAgreements },
   { kind: 'broadcast', title: 'Сообщение пользователям', Section: AdminBroadcast },

@@ -19,6 +19,7 @@ export type AdminDraftState<Draft> = {
 export class NativeAdminDraft<Draft> {
   private readonly read: () => Promise<Draft>;
   private readonly write: (draft: Draft) => Promise<Draft>;
+  private readonly savedNotice: string;
   private readonly listeners = createListeners();
   protected state: AdminDraftState<Draft> = {
     busy: false,
@@ -29,9 +30,14 @@ export class NativeAdminDraft<Draft> {
   };
   private isClosed = false;
 
-  constructor(read: () => Promise<Draft>, write: (draft: Draft) => Promise<Draft>) {
+  constructor(
+    read: () => Promise<Draft>,
+    write: (draft: Draft) => Promise<Draft>,
+    savedNotice = 'Изменения сохранены.',
+  ) {
     this.read = read;
     this.write = write;
+    this.savedNotice = savedNotice;
   }
 
   readonly getSnapshot = (): AdminDraftState<Draft> => this.state;
@@ -55,7 +61,7 @@ export class NativeAdminDraft<Draft> {
   readonly save = async (): Promise<void> => {
     const { draft, conflict } = this.state;
     if (draft === undefined || conflict || !this.dirty) return;
-    await this.request(() => this.write(draft), 'Изменения сохранены.');
+    await this.request(() => this.write(draft), this.savedNotice);
   };
 
   /** For good: what is under way changes nothing any more. */
@@ -63,7 +69,8 @@ export class NativeAdminDraft<Draft> {
     this.isClosed = true;
   }
 
-  private async request(run: () => Promise<Draft>, notice: string): Promise<void> {
+  /** Asks the server for something that gives the record back. */
+  async request(run: () => Promise<Draft>, notice: string): Promise<void> {
     if (this.isClosed || this.state.busy || !this.state.authorized) return;
     this.publish({ busy: true, error: '', notice: '' });
     try {

@@ -17,13 +17,16 @@ type FieldProps = {
   onChange: (text: string) => void;
   multiline?: boolean;
   secret?: boolean;
+  /** Brings up the keyboard with digits and signs. */
+  numeric?: boolean;
   /** The most characters. */
   limit?: number;
   disabled?: boolean;
 };
 
 export function AdminField(props: FieldProps) {
-  const { label, value, onChange, multiline = false, secret = false, limit = 100, disabled = false } = props;
+  const { label, value, onChange, multiline = false, secret = false, numeric = false } = props;
+  const { limit = 100, disabled = false } = props;
   useLanguage();
   useThemePreference();
   return (
@@ -36,6 +39,7 @@ export function AdminField(props: FieldProps) {
         maxLength={limit}
         multiline={multiline}
         secureTextEntry={secret}
+        keyboardType={numeric ? 'numbers-and-punctuation' : 'default'}
         editable={!disabled}
         autoCapitalize="none"
         autoCorrect={false}
@@ -47,7 +51,7 @@ export function AdminField(props: FieldProps) {
 
 type ChoicesProps<Key extends string> = {
   label: string;
-  value: Key;
+  value: Key | undefined;
   /** Each key with its label, in the order shown. */
   options: readonly (readonly [key: Key, label: string])[];
   onChange: (key: Key) => void;
@@ -98,6 +102,7 @@ const looks = themedStyles(() => ({
   lines: { minHeight: uiSize(110), textAlignVertical: 'top' },
   choices: { flexDirection: 'row', flexWrap: 'wrap', gap: uiSize(8) },
   choice: {
+    maxWidth: '100%',
     minHeight: uiSize(44),
     justifyContent: 'center',
     paddingHorizontal: uiSize(14),

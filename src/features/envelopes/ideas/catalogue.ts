@@ -46,6 +46,8 @@ export type PartnerIdea = {
 
 /** What the administrators have set; without a member it is off. */
 export type IdeaSettings = {
+  /** People see the ideas. */
+  enabled?: boolean;
   title?: string;
   intro?: string;
   /** Two columns where there is room: "grid". */

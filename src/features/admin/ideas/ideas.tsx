@@ -1,0 +1,223 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { Pressable, View } from 'react-native';
+import { hex } from '@/core/crypto/codecs';
+import { dateWriter } from '@/core/i18n/date-writer';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { type IdeaSettings, newIdea, type PartnerIdea } from '@/features/envelopes/ideas/catalogue';
+import { NativeIdeaGallery } from '@/features/envelopes/ideas/gallery';
+import type { EnvelopeMode } from '@/features/envelopes/look/envelope-styles';
+import { randomBytes } from '@/platform/random';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { Button } from '@/ui/kit/pages/button';
+import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { g } from '@/ui/kit/pages/page-styles';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { covered, coveredStyle } from '@/ui/kit/windows/covered';
+import { discardAdmin, useAdminBack } from '../form/back-action';
+import { AdminChoices } from '../form/fields';
+import { AdminPageHead, AdminSuccess } from '../form/page-parts';
+import type { AdminSectionProps } from '../section-props';
+import { type CatalogueDraft, MOST_IDEAS, openCatalogueDraft, previewOf } from './catalogue-draft';
+import { IdeaCard } from './idea-card';
+import { pickIdeaPicture } from './idea-picture';
+import { LookAndRules } from './look-and-rules';
+
+const kinds: readonly (readonly [EnvelopeMode, string])[] = [
+  ['together', 'Откроем вместе'],
+  ['support', 'Открой, когда понадобится'],
+];
+const pages = [
+  ['ideas', 'Идеи'],
+  ['settings', 'Оформление и правила'],
+  ['preview', 'Предпросмотр'],
+] as const;
+
+const formatTime = dateWriter({ dateStyle: 'medium', timeStyle: 'short' });
+
+/** The ideas that people can put into their letters: prepared here, and seen once they are published. */
+export function AdminTogether(props: AdminSectionProps) {
+  const [kind, setKind] = useState<EnvelopeMode>('together');
+  return <Catalogue key={kind} {...props} kind={kind} onKind={setKind} />;
+}
+
+type CatalogueProps = AdminSectionProps & { kind: EnvelopeMode; onKind: (kind: EnvelopeMode) => void };
+
+function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: CatalogueProps) {
+  useLanguage();
+  const [{ store, publish }] = useState(() => openCatalogueDraft(client, kind));
+  const { draft, busy, authorized, conflict, error, notice } = useSyncExternalStore(store.subscribe, store.getSnapshot);
+  useEffect(() => {
+    void store.load();
+    return () => store.dispose();
+  }, [store]);
+  const [page, setPage] = useState<(typeof pages)[number][0]>('ideas');
+  const [failure, fail] = useNotice();
+  const upload = useTask();
+  const isBusy = busy || upload.isBusy;
+  const { dirty } = store;
+  const leave = useAdminBack(backRef, onBack, { dirty, busy: isBusy });
+  const choose = (next: EnvelopeMode) => {
+    if (next === kind) return;
+    if (dirty) discardAdmin(() => onKind(next));
+    else onKind(next);
+  };
+
+  return (
+    <>
+      <AdminPageHead title="Вместе" busy={isBusy} onLeave={leave} />
+      <SectionText style={g.small}>
+        {`${t((draft?.model ?? (minimal ? 'eea' : 'ru')) === 'ru' ? 'РОССИЯ · RUB' : 'ЕЭЗ · НЕЗАВИСИМЫЙ КАТАЛОГ')}\n${t('Наполнение и настройки другого сервера здесь не изменяются.')}`}
+      </SectionText>
+      <View {...(isBusy && covered)} style={[{ gap: uiSize(20) }, isBusy && [coveredStyle, { opacity: 0.6 }]]}>
+        <AdminChoices label="Разделы каталога «Вместе»" value={kind} options={kinds} onChange={choose} />
+        {draft && (
+          <>
+            <AdminChoices label="Редактор каталога" value={page} options={pages} onChange={setPage} />
+            <SectionText style={g.small}>
+              {`${t('Активных идей: {0}', [draft.items.filter(({ active }) => active).length])} · ${t('Версия {0}', [draft.revision])}`}
+            </SectionText>
+            {page === 'ideas' && (
+              <Ideas
+                draft={draft}
+                edit={store.edit}
+                onUpload={take =>
+                  void upload.run(async () => {
+                    const picture = await pickIdeaPicture();
+                    if (picture) take(picture);
+                  }, fail)
+                }
+              />
+            )}
+            {page === 'settings' && (
+              <LookAndRules
+                draft={draft}
+                change={(settings: IdeaSettings) =>
+                  store.edit({ ...draft, settings: { ...draft.settings, ...settings } })
+                }
+              />
+            )}
+            {page === 'preview' && (
+              <>
+                <SectionText style={g.small}>
+                  {t(
+                    'Предпросмотр черновика. Скрытые идеи не показаны; расписание начнёт действовать после публикации.',
+                  )}
+                </SectionText>
+                <NativeIdeaGallery
+                  key={draft.revision}
+                  catalog={previewOf(draft)}
+                  onSelect={() => {}}
+                  busy={false}
+                  preview
+                />
+              </>
+            )}
+            <State draft={draft} dirty={dirty} />
+            <Button disabled={!dirty || conflict} onPress={() => void store.save()}>
+              {t('Сохранить черновик')}
+            </Button>
+            <Button
+              disabled={dirty || conflict || draft.publishedRevision === draft.revision}
+              onPress={() => void publish(draft)}
+            >
+              {t('Опубликовать каталог')}
+            </Button>
+          </>
+        )}
+        {conflict && (
+          <>
+            <SectionText accessibilityRole="alert" style={g.error}>
+              {t('На сервере новая версия. Ваш черновик остаётся в окне; загрузка заменит его.')}
+            </SectionText>
+            <Button secondary onPress={() => discardAdmin(() => void store.load())}>
+              {t('Загрузить актуальную версию')}
+            </Button>
+          </>
+        )}
+        {!draft && !busy && (
+          <Button secondary disabled={!authorized} onPress={() => void store.load()}>
+            {t('Повторить')}
+          </Button>
+        )}
+      </View>
+      {isBusy && <SectionText style={g.body}>{t('Загружаем…')}</SectionText>}
+      <TransientNotice accessibilityRole="alert" style={g.error}>
+        {t(error || (failure?.text ?? ''))}
+      </TransientNotice>
+      <AdminSuccess text={notice} />
+    </>
+  );
+}
+
+function State({ draft, dirty }: { draft: CatalogueDraft; dirty: boolean }) {
+  useLanguage();
+  const { publishedRevision, revision, publishedAt } = draft;
+  const state = dirty
+    ? 'Есть несохранённые изменения'
+    : publishedRevision === revision
+      ? 'Эта версия опубликована'
+      : 'Черновик готов к публикации';
+  return (
+    <View>
+      <SectionText style={g.body}>{t(state)}</SectionText>
+      <SectionText style={g.small}>
+        {publishedAt
+          ? t('Последняя публикация: {0}', [formatTime(new Date(publishedAt).getTime())])
+          : t('Каталог ещё не опубликован')}
+      </SectionText>
+    </View>
+  );
+}
+
+type IdeasProps = {
+  draft: CatalogueDraft;
+  edit: (draft: CatalogueDraft) => void;
+  onUpload: (take: (picture: string) => void) => void;
+};
+
+function Ideas({ draft, edit, onUpload }: IdeasProps) {
+  useLanguage();
+  const { items, model, revision } = draft;
+  const [chosen, setChosen] = useState<string>();
+  const selected = items.find(({ id }) => id === chosen) ?? items[0];
+  const change = (id: string, members: Partial<PartnerIdea>) =>
+    edit({ ...draft, items: items.map(idea => (idea.id === id ? { ...idea, ...members } : idea)) });
+  const add = () => {
+    const idea = newIdea(model, hex(randomBytes(16)));
+    edit({ ...draft, items: [...items, idea] });
+    setChosen(idea.id);
+  };
+  return (
+    <>
+      <Button secondary disabled={items.length >= MOST_IDEAS} onPress={add}>
+        {`${t('Добавить идею')} ＋`}
+      </Button>
+      {items.map((idea, place) => (
+        <Pressable
+          key={idea.id}
+          {...choiceProps('radio', idea === selected)}
+          onPress={() => setChosen(idea.id)}
+          style={[g.card, idea === selected && g.selected]}
+        >
+          <SectionText style={g.label}>
+            {`${place + 1}. ${idea.title || t('Новая идея')}${idea.featured ? ' ★' : ''}`}
+          </SectionText>
+          <SectionText style={g.small}>{t(idea.active ? 'Включена' : 'Скрыта')}</SectionText>
+        </Pressable>
+      ))}
+      {selected && (
+        <IdeaCard
+          key={`${selected.id} ${revision}`}
+          idea={selected}
+          model={model}
+          change={members => change(selected.id, members)}
+          onUpload={() => onUpload(image => change(selected.id, { image }))}
+          onRemove={() => edit({ ...draft, items: items.filter(({ id }) => id !== selected.id) })}
+        />
+      )}
+    </>
+  );
+}
