@@ -124,4 +124,19 @@ it('a letter for two that nobody has opened is declined, taken back, or off when
   time += 2000;
   const { items } = await ask(boris, 'session/sync', { items: [left] });
   expect(items[0].openAt).toBeUndefined();
+
+  // Taken back or declined in the last second, it never counts as opened.
+  for (const [person, last] of [
+    [anna, 'session/recall'],
+    [boris, 'session/delete'],
+  ] as const) {
+    const letter = await write('session');
+    await take(letter.id);
+    for (const side of [anna, boris]) await ask(side, 'session/ready', { owner: anna.key, id: letter.id, ready: true });
+    time += 2000;
+    await ask(person, last, letter);
+    time += 2000;
+    expect((await ask(anna, 'session/sync', { items: [letter] })).items[0].openAt).toBeUndefined();
+    expect((await anna.post('/api/social/session/recall', letter)).status).toBe(200);
+  }
 });

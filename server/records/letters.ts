@@ -143,9 +143,10 @@ export function newLetter({ now }: Server, kind: LetterKind, { owner, peer, id }
   };
 }
 
-/** The moment of a coming opening. It is off when one side left before it. */
-export function openingOf({ now }: Server, { kind, openAt, ownerReady, recipientReady }: Letter): number | undefined {
-  if (openAt === null) return undefined;
+/** The moment of a coming opening. It is off when one side left before it, or when the letter was taken back or declined. */
+export function openingOf({ now }: Server, letter: Letter): number | undefined {
+  const { kind, openAt, ownerReady, recipientReady, revoked, declinedAt } = letter;
+  if (openAt === null || revoked || declinedAt !== null) return undefined;
   const hasLeft = (until: number) => until < openAt && until <= now();
   return kind === 'together' && (hasLeft(ownerReady) || hasLeft(recipientReady)) ? undefined : openAt;
 }

@@ -36,18 +36,22 @@ export class OutgoingLetters {
 
   constructor(private readonly chat: LetterSendingChat) {}
 
-  /** Stores a letter, calls `onSaved`, and sends it. After a failed sending it stays, and `retrySocial` sends it again. */
+  /**
+   * Stores a letter, calls `onSaved`, and sends it. After a failed sending it stays, and `retrySocial` sends it again. `id` is
+   * for who wants to find it after a crash.
+   */
   async sendSocial(
     content: Pick<SocialContent, 'title' | 'text' | 'mode'>,
     { attachment, bundle, voice }: LetterMedia = {},
     onSaved?: () => void,
+    id = hex(randomBytes(16)),
   ): Promise<void> {
     const { chat } = this;
     chat.assertOpen();
     if (attachment && voice) throw new Error('В конверт можно добавить только одно вложение.');
     const parsed = parseSocialContent({ ...content, attachment: attachment?.meta, bundle, voice });
     const checkpoint = await prepareSecureChat(chat.identity.publicKey, chat.secureTarget);
-    const letter = newLetter(chat, parsed, checkpoint);
+    const letter = newLetter(chat, id, parsed, checkpoint);
     await store(chat, letter, attachment, parsed.voice);
     void chat.promoteOutgoingContact();
     onSaved?.();
@@ -93,11 +97,12 @@ async function transmitSocial(chat: LetterSendingChat, id: string): Promise<void
 
 function newLetter(
   { peer }: ChatCore,
+  id: string,
   { voice, ...content }: SocialContent,
   checkpoint: SecureCheckpoint | undefined,
 ): SocialLetter {
   return {
-    id: hex(randomBytes(16)),
+    id,
     peer,
     from: 'me',
     ...content,

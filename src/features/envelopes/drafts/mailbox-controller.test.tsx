@@ -2,8 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { LetterMedia } from '@/chat/personal/sending/outgoing-letters';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
+import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { contactBook } from '@/model/contacts/contact-book';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
+import { emptyMailboxDraft } from '@/model/envelopes/drafts/mailbox-draft';
+import { saveSocialLetter } from '@/model/envelopes/letter-store';
 import { letter, peer } from '@/model/envelopes/letters.fixture';
 import { socialLetterRef } from '@/model/envelopes/social-letter';
 import { createMailboxController } from './mailbox-controller';
@@ -75,6 +78,21 @@ test.each([
   expect([content, [...media.attachment.bytes]]).toEqual([{ title: 'Rain', text: '', mode: 'support' }, [1, 2]]);
   await vi.waitFor(() => expect(mailbox.current()).toMatchObject({ ...state, busy: false }));
   await vi.waitFor(() => expect(payloads()).toBe(left));
+});
+
+test.each([true, false])('after a kill a letter is sent, or lies among the drafts: never both (%s)', async isStored => {
+  const { publicKey } = hub;
+  const sent = letter('7');
+  const part = `file:${publicKey}:${peer}:me:${sent.id}:part:0`;
+  await attachmentBlobs.set(part, 'a part');
+  if (isStored) await saveSocialLetter(hub.identity!, sent);
+  const active = { ...emptyMailboxDraft(peer), title: 'Rain' };
+  device.disk.set(
+    `rivu.support-draft.v1:${publicKey}`,
+    JSON.stringify({ version: 2, saved: [], active, sending: sent.id }),
+  );
+  const { current } = await openMailbox();
+  expect([current().draft.title, await attachmentBlobs.get(part)]).toEqual(isStored ? ['', 'a part'] : ['Rain', null]);
 });
 
 test('a letter is written on as a copy, unless it is still closed', async () => {

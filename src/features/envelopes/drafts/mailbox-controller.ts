@@ -11,7 +11,7 @@ import {
   type MailboxDraft,
   sameMailboxDraft,
 } from '@/model/envelopes/drafts/mailbox-draft';
-import { setMailboxFavorites } from '@/model/envelopes/letter-store';
+import { findSocialLetter, removeSocialLetter, setMailboxFavorites } from '@/model/envelopes/letter-store';
 import { type DescribedMedium, SOCIAL_MEDIA_LIMIT } from '@/model/envelopes/social-bundle';
 import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { envelopeActionSound } from '@/ui/sounds/alerts';
@@ -137,7 +137,16 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
     });
   }
 
+  /** The app was killed while it stored a letter: that is there and needs no draft, or nothing of it stays. */
+  async function settleInterrupted(): Promise<void> {
+    const letter = await drafts.interrupted();
+    if (!letter) return;
+    if (await findSocialLetter(hub.identity!, letter)) await drafts.finish('sent', letter.id);
+    else await removeSocialLetter(hub.identity!, letter);
+  }
+
   async function load(): Promise<void> {
+    await settleInterrupted();
     const active = await drafts.load();
     const editing = await drafts.editing();
     const savedDrafts = await drafts.list();
@@ -162,7 +171,8 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
   async function send(): Promise<void> {
     const { draft } = current();
     const { peer, title, text } = draft;
-    await drafts.save(draft);
+    const id = newDraftId();
+    await drafts.save(draft, id);
     const { conversation, media } = await packDraft(hub, drafts, draft);
     if (!isLive() || !isRecipient(peer) || hub.dialogs.get(peer)?.conversation !== conversation) return;
     // Once the letter is stored the mailbox is free again: to send it may take long.
@@ -174,7 +184,7 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
         envelopeActionSound('send');
         resolve();
       };
-      conversation.letters.sendSocial({ title, text, mode }, media, onStored).catch(({ message }: Error) => {
+      conversation.letters.sendSocial({ title, text, mode }, media, onStored, id).catch(({ message }: Error) => {
         change({ notice: '', error: readableNetworkError(message) });
         resolve();
       });

@@ -25,9 +25,10 @@ export function useTogetherLetter(letter: SocialLetter) {
   const isCovered = useMessenger(({ chatCovered }) => chatCovered);
   // What the server says shows at once: the letter itself is stored a moment later.
   const isOpenNow = useSocialRuntime(({ state }) => (session?.openAt ?? Number.POSITIVE_INFINITY) <= state.serverTime);
-  const isOpened = openedAt !== undefined || (isOpenNow && session?.delivered === true);
   const isDeclined = declinedAt !== undefined || session?.declinedAt !== undefined;
-  const isWaiting = !isOpened && !isDeclined && !session?.revoked && !session?.hidden;
+  const isGone = Boolean(session?.revoked || session?.hidden);
+  const isOpened = openedAt !== undefined || (isOpenNow && session?.delivered === true && !isDeclined && !isGone);
+  const isWaiting = !isOpened && !isDeclined && !isGone;
 
   const [error, say] = useState('');
   const { isBusy, run } = useTask();

@@ -1,6 +1,7 @@
 import { areDistinct, isHex, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { files } from '@/platform/files';
+import type { LetterRef } from '../social-letter';
 import type { MailboxDraftStore } from './draft-stores';
 import {
   emptyMailboxDraft,
@@ -25,6 +26,8 @@ type MailboxDraftState = {
   active?: MailboxDraft;
   /** The saved one that `active` was opened from. It stays among the saved ones meanwhile. */
   editing?: string;
+  /** The id of the letter that `active` was becoming when it was written last. */
+  sending?: string;
 };
 
 const UNREADABLE = 'Не удалось прочитать черновик.';
@@ -32,6 +35,8 @@ const UNREADABLE = 'Не удалось прочитать черновик.';
 /** Both mailboxes of an account take turns. */
 const turns = createSerialQueue();
 const tidied = new Set<string>();
+/** The letters that this run of the app has begun to store. */
+const begun = new Set<string>();
 
 /** The drafts of one mailbox. `account` is the profile's public key. Every change is there whole after a crash, or not at all. */
 export function supportDraftRepository(store: MailboxDraftStore, account: string) {
@@ -39,8 +44,12 @@ export function supportDraftRepository(store: MailboxDraftStore, account: string
 
   const inTurn = <Result>(work: () => Promise<Result>) =>
     turns.run(account, async () => {
-      // Drafts that can't be read now say so to whoever asks for them.
-      if (!tidied.has(folder)) await tidy().catch(() => {});
+      if (!tidied.has(folder)) {
+        // Once: later there may be media whose draft is just being stored.
+        tidied.add(folder);
+        // Drafts that can't be read now say so to whoever asks for them.
+        await tidy().catch(() => {});
+      }
       return work();
     });
 
@@ -50,7 +59,6 @@ export function supportDraftRepository(store: MailboxDraftStore, account: string
     for (const { uri, name } of await files.list(folder)) {
       if (!used.has(name) && name !== index) await files.remove(uri);
     }
-    tidied.add(folder);
   }
 
   const read = async () => parseState(await store.read(account));
@@ -98,9 +106,22 @@ export function supportDraftRepository(store: MailboxDraftStore, account: string
 
     list: () => inTurn(async () => (await read()).saved),
 
-    async save(draft: MailboxDraft): Promise<void> {
+    /** The letter that the draft was becoming when an earlier run of the app was killed. */
+    interrupted: () =>
+      inTurn(async (): Promise<LetterRef | undefined> => {
+        const { active, sending } = await read();
+        if (!active || sending === undefined || begun.has(sending)) return undefined;
+        return { peer: active.peer, from: 'me', id: sending };
+      }),
+
+    /** With `sending` it is about to become the letter of that id. */
+    async save(draft: MailboxDraft, sending?: string): Promise<void> {
       const active = parseMailboxDraft(draft);
-      await inTurn(async () => write({ ...(await read()), active }));
+      if (sending !== undefined) begun.add(sending);
+      await inTurn(async () => {
+        const { sending: _, ...state } = await read();
+        await write({ ...state, active, ...(sending !== undefined && { sending }) });
+      });
     },
 
     /** Goes on with a saved draft. Fails while another one is being written. */
@@ -148,7 +169,7 @@ export function supportDraftRepository(store: MailboxDraftStore, account: string
     replace(filled: FilledDraft, check: () => void): Promise<void> {
       const active = checkFilled(filled);
       return inTurn(async () => {
-        const { editing: _, ...state } = await read();
+        const { editing: _, sending: __, ...state } = await read();
         await fill(filled, state, { active }, check);
         await release({ ...state, active }, state.active?.assets);
       });
@@ -186,11 +207,17 @@ function parseState(text: string | null): MailboxDraftState {
   if (state.version !== 2 || !Array.isArray(state.saved)) throw new Error(UNREADABLE);
   const saved = state.saved.map(parseSaved);
   const ids = saved.map(({ id }) => id);
-  const { editing } = state;
+  const { editing, sending } = state;
   const active = state.active === undefined ? undefined : parseMailboxDraft(state.active);
   const isSound = editing === undefined || (active && typeof editing === 'string' && ids.includes(editing));
   if (!areDistinct(ids) || !isSound) throw new Error(UNREADABLE);
-  return { version: 2, saved, ...(active && { active }), ...(editing !== undefined && { editing: editing as string }) };
+  return {
+    version: 2,
+    saved,
+    ...(active && { active }),
+    ...(editing !== undefined && { editing: editing as string }),
+    ...(isHex(sending, 32) && { sending }),
+  };
 }
 
 function parseSaved(value: unknown): SavedMailboxDraft {
