@@ -78,8 +78,18 @@ export function inspectSecureMigrationLocalMetadata(
     localOutgoing: pendingKeys.length,
     legacyEnvelopes: envelopeKeys.filter(key => scan.envelopes.has(key)).length,
     activeUploads,
-    fingerprint: JSON.stringify([sorted(histories), sorted(records), [...envelopeKeys].sort(), activeUploads]),
+    fingerprint: fingerprintOf(snapshot),
   };
+}
+
+/** All that was found: nothing is opened for it. */
+export function fingerprintOf({
+  histories,
+  records,
+  envelopeKeys,
+  activeUploads,
+}: SecureMigrationLocalMetadata): string {
+  return JSON.stringify([sorted(histories), sorted(records), [...envelopeKeys].sort(), activeUploads]);
 }
 
 function sorted(texts: SecureMigrationLocalMetadata['records']) {
