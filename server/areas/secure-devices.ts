@@ -186,11 +186,14 @@ function askForProof(server: Server, caller: Person, body: Request['body']): voi
   if (!isAllowed || challenge.owner !== caller.key || asked?.person !== recipient || asked.isRevoked) {
     throw foreignDevice();
   }
+  // Devices ask again until they are answered.
+  const isKnown = server.sql('SELECT 1 FROM secure_proofs WHERE owner = ? AND nonce = ?').get(caller.key, nonce);
+  if (isKnown) return;
   server.tries.spend(`proofs asked by ${caller.key}`, 2 * MOST_PROOFS, PROOF_MS);
   const item = { recipient, recipientDevice, challenge, ...(groupId && { groupId }) };
   server
     .sql(
-      `INSERT OR IGNORE INTO secure_proofs (owner, nonce, owner_device, recipient, recipient_device, item, expires)
+      `INSERT INTO secure_proofs (owner, nonce, owner_device, recipient, recipient_device, item, expires)
        VALUES (?, ?, ?, ?, ?, ?, ?)`,
     )
     .run(caller.key, nonce, device, recipient, recipientDevice, JSON.stringify(item), server.now() + PROOF_MS);

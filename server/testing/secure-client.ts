@@ -1,6 +1,7 @@
 import { decodeBase64, decodeUtf8 } from '@/core/crypto/codecs';
 import type { SecureChatContext, SecureMember, SecurePolicy } from '@/native/secure-engine/records';
 import { ServerRequestError } from '@/net/api/client/request-errors';
+import type { ServerClient } from '@/net/api/client/server-client';
 import { secureRelayOperations } from '@/net/api/operations/secure-relay';
 import type { SecureUndelivered } from '@/secure/protocol/chat/received-message';
 import type { SecureMessagingRelay } from '@/secure/protocol/coordinator/contracts';
@@ -62,12 +63,16 @@ export class SecureClient extends MortalPhone {
     });
   }
 
-  readonly relay = this.#relay();
+  /** As far as secure chats need it. */
+  readonly client = this.#client();
+  readonly relay: SecureMessagingRelay & { devices(account: string): Promise<unknown> } =
+    this.client.secureMessagingRelay();
 
-  #relay(): SecureMessagingRelay & { devices(account: string): Promise<unknown> } {
+  #client(): ServerClient {
     const client = {
       ...secureRelayOperations,
       hasScopedRoomDirectory: true,
+      contactCodes: async () => ({ accountId: this.person.accountId }),
       request: async (path: string, body?: object) => {
         this.requests.push(path.replace('/api/secure-messaging/v3/', '').replace(/\?.*/, ''));
         const init = body && { method: 'POST', body: JSON.stringify(body) };
@@ -77,7 +82,7 @@ export class SecureClient extends MortalPhone {
         return reply;
       },
     };
-    return secureRelayOperations.secureMessagingRelay.call(client as never);
+    return client as unknown as ServerClient;
   }
 
   async begin(): Promise<void> {

@@ -20,6 +20,10 @@ import { provideSecureSessions } from '@/secure/protocol/chat/session-services';
 const secureProfile = () =>
   (require('@/secure/protocol/profile/lifecycle') as typeof import('@/secure/protocol/profile/lifecycle'))
     .secureProfileLifecycle;
+const automaticChats = () =>
+  require('@/secure/lifecycle/automatic/service') as typeof import('@/secure/lifecycle/automatic/service');
+const migrationGate = () =>
+  require('@/secure/lifecycle/migration/gate') as typeof import('@/secure/lifecycle/migration/gate');
 const ordinaryPermit = () =>
   require('@/secure/protocol/chat/ordinary-permit') as typeof import('@/secure/protocol/chat/ordinary-permit');
 const messengerSounds = () => (require('./messenger-sounds') as typeof import('./messenger-sounds')).messengerSounds;
@@ -60,6 +64,9 @@ export function provideServices(): void {
   });
   provideSecureSessions({
     flushRetirements: (...rest) => secureProfile().flushRetirements(...rest),
+    beforeMigration: owner => migrationGate().assertSecureMigrationReady(owner),
+    prepareChat: (...chat) => automaticChats().automaticallyPrepareSecureChat(...chat),
+    prepareChats: owner => automaticChats().synchronizeAutomaticSecureChats(owner),
   });
   provideLocalChatMedia(peer => localChatMedia(peer));
   provideStreamingVideos(videoRuntime);

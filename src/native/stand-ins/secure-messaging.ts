@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/ciphers/utils.js';
 import { sha512 } from '@noble/hashes/sha2.js';
+import { sharedTime } from '@/basics/shared-time';
 import { randomBytes } from '@/platform/random';
 import { type Secrets, secrets } from '@/platform/secrets';
 import { cipherSuite } from '../secure-engine/cipher-suite';
@@ -18,7 +19,7 @@ export function createSecureMessaging(table: BlobTable, keys: Secrets): SecureMe
 
   function engine(): Promise<SecureEngine> {
     loaded ??= import('../secure-engine/engine').then(({ createSecureEngine }) =>
-      createSecureEngine({ records, suite: cipherSuite, sha512, now: Date.now }),
+      createSecureEngine({ records, suite: cipherSuite, sha512, now: () => sharedTime() }),
     );
     loaded.catch(() => {
       loaded = undefined;

@@ -27,6 +27,8 @@ async function startSecurePhone(name: string, server: Server, content?: DeviceCo
   provideSecureSessions({
     flushRetirements: secureProfileLifecycle.flushRetirements,
     beforeMigration: async () => (await status())!,
+    prepareChat: async () => {},
+    prepareChats: async () => {},
   });
   async function device() {
     const { coordinator, client } = await secureMessagingSession(phone.key);

@@ -1,17 +1,13 @@
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
 import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { isUnusedChatRecovery } from '@/net/api/fence/unused-recovery';
-import { readySecureMessaging, secureMessaging } from '../engine/bridge';
+import { readEngineStatus } from './engine-status';
 import { allowUnusedChatRecovery } from './ordinary-permit';
+import { sessionServices } from './session-services';
 import { chatFailure, fenceFor, type SecureChatTarget } from './target';
 
 /** Whether a profile that is blocked as a whole may use its ordinary chats. */
 type RecoveryTest = (owner: string, status: SecureMessagingStatus) => boolean | Promise<boolean>;
-
-export async function readEngineStatus(owner: string): Promise<SecureMessagingStatus | null> {
-  await readySecureMessaging();
-  return secureMessaging.status(owner);
-}
 
 /** True for a secure chat, false for one that stays ordinary. Fails where the message may go neither way. */
 export async function isSecureChatActiveWithRecovery(
@@ -22,8 +18,11 @@ export async function isSecureChatActiveWithRecovery(
 ): Promise<boolean> {
   const status = await readEngineStatus(owner);
   if (fenceFor(status, owner, target)) return true;
-  // Nothing can make the chat secure from here yet, and without that no message may leave.
-  if (required) throw chatFailure();
+  if (required) {
+    await sessionServices().prepareChat(owner, target);
+    if (fenceFor(await readEngineStatus(owner), owner, target)) return true;
+    throw chatFailure();
+  }
   if (!status) return false;
   if (target.kind === 'peer' && status.upgradedPeers.includes(target.peer)) throw chatFailure();
   if (status.legacyBlocked || status.requiresVerification) {

@@ -1,9 +1,10 @@
 import { hasPendingPersonalWithdrawal } from '@/model/messages/withdrawal-markers';
+import { isOwnSecureStoryPublication } from '@/secure/lifecycle/stories/archive';
 import type { SecureCoordinatorArchive } from '../coordinator/contracts';
-import { readEngineStatus } from './active-rule';
 import { type ChatLease, leaseChats } from './chat-lease';
 import { deliver, failureOf } from './delivery';
 import { endpointKey, latestEndpoint } from './endpoint-registry';
+import { readEngineStatus } from './engine-status';
 import { deliveryFailures, recoveryArchive, stagedArchive } from './journals';
 import type { SecureChatEndpoint, SecureDeliveryFailure } from './received-message';
 import { replayStaged } from './staged-replay';
@@ -20,6 +21,7 @@ export function createArchiveHooks(owner: string): Omit<SecureCoordinatorArchive
 
     async published(id, room, seq) {
       const lease = leaseChats(owner);
+      if (await lease.wait(isOwnSecureStoryPublication(owner, room, id))) return;
       const status = await lease.wait(readEngineStatus(owner));
       const device = status?.device?.device;
       if (device && (await lease.wait(failureOf(owner, room, device, id)))) {

@@ -4,6 +4,8 @@ import { chatFailure } from './target';
 
 /** The right to work for the secure chats of an open profile. It ends when they are closed, or another profile is open. */
 export type ChatLease = {
+  /** Fires when the lease ends. */
+  readonly signal: AbortSignal;
   check(): void;
   /** Gives what was waited for, and fails when the lease ended meanwhile. */
   wait<Result>(work: Promise<Result>): Promise<Result>;
@@ -16,12 +18,13 @@ const openings = new Map<string, AbortController>();
 
 export function leaseChats(owner: string): ChatLease {
   const profile = leaseProfile(PROFILE_CHANGED);
-  const { signal } = openings.get(owner) ?? openAnew(owner);
+  const { signal } = openings.get(owner) ?? openAnew(owner, profile.signal);
   const check = () => {
-    if (signal.aborted) throw new Error('SECURE_CLOSED');
     profile.check();
+    if (signal.aborted) throw new Error('SECURE_CLOSED');
   };
   return {
+    signal,
     check,
     async wait(work) {
       const result = await work;
@@ -37,9 +40,12 @@ export function leaseChats(owner: string): ChatLease {
   };
 }
 
-function openAnew(owner: string): AbortController {
+function openAnew(owner: string, profile: AbortSignal): AbortController {
   const opening = new AbortController();
   openings.set(owner, opening);
+  profile.addEventListener('abort', () => {
+    if (openings.get(owner) === opening) endChatLeases(owner);
+  });
   return opening;
 }
 

@@ -1,6 +1,9 @@
 import { isExactRecord, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 import { decodeBase64, decodeUtf8 } from '@/core/crypto/codecs';
 import type { SecureRelayEntry } from '@/native/secure-engine/records';
+import { receiveSecureStory } from '@/secure/lifecycle/stories/archive';
+import { SecureStoryRejectedError } from '../records/stories';
+import { readEngineStatus } from './engine-status';
 import { deliveryFailures, quarantine, stagedArchive } from './journals';
 import {
   type SecureChatEndpoint,
@@ -8,6 +11,7 @@ import {
   type SecureDeliveryFailure,
   type SecureReceivedMessage,
 } from './received-message';
+import { chatFailure } from './target';
 
 const LONGEST_PAYLOAD = 786_432;
 const TYPES = [
@@ -32,17 +36,23 @@ export async function deliver(
 ): Promise<void> {
   try {
     const message = openEntry(owner, entry);
-    // Nothing here can show statuses of secure chats.
-    if (message.payload.type === 'story') throw new SecureChatRejectedError();
+    if (message.payload.type === 'story') return await takeStory(owner, message);
     if (!endpoint) return await stagedArchive.save(owner, entry);
     await endpoint.receive(message);
     guard();
     if (message.own && !message.published) await tellFailure(owner, message, endpoint, guard);
   } catch (error) {
-    if (!(error instanceof SecureChatRejectedError)) throw error;
+    if (!(error instanceof SecureChatRejectedError || error instanceof SecureStoryRejectedError)) throw error;
     guard();
     await quarantine.quarantine(owner, entry, error.message);
   }
+}
+
+/** Statuses aren't part of the chat that they travel through. */
+async function takeStory(owner: string, message: SecureReceivedMessage): Promise<void> {
+  const fence = (await readEngineStatus(owner))?.fences.find(({ room }) => room === message.room);
+  if (!fence) throw chatFailure();
+  await receiveSecureStory(owner, message, fence.contextKey);
 }
 
 /** The message may have failed before its chat had it. */

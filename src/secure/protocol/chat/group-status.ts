@@ -1,7 +1,7 @@
 import { isIdentifier } from '@/basics/record-checks';
 import type { SecureLifecycleStatus } from '@/native/secure-engine/records';
-import { readEngineStatus } from './active-rule';
 import { leaseChats } from './chat-lease';
+import { readEngineStatus } from './engine-status';
 import { secureMessagingSession } from './session';
 import { chatFailure } from './target';
 

@@ -14,7 +14,7 @@ import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/format
 
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { readEngineStatus } from './active-rule';
+import { readEngineStatus } from './engine-status';
 import { SecureChatRejectedError, type SecureReceivedMessage } from './received-message';
 import { chatFailure } from './target';
 

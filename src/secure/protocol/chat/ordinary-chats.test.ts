@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { setPairState } from '@/core/storage/history/pair-state';
@@ -7,6 +7,7 @@ import { secureContextKey } from '../trust/chat-context';
 import { isSecureChatActiveWithRecovery, isSecureGroupWireProtected } from './active-rule';
 import { hasSecureGroupChats, secureGroupLifecycleStatuses } from './group-status';
 import { prepareSecureGroupText, sendSecureChat } from './sending';
+import { provideSecureSessions, type SessionServices } from './session-services';
 import { synchronizeSecureChats } from './synchronizing';
 import { type SecureChatTarget, secureChatContext } from './target';
 
@@ -60,7 +61,10 @@ test('a message of a secure chat never leaves in the ordinary way', async () => 
   engineSays({ requiresVerification: true });
   await expect(sendSecureChat(owner, peer, id, message)).rejects.toThrow(failure);
   engineSays({});
+  const prepareChat = vi.fn(async () => {});
+  provideSecureSessions({ prepareChat } as unknown as SessionServices);
   await expect(isSecureChatActiveWithRecovery(owner, peer, () => true, true)).rejects.toThrow(failure);
+  expect(prepareChat).toHaveBeenCalledWith(owner, peer);
 });
 
 test('an untouched placeholder lets what can wait be written without a server', async () => {

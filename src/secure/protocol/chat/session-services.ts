@@ -1,15 +1,21 @@
 import type { Identity } from '@/core/crypto/identity';
 import type { ServerClient } from '@/net/api/client/server-client';
-import type { SecureCoordinatorArchive } from '../coordinator/contracts';
+import type { SecureMigrationCheck } from '../coordinator/contracts';
+import type { SecureChatTarget } from './target';
 
-export type SessionServices = Pick<SecureCoordinatorArchive, 'beforeMigration'> & {
+export type SessionServices = {
+  /** Fails while something of the ordinary chats would be left behind when one of them becomes secure. */
+  beforeMigration(owner: string): Promise<SecureMigrationCheck>;
+  /** Resolves once the chat is secure. Asked only while every chat must be. */
+  prepareChat(owner: string, target: SecureChatTarget): Promise<void>;
+  /** Looks after all chats that are to become secure. Asked only while every chat must be. */
+  prepareChats(owner: string): Promise<void>;
   /** The server must not take a new device while it still trusts an old one of this phone. */
   flushRetirements(identity: Identity, client: ServerClient): Promise<void>;
 };
 
 let provided: SessionServices | undefined;
 
-/** Without `beforeMigration` no chat becomes secure: nobody could tell whether something of it would be left behind. */
 export function provideSecureSessions(services: SessionServices): void {
   provided = services;
 }

@@ -1,7 +1,7 @@
-import { readEngineStatus } from './active-rule';
 import { leaseChats } from './chat-lease';
 import { deliver } from './delivery';
 import { endpointKey, hasEndpoint } from './endpoint-registry';
+import { readEngineStatus } from './engine-status';
 import { stagedArchive } from './journals';
 import type { SecureChatEndpoint } from './received-message';
 

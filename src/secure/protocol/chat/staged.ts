@@ -1,6 +1,6 @@
 import type { StagedMessage } from '@/secure/lifecycle/staged/archive';
 import { secureConversationId } from '../trust/chat-context';
-import { readEngineStatus } from './active-rule';
+import { readEngineStatus } from './engine-status';
 import { stagedArchive } from './journals';
 import { fenceFor, type SecureChatTarget, secureChatContext } from './target';
 

@@ -1,4 +1,5 @@
 import { areDistinct, isExactRecord, isHex, isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { encodeMediaBase64, encodeUtf8, hex, unhex } from '@/core/crypto/codecs';
 import { isSameMember } from '@/native/secure-engine/policies';
 import type { SecureChatContext, SecureKeyPackage, SecureMember, SecurePolicy } from '@/native/secure-engine/records';
@@ -128,7 +129,7 @@ export async function replenishLocked(
     const result = await core.execute({ op: 'package_pool', target: POOL, claimed, ...account });
     const { packagePool: pool } = result.public;
     if (!Array.isArray(pool) || pool.length > POOL) throw new SecureConversationError('SECURE_INVALID_KEY_PACKAGE');
-    const now = Date.now();
+    const now = sharedTime();
     const packages = await Promise.all(pool.map(entry => parseSecureKeyPackage(entry, now, device)));
     if (pass === 0 && accountId === undefined && packages[0]) await registerDevice(core, packages[0].accountId, now);
     const reply = await core.relay.publishPackages(device.device, packages);

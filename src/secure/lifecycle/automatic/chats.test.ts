@@ -1,0 +1,265 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { sharedTime } from '@/basics/shared-time';
+import { hex } from '@/core/crypto/codecs';
+import type { Identity } from '@/core/crypto/identity';
+import { encryptLocal } from '@/core/crypto/local-sealing';
+import { seal } from '@/core/crypto/sealed-packets';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
+import { attachmentBlobs } from '@/core/storage/media/blob-store';
+import { emptyDeviceBeforeEach } from '@/core/storage/media/media-device.fixture';
+import type { Contact } from '@/model/contacts/contact-record';
+import type { SecureChatContext } from '@/native/secure-engine/records';
+import { randomBytes } from '@/platform/random';
+import { secureContextKey, secureConversationId } from '@/secure/protocol/trust/chat-context';
+import { secureHandoverPacket } from '@/secure/protocol/trust/device-handover';
+import { type RunningServer, startServer } from '../../../../server/start';
+import { SecureClient } from '../../../../server/testing/secure-client';
+import { groupsOf, newGroup } from '../../../../server/testing/test-group';
+import { connect, randomHex, registeredPerson } from '../../../../server/testing/test-person';
+import { recordSecureGroupCreationIntent } from '../creation-intents';
+import { AutomaticSecureChats } from './chats';
+import { listIntents } from './intents';
+import { createDeviceProofs } from './proofs';
+import { PreparationWaits } from './waits';
+
+emptyDeviceBeforeEach();
+
+let server: RunningServer;
+beforeAll(async () => {
+  server = await startServer({ development: true, hasSecureRelay: true, log: () => {} });
+});
+afterAll(() => server.close());
+
+/** A device of somebody whose chats must all be secure. Only what the engine and the server do is between two of them. */
+class Phone extends SecureClient {
+  readonly contacts: Contact[] = [];
+  readonly #session = new AbortController();
+  readonly identity: Identity = {
+    publicKey: this.person.key,
+    secretKey: hex(this.person.secretKey),
+    historyKey: this.person.proof,
+  };
+  readonly chats = new AutomaticSecureChats({
+    owner: this.account,
+    lease: {
+      signal: this.#session.signal,
+      check: () => this.#check(),
+      wait: async work => {
+        const result = await work;
+        this.#check();
+        return result;
+      },
+      identity: async () => this.identity,
+    },
+    store: this.bridge,
+    random: randomBytes,
+    proofs: createDeviceProofs(
+      this.account,
+      { ledger: socialLetterStorage, blobs: attachmentBlobs, random: randomBytes, identity: async () => this.identity },
+      () => this.#check(),
+    ),
+    session: async () => ({ client: this.client, coordinator: this.coordinator }),
+    contacts: async () => this.contacts,
+    intents: () => this.intents(),
+  });
+
+  #check(): void {
+    if (this.#session.signal.aborted) throw new Error('SECURE_CLOSED');
+  }
+
+  /** Another profile is opened. */
+  leave(): void {
+    this.#session.abort();
+    this.chats.close();
+  }
+
+  async intents() {
+    const groups = encryptLocal(await groupsOf(this.person), this.identity, randomBytes);
+    const read = async (key: string) => (key.startsWith('roda.groups') ? groups : socialLetterStorage.get(key));
+    return listIntents(this.identity, { contacts: async () => this.contacts, read });
+  }
+
+  async intent(context: SecureChatContext) {
+    const key = secureContextKey(context);
+    return (await this.intents()).find(intent => secureContextKey(intent.context) === key)!;
+  }
+
+  async isSecure(context: SecureChatContext): Promise<boolean> {
+    const room = secureConversationId(context);
+    return (await this.status())?.fences.some(fence => fence.room === room) ?? false;
+  }
+}
+
+async function befriend(one: Phone, other: Phone): Promise<SecureChatContext> {
+  const pairEpoch = await connect(one.person, other.person);
+  for (const [phone, { person }] of [
+    [one, other],
+    [other, one],
+  ] as const) {
+    const { key: publicKey, name, accountId } = person;
+    phone.contacts.push({ publicKey, name, accountId, pairEpoch, mode: 'vps-relay' });
+  }
+  return { kind: 'peer', accounts: [one.account, other.account].sort() as [string, string], pairEpoch };
+}
+
+const newPhone = async (name: string) => new Phone(await registeredPerson(name, server));
+
+/** Two friends, the one first whose device founds their room. */
+async function friends() {
+  const phones = [await newPhone('Anna'), await newPhone('Boris')].sort((one, other) =>
+    one.account < other.account ? -1 : 1,
+  ) as [Phone, Phone];
+  return { phones, chat: await befriend(...phones) };
+}
+
+test.each([0, 1])(
+  'two people become secure when one of them writes (%i), and their proofs are used up',
+  async writer => {
+    const { phones, chat } = await friends();
+    const [first, second] = [phones[writer]!, phones[1 - writer]!];
+    // The other one has been online before, or nobody could know their device.
+    await second.chats.run();
+    const written = first.chats.prepare(await first.intent(chat));
+    expect(first.chats.prepare(await first.intent(chat))).toBe(written);
+    for (let round = 0; round < 3; round++) for (const phone of [second, first]) await phone.chats.run();
+    await written;
+    expect(await second.isSecure(chat)).toBe(true);
+
+    const room = secureConversationId(chat);
+    await first.say(room, 'Hello');
+    await second.synchronize();
+    expect(second.textsIn(room)).toEqual(['Hello']);
+    for (const phone of phones) {
+      await phone.chats.run();
+      phone.requests.length = 0;
+      await phone.chats.run();
+      expect(phone.requests).toEqual(['bootstrap/inbox', 'rooms']);
+    }
+  },
+);
+
+/** A group that the first one has made of the others, all of whom have joined. */
+async function groupOf([first, ...others]: [Phone, ...Phone[]]): Promise<SecureChatContext> {
+  const groupId = await newGroup(
+    first.person,
+    others.map(({ person }) => person),
+  );
+  const members = others.map(({ account }) => account);
+  const choice = { groupId, requestId: randomHex(32), members };
+  await recordSecureGroupCreationIntent(socialLetterStorage, first.identity, randomBytes, choice, () => {});
+  return { kind: 'group', groupId };
+}
+
+test.each(['0123', '3210', '2031'])('a group of four becomes secure, whoever comes online first (%s)', async order => {
+  const phones = await Promise.all(['Anna', 'Boris', 'Vera', 'Gleb'].map(newPhone));
+  const [anna, boris, vera, gleb] = phones as [Phone, Phone, Phone, Phone];
+  for (const other of [boris, vera, gleb]) await befriend(anna, other);
+  const group = await groupOf([anna, boris, vera, gleb]);
+  const coming = [...order].map(place => phones[Number(place)]!);
+  // Each writes when they come, and is told to wait.
+  for (const phone of coming) phone.chats.prepare(await phone.intent(group)).catch(() => {});
+  for (let round = 0; round < 5; round++) for (const phone of coming) await phone.chats.run();
+  for (const phone of phones) await phone.chats.prepare(await phone.intent(group));
+
+  const room = secureConversationId(group);
+  for (const phone of phones) await phone.say(room, phone.person.name);
+  for (const phone of phones) await phone.synchronize();
+  for (const phone of phones) expect(phone.textsIn(room).sort()).toEqual(['Anna', 'Boris', 'Gleb', 'Vera']);
+});
+
+test("a stranger's device gets into no chat, whatever the server says", async () => {
+  const { phones, chat } = await friends();
+  const [first, second] = phones;
+  const { account, person } = second;
+  const stranger = await newPhone('Zoya');
+  const { instance, revision } = await stranger.bridge.beginInstance(account);
+  const begun = await stranger.bridge.execute(account, instance, revision, { op: 'new_device', account });
+  const createdAt = sharedTime();
+  const operation = { op: 'device_card', accountId: person.accountId, createdAt, expiresAt: createdAt + 1e8 } as const;
+  const { deviceCard } = (await stranger.bridge.execute(account, instance, begun.revision, operation)).public;
+
+  const proofs = () => first.chats.tools.proofs.challenges();
+  first.network = async (send, path) => {
+    if (path.includes(`devices?account=${account}`)) return Response.json({ devices: [deviceCard] });
+    if (path.endsWith('bootstrap/challenge')) return Response.json({ ok: true });
+    const [asked] = path.includes('bootstrap/inbox') ? await proofs() : [];
+    if (!asked) return send();
+    const { challenge, recipientDevice } = asked;
+    const packet = secureHandoverPacket({ publicKey: account }, challenge, deviceCard, createdAt);
+    const box = seal({ ...packet, from: stranger.account }, stranger.identity, randomBytes);
+    return Response.json({ challenges: [], handovers: [{ recipient: account, recipientDevice, challenge, box }] });
+  };
+  expect(await first.chats.run(await first.intent(chat))).toBe(false);
+  expect(await proofs()).toHaveLength(1);
+  expect(await first.chats.run(await first.intent(chat))).toBe(false);
+  expect(await first.isSecure(chat)).toBe(false);
+
+  // With the real one it goes on.
+  first.network = send => send();
+  await second.chats.run();
+  for (let round = 0; round < 3; round++) {
+    await first.chats.run(await first.intent(chat));
+    await second.chats.run();
+  }
+  expect(await second.isSecure(chat)).toBe(true);
+});
+
+test('a device whose keys have changed gets no message, and holds up no other chat', async () => {
+  const { phones, chat } = await friends();
+  const [first, second] = phones;
+  const third = await newPhone('Vera');
+  await befriend(first, third);
+  const become = async (context: SecureChatContext, ...others: Phone[]) => {
+    for (const phone of others) await phone.chats.run();
+    for (let round = 0; round < 4; round++) {
+      await first.chats.run(await first.intent(context));
+      for (const phone of others) await phone.chats.run();
+    }
+  };
+  await become(chat, second);
+
+  const { device } = await second.member();
+  await second.person.post('/api/secure-messaging/v3/revoke', { device });
+  const anew = new Phone(second.person);
+  anew.contacts.push(...second.contacts);
+  await anew.chats.run();
+  const both = await groupOf([first, anew, third]);
+  await expect(first.chats.run(await first.intent(both))).rejects.toThrow('Ключи устройства собеседника изменились.');
+  await first.say(secureConversationId(chat), 'for the old device').catch(() => {});
+  await anew.synchronize();
+  expect(anew.history).toEqual([]);
+
+  const pair = await groupOf([first, third]);
+  await anew.chats.run(await anew.intent(both));
+  await become(pair, third);
+  expect(await third.isSecure(pair)).toBe(true);
+});
+
+test('another profile that is opened meanwhile ends the work', async () => {
+  const { phones, chat } = await friends();
+  const [first, second] = phones;
+  await second.chats.run();
+  const written = first.chats.prepare(await first.intent(chat));
+  written.catch(() => {});
+  await vi.waitFor(async () => expect(await first.chats.tools.proofs.challenges()).toHaveLength(1));
+  first.leave();
+  await expect(written).rejects.toThrow('SECURE_CLOSED');
+  await expect(first.chats.run()).rejects.toThrow('SECURE_CLOSED');
+  await second.chats.run();
+  expect(await first.isSecure(chat)).toBe(false);
+});
+
+test('who waits for a chat too long, or for too many, writes again later', async () => {
+  vi.useFakeTimers();
+  const waits = new PreparationWaits();
+  const waiting = Array.from({ length: 16 }, (_, at) => waits.join(`${at}`, async () => false));
+  const ends = Promise.allSettled(waiting);
+  const preparing = { code: 'SECURE_CHAT_PREPARING' };
+  await expect(waits.join('one more', async () => true)).rejects.toMatchObject(preparing);
+  waits.settle([{ contextKey: '3' }]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  vi.useRealTimers();
+  const failed = (await ends).flatMap((end, at) => (end.status === 'rejected' ? [at] : []));
+  expect(failed).toEqual([...Array(16).keys()].filter(at => at !== 3));
+  await waits.join('one more', async () => true);
+});
