@@ -2,11 +2,13 @@ import { ActivityIndicator } from 'react-native';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { AdminPanel } from '@/features/admin/admin-panel';
+import { HelpTopics } from '@/features/help/help-topics';
 import { ToolLooks } from '@/features/together/tool-looks';
 import { provideChatTools } from '@/screens/chat/tools/chat-tool';
 import { ContactAvatarMenu } from '@/screens/people/pictures/avatar-menu';
 import { changeContactPhoto } from '@/screens/people/pictures/contact-photo';
 import { provideAdminPanel } from '@/screens/settings/hub/admin-link';
+import { provideHelp } from '@/screens/settings/hub/help-page';
 import { provideToolLooks } from '@/screens/settings/look/theme-preferences';
 import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -34,6 +36,7 @@ provideCallOverlay(callOverlay);
 provideTutorialSurface(TutorialSurface);
 provideChatTools(chatTools);
 provideToolLooks(() => <ToolLooks />);
+provideHelp(() => <HelpTopics />);
 provideAdminPanel(onBack => <AdminPanel onBack={onBack} />);
 provideContactPictures({
   // Its module runs when the first menu opens.

@@ -11,6 +11,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
+import { HelpActionIllustrations } from './drawings/action-illustrations';
 import { Paragraphs } from './paragraphs';
 import type { HelpTopic } from './topic-list';
 
@@ -39,6 +40,7 @@ export function HelpArticle({ topic, onClose }: HelpArticleProps) {
             </SectionText>
           </View>
           <ScrollView key={shown.id} style={g.flex} contentContainerStyle={styles.text}>
+            <HelpActionIllustrations topicId={shown.id} />
             {shown.id === 'legal' ? <LegalAgreements /> : <Paragraphs texts={shown.paragraphs} />}
           </ScrollView>
         </WholeWindow>

@@ -83,7 +83,7 @@ export function MainPage({ hasContacts, onSection }: MainPageProps) {
         )}
         <Row
           title={t('Помощь и поддержка')}
-          detail={t('Чат службы поддержки')}
+          detail={t('Руководство, ответы на вопросы и связь с поддержкой')}
           icon="chat"
           onPress={() => onSection('help')}
         />

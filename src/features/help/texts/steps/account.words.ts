@@ -93,8 +93,8 @@ export const accountSteps: HelpSteps = {
         'Manda il link, poi il codice',
       ],
       [
-        'Кнопка «Ссылка» отправит приложение. Затем отдельно отправьте код приглашения: «Отправить код».',
-        '“Link” sends the app. Then send the invitation code in a message of its own: “Send code”.',
+        '«Ссылка» отправит адрес приложения. Затем отдельным сообщением пошлите код: «Отправить код».',
+        '“Link” sends the way to the app. Then send the code in a message of its own: “Send code”.',
         'Mit „Link“ verschickst du die App. Den Einladungscode schickst du danach extra: „Code senden“.',
         '« Lien » envoie l’application. Envoyez ensuite le code d’invitation à part : « Envoyer le code ».',
         'Con «Link» mandi l’app. Poi manda a parte il codice d’invito: «Manda il codice».',

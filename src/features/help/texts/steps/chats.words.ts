@@ -15,11 +15,11 @@ export const chatSteps: HelpSteps = {
         'Scrivi o allega',
       ],
       [
-        'Текст пишите в поле внизу. Кнопка + слева от него открывает «Галерея»: там фото и видео.',
-        'Write in the field at the bottom. The + beside it leads to your photos and videos: “Gallery”.',
-        'Schreib unten ins Feld. Das + daneben führt zu deinen Fotos und Videos: „Galerie“.',
-        'Écrivez dans le champ en bas. Le + à côté mène à vos photos et vidéos : « Galerie ».',
-        'Scrivi nel campo in basso. Il + accanto porta alle tue foto e ai video: «Galleria».',
+        'Текст пишите в поле внизу. Чтобы добавить фото и видео, нажмите + слева и выберите «Галерея».',
+        'Write in the field at the bottom. For photos and videos, tap the + beside it and choose “Gallery”.',
+        'Schreib unten ins Feld. Für Fotos und Videos tippst du auf das + daneben und wählst „Galerie“.',
+        'Écrivez dans le champ en bas. Pour des photos et vidéos, touchez le + à côté et choisissez « Galerie ».',
+        'Scrivi nel campo in basso. Per foto e video tocca il + accanto e scegli «Galleria».',
       ],
     ),
     step(
