@@ -38,14 +38,8 @@ const quotes: Readonly<Record<Language, RegExp>> = {
   it: /«(.+?)»/g,
 };
 
-/** On screens that are still being built. */
-const announced = [
-  /^(Создать резервную|Подготовить файл|Сохранить копию|Восстановить|Проверить копию|Управление)/,
-  /^(Create backup|Prepare file|Save backup|Restore|Check backup|Using)/,
-  /^(Sicherung|Datei vorber|Aus Sicherung|Profil wieder|So bedienst)/,
-  /^(Créer une sauv|Préparer le f|Enregistrer la sauv|Restaurer|Vérifier la sauv|Prise en main)/,
-  /^(Crea un backup|Prepara il file|Salva il backup|Ripristina|Controlla il backup|I comandi)/,
-];
+/** Announced in the introduction only: the guide to the buttons comes with its own words. */
+const guide = /Управление|Using|So bedienst|Prise en main|I comandi/;
 
 /** Buttons and titles are called what they are called on the screen, in the same language. */
 const isOnScreen = (label: string, language: Language) => {
@@ -62,9 +56,7 @@ test.each(languages)('whatever the help quotes is written just so on the screen:
     [...text.matchAll(quotes[language])].flatMap(([, words]) => words!.split(' → ')),
   );
   expect(quoted.length).toBeGreaterThan(100);
-  expect(quoted.filter(label => !isOnScreen(label, language) && !announced.some(known => known.test(label)))).toEqual(
-    [],
-  );
+  expect(quoted.filter(label => !isOnScreen(label, language) && !guide.test(label))).toEqual([]);
 });
 
 test.each([
