@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { noteSharedHere } from '@/chat/personal/changes/shared-here';
 import { browserTest } from './browser-test';
 import { message } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
@@ -94,8 +95,12 @@ browserTest('whose time is over is followed no longer', async ({ open }) => {
     sequence: 0,
   };
   const shared = { id: 'a'.repeat(32), text: 'On my way', time: now - 60_000, status: 'delivered', location } as const;
-  const contacts = ['Boris'];
-  const anna = await open('Anna', { account: true, contacts, histories: { Boris: [{ ...shared, from: 'me' }] } });
+  const anna = await open('Anna', {
+    account: true,
+    contacts: ['Boris'],
+    histories: { Boris: [{ ...shared, from: 'me' }] },
+    fill: ({ at }, [boris]) => noteSharedHere(at.key, boris!.at.key, shared.id, location.expiresAt),
+  });
   const boris = await open('Boris', { account: true, histories: { Anna: [{ ...shared, from: 'peer' }] } });
   await watchDrawnRows(boris);
   await openChat(boris, 'Anna');

@@ -1,13 +1,13 @@
 import { useMemo } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
-import { LOCATION_TEXT } from '@/chat/personal/changes/live-locations';
 import { t } from '@/core/i18n/language';
+import { LOCATION_TEXT } from '@/model/messages/live-location';
 import type { AnyMessage } from '@/model/messages/message-records';
+import { staticPlaceMessage } from '@/model/messages/place-text';
 import type { ChatTool } from '@/screens/chat/tools/chat-tool';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
 import { LocationMessage } from './cards/location-message';
 import { StaticPlaceMessage } from './cards/static-place-message';
-import { staticPlaceMessage } from './place-text';
 import { LocationComposer } from './share/location-composer';
 
 /** Places on a map: one that was sent once, and where somebody is as long as they share it. */

@@ -24,17 +24,19 @@ let thread: VoiceDiscussionThread;
 let listening: Listening;
 /** What is heard, and from which second. */
 let heard: string;
+let position: number;
 beforeEach(() => {
   thread = {
     root: entry('root', 20),
     questions: [question('spoken', 5, 2, entry('answer', 3)), question('also here', 5), question('last', 20, 2)],
   };
   heard = '';
+  position = 7500;
   const player = {
     play: (clip: ToolEntry, from: number) => (heard = `${clip.message.id} ${from / 1000}`),
     pause: () => (heard = ''),
     isPlaying: () => heard !== '',
-    positionMs: () => 7500,
+    positionMs: () => position,
   };
   listening = createListening(() => thread, player, 0, undefined);
 });
@@ -81,6 +83,10 @@ test('a moment is a whole second of the voice message, and a pause keeps it', ()
   expect(heard).toBe('root 2');
   listening.toggle();
   expect([heard, listening.current().atMs]).toEqual(['', 7500]);
+  // A recording may last a little longer than its message says.
+  position = 20_300;
+  for (const _ of ['on', 'off']) listening.toggle();
+  expect(listening.current().atMs).toBe(20_000);
 });
 
 test('what is deleted is neither heard on nor answered', () => {

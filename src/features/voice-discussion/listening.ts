@@ -134,7 +134,8 @@ export function createListening(
     toggle() {
       const { clip, insertion, atMs: chosen } = record.current();
       if (player.isPlaying()) {
-        if (isRoot(clip)) change({ atMs: player.positionMs(clip) });
+        // A player may come further than the voice message says that it is long.
+        if (isRoot(clip)) change({ atMs: Math.min(player.positionMs(clip), clip.message.voice!.duration) });
         player.pause();
         return;
       }

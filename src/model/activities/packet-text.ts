@@ -1,5 +1,8 @@
 import { isExactRecord, isHex, isIdentifier } from '@/basics/record-checks';
+import { t } from '@/core/i18n/language';
+import { LOCATION_TEXT } from '../messages/live-location';
 import { type AnyMessage, MESSAGE_TEXT_LIMIT, type MessageRef } from '../messages/message-records';
+import { parseStaticPlace } from '../messages/place-text';
 
 /**
  * The framing that all activity packets share. An activity keeps no state of its own: each step is an ordinary message
@@ -56,8 +59,11 @@ export function createPacketText<Packet>(kind: PacketKind<Packet>): {
 
 const PACKET = /\n\n\[RIVU:[A-Z0-9:_-]+\]/;
 
-/** What people read of a text: a packet behind it is written for the app. */
+/** What people read of a text: a place or a packet in it is written for the app. */
 export function readableText(text: string): string {
+  if (text === LOCATION_TEXT) return `📍 ${t('Геопозиция')}`;
+  const place = parseStaticPlace(text);
+  if (place) return `📍 ${place.caption || t('Место на карте')}`;
   return text.split(PACKET, 1)[0]!;
 }
 

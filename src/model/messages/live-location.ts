@@ -11,6 +11,10 @@ export const LOCATION_HIDE_DELAY_MS = 10 * 60_000;
 // Every parser takes `now` to refuse times ahead of the clock. What is read back from a history was checked when it came:
 // it is parsed with `Infinity`, or a phone whose clock went back can't read its own messages.
 
+// untranslated: it travels, and both sides know it by its letters
+/** Stands for no text with a live location. */
+export const LOCATION_TEXT = '📍 Геопозиция';
+
 /** `accuracy` in metres, `updatedAt` the time of the fix. */
 export type GeoPoint = { latitude: number; longitude: number; accuracy: number; updatedAt: number };
 

@@ -9,6 +9,7 @@ import {
   applyLocationChange,
   createSharedLocation,
   type GeoPoint,
+  LOCATION_TEXT,
   type LocationStop,
   locationActive,
   locationStop,
@@ -29,11 +30,8 @@ import {
   parseLocationStopMarker,
 } from './location-stop-marks';
 import { removeStableEnvelopes } from './message-content';
+import { noteSharedHere, readSharedHere } from './shared-here';
 import { eachOnce, tryAll } from './try-all';
-
-// untranslated: it travels, and both sides know it by its letters
-/** Stands for no text: it isn't shown. */
-export const LOCATION_TEXT = '📍 Геопозиция';
 
 type SharingChat = ChatCore & {
   /** Replaced when a stop is to be seen before it is stored. */
@@ -48,8 +46,20 @@ export class LiveLocations {
   /** The keys of stops whose marks are known to be stored. */
   private readonly persistedLocationStops = new Set<string>();
   private readonly runs = createSingleFlight<void>();
+  private sharedHere: ReadonlySet<string> = new Set();
 
   constructor(private readonly chat: SharingChat) {}
+
+  /** Comes before the first question about one of them. */
+  async load(): Promise<void> {
+    const { identity, peer } = this.chat;
+    this.sharedHere = await readSharedHere(identity.publicKey, peer);
+  }
+
+  /** Whether this device is the one that the contact follows. */
+  isSharedHere(id: string): boolean {
+    return this.sharedHere.has(id);
+  }
 
   /** Shares the own position for `duration` milliseconds. `onId` hears of the message as soon as it is stored. */
   async startLocation(point: GeoPoint, duration: number, text: string, onId?: (id: string) => void): Promise<string> {
@@ -66,6 +76,9 @@ export class LiveLocations {
       location,
       locationInitial: location,
     };
+    const { identity, peer } = this.chat;
+    await noteSharedHere(identity.publicKey, peer, id, location.expiresAt);
+    this.sharedHere = new Set([...this.sharedHere, id]);
     await this.chat.persistText(message, undefined, false);
     onId?.(id);
     await this.chat.retry(id);

@@ -40,6 +40,7 @@ export const historyLoadOperations = {
 
 async function loadMessages(conversation: Conversation): Promise<void> {
   const { locations } = conversation;
+  await locations.load();
   conversation.messages = locations.overlayImmediateStops(await conversation.history.read());
   conversation.assertOpen();
   await locations.persistLocationStops(conversation.messages);

@@ -10,6 +10,7 @@ import { requireOpenProfile } from '@/model/contacts/open-profile';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { keyValueStore } from '@/platform/key-value-store';
+import { forgetSharedHere } from '../changes/shared-here';
 import type { Messenger } from './messenger';
 
 export type BlockedContact = { readonly publicKey: string; readonly name: string };
@@ -41,6 +42,8 @@ export async function rememberBlockedContacts(
       return { publicKey, name: name ?? t('Контакт {0}', [publicKey.slice(0, 8)]) };
     });
     if (JSON.stringify(blocked) === JSON.stringify(stored)) return blocked;
+    // Another phone may have blocked them, before their chats were read here.
+    await forgetSharedHere(identity.publicKey, keys);
     requireOpenProfile(identity);
     await keyValueStore.setItem(storageKey(identity), encryptLocal(blocked, identity, random));
     accountChanged();

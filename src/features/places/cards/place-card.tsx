@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { Keyboard, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { Place } from '@/model/messages/place-text';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { MessageLinkText } from '@/screens/message/text/link-text';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -9,7 +10,6 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { LocationMarkerGlyph } from '../map/glyphs';
 import { LocationMap } from '../map/location-map';
-import type { Place } from '../place-text';
 import { locationFontSize } from '../text-size';
 import { CopyCoordinates, PlaceWindow } from './place-window';
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { StaticPlace } from '../place-text';
+import type { StaticPlace } from '@/model/messages/place-text';
 import { StaticPlaceMap } from '../provider/place-map';
 import { Accuracy, PlaceCard } from './place-card';
 

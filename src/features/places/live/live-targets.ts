@@ -3,7 +3,7 @@ import { type GeoPoint, locationActive, type SharedLocation } from '@/model/mess
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { ChatMessage } from '@/model/messages/message-records';
 
-/** An own live location that runs in one of the chats. */
+/** An own live location that was begun on this device, and runs in one of the chats. */
 export type LiveLocationTarget = {
   /** The contact and the message. */
   readonly key: string;
@@ -28,7 +28,7 @@ export function createAndroidLiveLocationIndex(): (
       const chat = before?.source === messages ? before : { source: messages, shared: sharedIn(messages, before) };
       next.set(peer, chat);
       for (const { id, location } of chat.shared) {
-        if (!location || !locationActive(location)) continue;
+        if (!location || !locationActive(location) || !conversation.locations.isSharedHere(id)) continue;
         targets.push({
           key: `${peer}:${id}`,
           location,

@@ -1,6 +1,6 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import type { Place } from '@/model/messages/place-text';
 import { MAP_SITES } from '@/net/deployment';
-import type { Place } from '../place-text';
 
 /** "ready": the page listens. "map-ready": the map can be seen. "error": the page has given up. */
 type MapFrameEvent = 'ready' | 'map-ready' | 'error';

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { Place } from '@/model/messages/place-text';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { MAP_YANDEX_MODES } from '@/net/api/records/map-capabilities';
 import { chooseWebLink } from '@/screens/message/links/open-web-link';
@@ -12,7 +13,6 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { colors } from '@/ui/theme/themed-styles';
 import { LocationMap } from '../map/location-map';
-import type { Place } from '../place-text';
 import { locationFontSize } from '../text-size';
 import { useMapOffer } from './use-map-offer';
 

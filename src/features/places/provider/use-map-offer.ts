@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { sharedTime } from '@/basics/shared-time';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -15,11 +15,12 @@ export function useMapOffer<Offer extends { v: 1; expiresAt?: number }>(
 ): [offer: Offer | undefined, fail: () => void] {
   const server = useHub(hub => hub?.api);
   const [offer, setOffer] = useState<Offer>();
-  const fail = () => setOffer(undefined);
+  const request = useRef<AbortController>(undefined);
   useEffect(() => {
     if (!server || !isWanted) return;
-    const request = new AbortController();
-    const { signal } = request;
+    const own = new AbortController();
+    request.current = own;
+    const { signal } = own;
     let timer: ReturnType<typeof setTimeout>;
     const take = (found: Offer | null) => {
       if (signal.aborted || !found) return;
@@ -31,10 +32,15 @@ export function useMapOffer<Offer extends { v: 1; expiresAt?: number }>(
     };
     ask(server, signal).then(take, () => {});
     return () => {
-      request.abort();
+      own.abort();
       clearTimeout(timer);
       setOffer(undefined);
     };
   }, [server, ask, isWanted]);
+  // For good: the same offer doesn't come back with the next look at its time.
+  const fail = () => {
+    request.current?.abort();
+    setOffer(undefined);
+  };
   return [offer, fail];
 }

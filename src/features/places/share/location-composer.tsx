@@ -6,6 +6,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { GeoPoint } from '@/model/messages/live-location';
+import { formatStaticPlace, STATIC_PLACE_CAPTION_LIMIT } from '@/model/messages/place-text';
 import { openAppSettings } from '@/platform/open-link';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
 import { IconButton } from '@/ui/kit/icons/icon-button';
@@ -18,7 +19,6 @@ import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { PlaceFailure } from '../cards/place-window';
 import { LocationMap } from '../map/location-map';
-import { formatStaticPlace, STATIC_PLACE_CAPTION_LIMIT } from '../place-text';
 import { locationDefaultTextStyle, locationFontSize } from '../text-size';
 import { useOwnPosition } from './use-own-position';
 

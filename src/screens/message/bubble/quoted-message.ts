@@ -35,7 +35,7 @@ export const QuotedMessageContext = createContext<(quoted: MessageRef) => AnyMes
  */
 export function useTrueQuote(reply: ReplyReference): ReplyReference {
   const quoted = useContext(QuotedMessageContext)(reply);
-  if (!quoted || quoted.deleted) return reply;
+  if (!quoted || quoted.deleted) return { ...reply, text: readableText(reply.text) };
   const own = replyReference(quoted, reply.author);
   // A question about a place on a photo says where that is.
   const isAboutPlace = quoted.attachment && parsePhotoPointQuote(reply.text);

@@ -41,7 +41,7 @@ export function formatStaticPlace(place: Place, caption = ''): string {
 
 /** Nothing for a text that is just a text. */
 export function parseStaticPlace(text: unknown): StaticPlace | null {
-  if (typeof text !== 'string' || text.length > LONGEST_TEXT) return null;
+  if (typeof text !== 'string' || !text.startsWith('geo:') || text.length > LONGEST_TEXT) return null;
   const [first = '', ...rest] = text.split('\n');
   const caption = rest.join('\n');
   const [, latitude, longitude, accuracy] = FIRST_LINE.exec(first) ?? [];
@@ -55,8 +55,8 @@ export function parseStaticPlace(text: unknown): StaticPlace | null {
 }
 
 export function staticPlaceMessage(message: AnyMessage): StaticPlace | null {
-  if (message.deleted || !message.text.startsWith('geo:')) return null;
-  return OTHER_CONTENT.some(field => Reflect.get(message, field) !== undefined) ? null : parseStaticPlace(message.text);
+  const place = message.deleted ? null : parseStaticPlace(message.text);
+  return place && OTHER_CONTENT.some(field => Reflect.get(message, field) !== undefined) ? null : place;
 }
 
 /** Exactly a place: one that belongs to a live location has more. */

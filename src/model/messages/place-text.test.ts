@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
-import { formatStaticPlace, parseStaticPlace, staticPlaceMessage } from './place-text';
+import { formatStaticPlace, parseStaticPlace, staticPlaceMessage } from '@/model/messages/place-text';
 
 const place = (latitude: number, longitude: number, accuracy: number) => ({ latitude, longitude, accuracy });
 
