@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import type { ChatMessage, ReplyReference } from '@/model/messages/message-records';
-import { buildVoiceDiscussionIndex, voiceDiscussionReply } from './discussion-index';
+import { createVoiceDiscussions, voiceDiscussionReply } from './discussion-index';
 import { parseVoiceDiscussionQuote, voiceDiscussionQuote } from './quotes.words';
 
 const [anna, boris] = ['a', 'b'].map(letter => letter.repeat(64)) as [string, string];
@@ -11,6 +11,7 @@ const entry = (author: string, number: number, more: Partial<ChatMessage>): Tool
   author,
   message: { id: idOf(number), from: 'peer', text: '', time: number, status: 'delivered', ...more },
 });
+const buildVoiceDiscussionIndex = (entries: readonly ToolEntry[]) => createVoiceDiscussions()(entries);
 const voice = (seconds: number) => ({ mime: 'audio/mp4', duration: seconds * 1000, bytes: 9 }) as const;
 const reply = (to: ToolEntry, text: string): ReplyReference => ({ id: to.message.id, author: to.author, text });
 
@@ -56,6 +57,11 @@ test('questions and answers stand at their moments, whoever wrote them in whatev
     },
   ]);
   expect(targets.size).toBe(5);
+
+  const find = createVoiceDiscussions();
+  const index = find(all);
+  expect(find([...all.map(each => ({ ...each })), entry(anna, 8, { text: 'Lunch?' })])).toBe(index);
+  expect(find([...all, entry(anna, 8, { text: 'Yes', replyTo: reply(early, 'And here?') })])).not.toBe(index);
 
   // What stands twice takes no part, and neither does what belonged to it.
   expect(buildVoiceDiscussionIndex([...all, late]).targets.size).toBe(2);

@@ -59,8 +59,28 @@ const OTHER_CONTENT = [
   'frame',
 ] as const satisfies readonly (keyof AnyMessage)[];
 
-export function buildVoiceDiscussionIndex(entries: readonly ToolEntry[]): VoiceDiscussionIndex {
-  const usable = separateRepeated(findCandidates(entries)).single.filter(isUsable);
+/**
+ * What finds the discussions of a chat. As long as none of them has changed it gives back the same index: most messages of a
+ * long chat have no part in any.
+ */
+export function createVoiceDiscussions(): (entries: readonly ToolEntry[]) => VoiceDiscussionIndex {
+  let known: { candidates: readonly ToolEntry[]; index: VoiceDiscussionIndex } | undefined;
+  return entries => {
+    const candidates = findCandidates(entries);
+    if (!known || !isSameTalk(known.candidates, candidates)) known = { candidates, index: buildIndex(candidates) };
+    return known.index;
+  };
+}
+
+function isSameTalk(one: readonly ToolEntry[], other: readonly ToolEntry[]): boolean {
+  return (
+    one.length === other.length &&
+    one.every(({ message, author }, place) => message === other[place]!.message && author === other[place]!.author)
+  );
+}
+
+function buildIndex(candidates: readonly ToolEntry[]): VoiceDiscussionIndex {
+  const usable = separateRepeated(candidates).single.filter(isUsable);
   const quotes = new Map(usable.map(entry => [entry, quoteOf(entry)]));
   const asked = new Map<string, VoiceDiscussionQuestion>();
   for (const [entry, quote] of quotes) {

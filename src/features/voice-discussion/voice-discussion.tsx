@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { useWatched } from '@/basics/use-part';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import { language, t } from '@/core/i18n/language';
@@ -6,7 +6,7 @@ import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import type { ChatTool } from '@/screens/chat/tools/chat-tool';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
-import { buildVoiceDiscussionIndex, type VoiceDiscussionMoment, voiceDiscussionReply } from './discussion-index';
+import { createVoiceDiscussions, type VoiceDiscussionMoment, voiceDiscussionReply } from './discussion-index';
 import { UNAVAILABLE, VoiceDiscussionSheet } from './discussion-sheet';
 import type { MomentContent } from './use-moment-composer';
 
@@ -15,7 +15,8 @@ type OpenDiscussion = { root: string; atMs: number; question: string | undefined
 
 /** People ask about a moment of a voice message, and answer there. */
 export const useChatVoiceDiscussion: ChatTool<OpenDiscussion> = ({ chat, entries, nameOf, opened, open, close }) => {
-  const index = useMemo(() => buildVoiceDiscussionIndex(entries), [entries]);
+  const [find] = useState(createVoiceDiscussions);
+  const index = useMemo(() => find(entries), [find, entries]);
   const known = useWatched(index);
   const isVisible = useAppVisible();
   const thread = opened && index.threads.get(opened.root);

@@ -16,7 +16,7 @@ export const useChatLetters: ChatTool = ({ chat, name, isFree }) => {
   const all = useSocialRuntime(({ letters }) => letters);
   const letters = useMemo(() => all.filter(letter => letter.peer === peer), [all, peer]);
   return {
-    composerRows: peer ? [{ title: t('Вместе'), icon: 'sparkle', run: () => openSocial(peer) }] : [],
+    composerRows: peer ? [{ title: t('Вместе'), icon: 'sparkle', isShining: true, run: () => openSocial(peer) }] : [],
     banner: <PinnedChatEnvelopes key={peer} letters={letters.filter(isAwaited)} name={name} isVisible={isFree} />,
     events: useMemo(() => letters.flatMap(letter => eventsOf(letter, name)), [letters, name]),
     messageOf: useMemo(() => (peer ? ({ message }) => invitationOf(message, peer) : undefined), [peer]),

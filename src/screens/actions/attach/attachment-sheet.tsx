@@ -4,11 +4,12 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
-import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { ShiningTitle } from '@/ui/kit/text/shining-title';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
@@ -17,7 +18,7 @@ import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ContactsSection } from './contacts-section';
 import { GallerySection } from './gallery-section';
 import { AttachmentMenuSurface } from './menu-surface';
-import { type AttachmentsProps, useAttachments } from './use-attachments';
+import { type AttachmentRow, type AttachmentsProps, useAttachments } from './use-attachments';
 
 type Attachments = ReturnType<typeof useAttachments>;
 
@@ -72,11 +73,12 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
         {hasContacts && (
           <MenuRow title={t('Контакты')} icon="people" disabled={isBusy} onPress={() => show('contacts')} />
         )}
-        {more.map(({ title, icon, disabled, run }) => (
+        {more.map(({ title, icon, isShining, disabled, run }) => (
           <MenuRow
             key={title}
             title={title}
             icon={icon}
+            isShining={isShining}
             disabled={isBusy || !!disabled}
             onPress={() => {
               close();
@@ -90,19 +92,24 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
   );
 }
 
-type MenuRowProps = { title: string; icon: IconName; disabled: boolean; onPress: () => void };
+type MenuRowProps = Pick<AttachmentRow, 'title' | 'icon' | 'isShining'> & { disabled: boolean; onPress: () => void };
 
-function MenuRow({ title, icon, disabled, onPress }: MenuRowProps) {
+function MenuRow({ title, icon, isShining = false, disabled, onPress }: MenuRowProps) {
   return (
     <Pressable
       accessibilityRole="button"
+      accessibilityLabel={title}
       accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.row, (pressed || disabled) && styles.faded]}
     >
       <Icon name={icon} size={23} color={colors.blue} />
-      <SectionText style={[styles.label, { color: colors.ink }]}>{title}</SectionText>
+      {isShining ? (
+        <ShiningTitle>{title}</ShiningTitle>
+      ) : (
+        <SectionText style={[styles.label, { color: colors.ink }]}>{title}</SectionText>
+      )}
     </Pressable>
   );
 }

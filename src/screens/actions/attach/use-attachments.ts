@@ -13,12 +13,18 @@ import type { MessageAction } from '@/screens/message/press/context-menu';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
+/** Something else that can be done in the chat. */
+export type AttachmentRow = MessageAction & {
+  /** A light wanders over its title. */
+  isShining?: boolean;
+};
+
 export type AttachmentsProps = {
   sender: PickedMediaSender;
   /** Sends the card of a contact. Without it none can be sent. */
   onContact?: ((contact: Contact, saved: () => void) => Promise<void>) | undefined;
   /** Stand in the menu below the files and contacts. */
-  more: readonly MessageAction[];
+  more: readonly AttachmentRow[];
   /** What was picked is on its way. */
   onQueued: () => void;
   onClose: () => void;

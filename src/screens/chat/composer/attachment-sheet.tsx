@@ -5,15 +5,15 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
 import { ReelSection } from '@/screens/actions/attach/reel-section';
+import type { AttachmentRow } from '@/screens/actions/attach/use-attachments';
 import type { useReplyDraft } from '@/screens/actions/shared/reply-draft';
-import type { MessageAction } from '@/screens/message/press/context-menu';
 
 type ChatAttachmentSheetProps = {
   chat: OpenChat;
   /** Cards of contacts can be sent. */
   hasContacts: boolean;
   /** What else can be done in the chat. */
-  more: readonly MessageAction[];
+  more: readonly AttachmentRow[];
   actions: Pick<ReturnType<typeof useReplyDraft>, 'reply' | 'clearSavedReply'>;
   /** A round video is recorded, in place of choosing what to attach. */
   isReel: boolean;

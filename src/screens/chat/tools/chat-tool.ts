@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import type { ToolEntry } from '@/model/activities/packet-text';
+import type { AttachmentRow } from '@/screens/actions/attach/use-attachments';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
-import type { MessageAction } from '@/screens/message/press/context-menu';
 import type { ReplyDraft } from '../composer/use-composer';
 
 /** Somebody in a chat. */
@@ -58,7 +58,7 @@ export type ToolParts = {
   /** Stand among the messages of a chat with one contact. Another object is drawn anew: keep each as long as it says the same. */
   readonly events?: readonly ToolEvent[];
   /** Stand in the menu of the “+”. */
-  readonly composerRows?: readonly MessageAction[];
+  readonly composerRows?: readonly AttachmentRow[];
   /** What it makes of a message. Another function draws all messages again: keep this one as long as it says the same. */
   readonly messageOf?: (entry: ToolEntry) => ToolMessage | undefined;
   /**
