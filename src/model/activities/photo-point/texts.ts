@@ -6,7 +6,7 @@ import {
   photoPointQuote,
   photoPointWords,
 } from '@/core/formats/photo-point';
-import type { MessageRef } from '../../messages/message-records';
+import { type MessageRef, REPLY_TEXT_LIMIT } from '../../messages/message-records';
 import { isMessageId, isMessageRef, isPersonKey } from '../packet-text';
 
 export type PhotoPointAction = 'agree' | 'finish' | 'remove' | 'withdraw';
@@ -75,6 +75,15 @@ export function parsePhotoPointAction(text: unknown): PhotoPointDecision | null 
 /** Also true for a damaged decision: such a text must not pass for an ordinary quote. */
 export function looksLikePhotoPointAction(text: string): boolean {
   return text.includes(TAG);
+}
+
+/**
+ * What a reply quotes of a text. Quotes of these kinds decide something: whoever is answered could write one, and so decide in
+ * the name of those who answer.
+ */
+export function quotableText(text: string): string {
+  const quoted = text.trim().slice(0, REPLY_TEXT_LIMIT);
+  return quoted && !looksLikePhotoPointAction(text) && !parsePhotoPointQuote(quoted) ? quoted : '📍';
 }
 
 export function isPhotoPointLanguage(value: unknown): value is PhotoPointLanguage {

@@ -2,12 +2,8 @@ import { createContext, useContext } from 'react';
 import { attachmentLabel } from '@/core/formats/attachment';
 import { parsePhotoPointQuote } from '@/core/formats/photo-point';
 import { readableText } from '@/model/activities/packet-text';
-import {
-  type AnyMessage,
-  type MessageRef,
-  REPLY_TEXT_LIMIT,
-  type ReplyReference,
-} from '@/model/messages/message-records';
+import { quotableText } from '@/model/activities/photo-point/texts';
+import type { AnyMessage, MessageRef, ReplyReference } from '@/model/messages/message-records';
 
 /** How a reply names what it answers. */
 export function replyReference(message: AnyMessage, author: string): ReplyReference {
@@ -16,7 +12,7 @@ export function replyReference(message: AnyMessage, author: string): ReplyRefere
   return {
     id,
     author,
-    text: quoted.slice(0, REPLY_TEXT_LIMIT),
+    text: quotableText(quoted),
     ...pictured(message, attachment?.delivery?.preview),
   };
 }

@@ -5,8 +5,9 @@ import { language, t } from '@/core/i18n/language';
 import { entryRef, type ToolEntry } from '@/model/activities/packet-text';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import { photoPointActionReply, photoPointQuestionReply } from '@/model/activities/photo-point/replies';
+import { quotableText } from '@/model/activities/photo-point/texts';
 import { buildPhotoPointIndex, currentPhotoPointTarget } from '@/model/activities/photo-point/threads';
-import { MESSAGE_TEXT_LIMIT, REPLY_TEXT_LIMIT, type ReplyReference } from '@/model/messages/message-records';
+import { MESSAGE_TEXT_LIMIT, type ReplyReference } from '@/model/messages/message-records';
 import { photoRights, type QuestionStep } from '../thread/rights';
 
 /** Why nothing was sent: people don't see what they answered any more, or may not answer it. */
@@ -46,8 +47,7 @@ function quoteFor(chat: OpenChat, root: ToolEntry, reply: PhotoPointReply): Repl
   if (reply.step === 'ask') return canAsk ? photoPointQuestionReply(thread.root, point, language()) : undefined;
   if (!question || !may[reply.step](question)) return undefined;
   if (reply.step === 'comment') {
-    const { text } = photoPointEntryQuestion(question.entry);
-    return { ...entryRef(question.entry), text: text.slice(0, REPLY_TEXT_LIMIT) };
+    return { ...entryRef(question.entry), text: quotableText(photoPointEntryQuestion(question.entry).text) };
   }
   const withdrawn = reply.step === 'withdraw' ? agreement?.entry.message.id : undefined;
   return photoPointActionReply(thread, question, reply.step, language(), withdrawn);

@@ -3,6 +3,8 @@ import type { GroupConversation } from '@/chat/groups/conversation/group-convers
 import { type GroupPhone, groupOfPhones, startFriends } from '@/chat/groups/phones.fixture';
 import { digestFile } from '@/core/crypto/codecs';
 import type { Attachment } from '@/core/formats/attachment';
+import { entryRef } from '@/model/activities/packet-text';
+import { photoPointActionQuote } from '@/model/activities/photo-point/texts';
 import { buildPhotoPointIndex } from '@/model/activities/photo-point/threads';
 import type { PreparedPhoto } from '../photo/prepared-photo';
 import { createCardSending, sendComparison } from './send-card';
@@ -107,4 +109,22 @@ test('people say about a photo what the thread allows them', async () => {
   expect(threadIn(chat).finished).toMatchObject({ entry: { author: anna.key } });
   await vi.waitFor(() => expect(threadIn(theirs).finished).toBeTruthy(), 20_000);
   await refused(about('withdraw'));
+}, 60_000);
+
+test('whoever asks decides nothing for those who answer', async () => {
+  const { boris, chat } = await startGroup();
+  const { comparison: _, ...card } = await content();
+  await createCardSending(chat).send(card, always);
+  const theirs = await boris.chat(chat.summary.id);
+  await vi.waitFor(() => expect(threadIn(theirs)).toBeTruthy(), 20_000);
+  const { root } = threadIn(theirs);
+  const point = { x: 0.1, y: 0.2 };
+  const text = photoPointActionQuote('finish', point, entryRef(root), 'ru');
+  await sendPhotoReply(theirs, root, { step: 'ask', point, text });
+
+  await vi.waitFor(() => expect(threadIn(chat).questions).toHaveLength(2), 20_000);
+  const question = threadIn(chat).questions[1]!.entry;
+  await sendPhotoReply(chat, root, { step: 'comment', question, point, text: 'What is that?' });
+  const { finished, questions } = threadIn(chat);
+  expect([finished, questions[1]!.responses.length]).toEqual([undefined, 1]);
 }, 60_000);
