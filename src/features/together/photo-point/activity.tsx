@@ -4,16 +4,13 @@ import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
-import {
-  type PhotoPointPresentation,
-  photoPointThreadEntries,
-  photoPointThreadTopic,
-} from '@/model/activities/photo-point/presentation';
+import { type PhotoPointPresentation, photoPointThreadEntries } from '@/model/activities/photo-point/presentation';
 import { ActivityStrip } from '../activity/activity-strip';
 import { useActivityItems } from '../activity/use-activity-items';
 import { usePhotoPointStyle } from './look/appearance';
 import { PhotoPointIcon } from './look/icon';
 import { photoPointCounts } from './texts/counts.words';
+import { photoPointSubject } from './thread-card';
 
 type PhotoPointNewsProps = {
   chat: OpenChat;
@@ -29,7 +26,7 @@ export function PhotoPointNews({ chat, entries, threads, shown, onOpen }: PhotoP
   useLanguage();
   const own = [...threads.roots.values()].map(thread => ({
     entry: thread.root,
-    topic: photoPointThreadTopic(thread, t('Покажи где')),
+    topic: photoPointSubject(thread),
     entries: photoPointThreadEntries(thread),
   }));
   return <PhotoPointActivity items={useActivityItems('point', chat, entries, own, shown)} onOpen={onOpen} />;

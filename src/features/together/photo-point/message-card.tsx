@@ -51,7 +51,9 @@ export function PhotoPointMessage({ card, onPress, receipt }: PhotoPointMessageP
         <PhotoPointIcon name="layers" size={23} color={blue} />
         <SectionText style={[styles.title, { color: ink }]}>{t('Покажи где')}</SectionText>
       </View>
-      <SectionText style={[styles.topic, { color: ink }]}>{topic}</SectionText>
+      <SectionText numberOfLines={3} style={[styles.topic, { color: ink }]}>
+        {topic}
+      </SectionText>
       {finished && <SectionText style={styles.finished}>{`✓ ${t('Обсуждение завершено')}`}</SectionText>}
       <View style={styles.row}>
         <PhotoPointIcon name="dot" size={17} color={finished ? '#229e48' : '#e53935'} />

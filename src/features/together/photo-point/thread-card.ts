@@ -1,7 +1,14 @@
 import { t } from '@/core/i18n/language';
+import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import { photoPointThreadTopic } from '@/model/activities/photo-point/presentation';
 import { type PhotoPointThread, photoPointKey } from '@/model/activities/photo-point/thread-record';
 import type { PhotoPointCard } from './message-card';
+
+/** What people talk about there: without a topic, what was asked first. */
+export function photoPointSubject(thread: PhotoPointThread): string {
+  const first = thread.initialQuestion ?? thread.questions[0]?.entry;
+  return photoPointThreadTopic(thread, first ? photoPointEntryQuestion(first).text : t('Покажи где'));
+}
 
 /** What the card of a photo says about its questions. */
 export function photoPointCard(
@@ -13,7 +20,7 @@ export function photoPointCard(
   const answers = questions.flatMap(({ responses }) => responses).filter(({ action }) => action !== 'finish');
   const chosen = questions.find(({ entry }) => photoPointKey(entry) === finished?.questionKey);
   return {
-    topic: photoPointThreadTopic(thread, t('Покажи где')),
+    topic: photoPointSubject(thread),
     points: questions.length,
     replies: answers.length,
     unread,

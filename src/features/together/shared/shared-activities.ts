@@ -1,11 +1,11 @@
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
-import { t } from '@/core/i18n/language';
 import { surpriseEntries } from '@/model/activities/experiment/surprise';
 import { refKey, type ToolEntry } from '@/model/activities/packet-text';
-import { photoPointThreadEntries, photoPointThreadTopic } from '@/model/activities/photo-point/presentation';
+import { photoPointThreadEntries } from '@/model/activities/photo-point/presentation';
 import type { SharedCardDiscussion } from '@/model/activities/shared-cards/card-room';
 import { readTogetherSharedCard } from '@/model/activities/shared-cards/card-text';
+import { photoPointSubject } from '../photo-point/thread-card';
 import type { SeenThread } from '../seen/use-seen';
 import { sharedRoom } from './shared-room';
 
@@ -37,5 +37,5 @@ export function discussionThread(
 }
 
 export function discussionTopic({ photoThread, surpriseThread }: SharedCardDiscussion): string {
-  return photoThread ? photoPointThreadTopic(photoThread, t('Покажи где')) : surpriseThread.root.packet.title;
+  return photoThread ? photoPointSubject(photoThread) : surpriseThread.root.packet.title;
 }
