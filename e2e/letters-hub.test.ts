@@ -25,6 +25,9 @@ browserTest('people find what they can do together, and come back page by page',
   await button(anna, 'Действия в разговоре').click();
   await button(anna, 'Вместе').click();
   await button(anna, 'Покажи где').click();
+  await button(anna, 'Изменить · Boris').click();
+  await button(anna, 'Отмена').waitFor();
+  await anna.keyboard.press('Escape');
   await button(anna, 'Изменить · Boris').waitFor();
 });
 

@@ -23,7 +23,7 @@ export function ToolPage({ tool, onBack, backRef, onExitToChat }: ToolPageProps)
   const room = <TogetherToolsRoom tool={tool} initialPeer={peer} onExitToChat={onExitToChat} />;
   if (tool === 'point') {
     return (
-      <PhotoPointScreen stage="lobby" title={t('Покажи где')} onClose={onBack}>
+      <PhotoPointScreen stage="lobby" title={t('Покажи где')} onClose={onBack} backRef={backRef}>
         {room}
       </PhotoPointScreen>
     );

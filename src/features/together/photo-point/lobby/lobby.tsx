@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -12,6 +13,7 @@ import { isPaperLook, type PhotoPointTheme, photoPointSerif, usePhotoPointStyle 
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, PhotoPointChoice, PhotoPointPanel } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
+import { usePhotoPointBack } from '../look/surface';
 import { PhotoPointBackdrop, PhotoPointStationery } from '../look/texture';
 import { countedRecipients } from '../texts/counts.words';
 import { type Audience, audiences, photoOfSource } from './audiences';
@@ -64,6 +66,11 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
     setExample(false);
     edit(next);
   };
+  const closeEditor = useSteadyHandler(() => {
+    edit(undefined);
+    return true;
+  });
+  usePhotoPointBack(edited && closeEditor);
   const apply = (ids: readonly string[]) => {
     setMany(edited === 'many');
     edit(undefined);

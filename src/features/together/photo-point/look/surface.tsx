@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { createContext, type ReactNode, type RefObject, useContext, useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -7,11 +7,13 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { useDragDismissal } from '@/ui/kit/keyboard/drag-dismissal';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { covered } from '@/ui/kit/windows/covered';
 import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
 import { TogetherToolModal } from '@/ui/kit/windows/tool-host';
+import { useHeld } from '../../frame/activity-host';
 import { photoPointSerif, usePhotoPointStyle } from './appearance';
 import { PhotoPointButton } from './button';
 import { PhotoPointPanel } from './controls';
@@ -45,14 +47,34 @@ export type PhotoPointScreenProps = {
   children?: ReactNode;
 };
 
+const InnerBack = createContext<RefObject<(() => boolean) | null> | undefined>(undefined);
+
+/** What is open inside of the page is asked first when somebody goes back; it says true if it did that. */
+export function usePhotoPointBack(handler: (() => boolean) | undefined): void {
+  useHeld(useContext(InnerBack), handler);
+}
+
+type HeardScreenProps = PhotoPointScreenProps & {
+  /** Gets what goes one step back, for whoever hears the device's “back”. */
+  backRef?: RefObject<(() => void) | null>;
+};
+
 /** A page about a photo, in the look that was chosen for them. */
-export function PhotoPointScreen(props: PhotoPointScreenProps) {
+export function PhotoPointScreen({ backRef, ...props }: HeardScreenProps) {
   const { stage, busy, overlay } = props;
+  const inner = useRef<(() => boolean) | null>(null);
+  const onClose = () => {
+    if (!inner.current?.()) props.onClose();
+  };
+  const back = useSteadyHandler(() => goBack({ ...props, onClose }));
+  useHeld(backRef, back);
   return (
     <InsetsProvider>
-      <TogetherBackSurface onBack={() => goBack(props)} enabled={!!overlay || !busy} screenKey={`${stage}${!!overlay}`}>
-        <Page {...props} />
-      </TogetherBackSurface>
+      <InnerBack.Provider value={inner}>
+        <TogetherBackSurface onBack={back} enabled={!!overlay || !busy} screenKey={`${stage}${!!overlay}`}>
+          <Page {...props} onClose={onClose} />
+        </TogetherBackSurface>
+      </InnerBack.Provider>
     </InsetsProvider>
   );
 }
