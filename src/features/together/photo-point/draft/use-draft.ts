@@ -83,6 +83,8 @@ export function useDraft(chat: OpenChat, onSent: () => void, onClose: () => void
     run('picking', async () => {
       const leaving = new AbortController();
       picking.current = leaving;
+      // A shot may still come when all this is closed.
+      if (!isShown.current) leaving.abort();
       try {
         const taken = await get(leaving.signal);
         if (leaving.signal.aborted) return taken?.dispose();
