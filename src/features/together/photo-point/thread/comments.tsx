@@ -50,7 +50,7 @@ export function Comments({ comments, company, isFolded, onFold }: CommentsProps)
             </SectionText>
             <Readable entry={comment.entry}>
               <SectionText selectable style={[styles.text, { color: comment.done ? '#228845' : ink }]}>
-                {commentText(comment)}
+                {(comment.done && !comment.action ? '✓ ' : '') + commentText(comment)}
               </SectionText>
             </Readable>
           </View>

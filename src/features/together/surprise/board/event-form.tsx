@@ -225,8 +225,9 @@ function Comments({ event, unfolded, toggle }: EventView) {
       />
       {unfolded.comment && (
         <RolesCard>
-          {comments.map(text => (
-            <RolesLabel key={text} id="experiment-draft-comment">
+          {comments.map((text, place) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they are only ever added, and may say the same
+            <RolesLabel key={place} id="experiment-draft-comment">
               {text}
             </RolesLabel>
           ))}
