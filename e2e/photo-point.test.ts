@@ -49,7 +49,7 @@ browserTest('somebody asks where, and others put a finger on it', async stage =>
   await button(anna, 'Отправить').click();
 
   await boris.getByTestId('photo-point-card').click();
-  await boris.getByText('Which socket?').waitFor();
+  await boris.getByTestId('photo-point-first-comment').getByText('Which socket?').waitFor();
   await button(boris, 'Написать комментарий…').click();
   await comment(boris, 'The blue one');
   await boris.getByTestId('photo-point-response').waitFor();

@@ -146,6 +146,7 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
   const [isGone, setGone] = useState(false);
   const photos = (
     <ThreadPhotos
+      key="photos"
       control={control}
       onReady={() => setReady(true)}
       onGone={setGone}
@@ -153,7 +154,14 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
       onForward={onForwardPhoto}
     />
   );
-  if (isGone && !thread.comparison) return photos;
+  if (isGone && !thread.comparison) {
+    // In the same place as below: else it is another one, which loads the photo again, and so without end.
+    return (
+      <View testID="photo-point-sheet" style={styles.page}>
+        {photos}
+      </View>
+    );
+  }
 
   const isOff = isBusy || !(isReady || hasAgreed);
   const isResult = isFinished && !hasMore;
