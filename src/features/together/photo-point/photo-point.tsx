@@ -22,8 +22,8 @@ import { PhotoPointMessage } from './message-card';
 import { PhotoPointSheet, type PhotoPointSheetProps } from './thread/thread-sheet';
 import { photoPointCard } from './thread-card';
 
-/** What is open: a new photo, or what people say about one, at the question that a message belongs to. */
-export type OpenPhotoPoint = 'new' | ToolEntry;
+/** What is open: a new photo, or what people say about one, perhaps at one of the questions. Both go by their keys. */
+export type OpenPhotoPoint = 'new' | { root: string; question?: string | undefined };
 
 /** People ask where something is on a photo, and others show it. */
 export const usePhotoPoint: ChatTool<OpenPhotoPoint> = tool => {
@@ -34,7 +34,10 @@ export const usePhotoPoint: ChatTool<OpenPhotoPoint> = tool => {
   const rootKeys = [...presentation.roots.keys()].join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a photo changes its form with the first question
   const messageOf = useMemo(() => {
-    const show = (entry: ToolEntry) => open(usePhotoPoint, entry);
+    const show = (entry: ToolEntry) => {
+      const target = threads.current().index.targets.get(entryKey(entry));
+      if (target) open(usePhotoPoint, placeOf(target, entry));
+    };
     return (entry: ToolEntry) => chat && photoPointMessage(entry, { chat, threads, nameOf, show });
   }, [chat, threads, nameOf, open, rootKeys]);
   return {
@@ -104,20 +107,20 @@ function photoPointWindow(tool: ToolChat<OpenPhotoPoint>, { index }: PhotoPointP
           chat={chat}
           recipientName={name}
           entries={[...index.threads.values()].map(({ root }) => root)}
-          onExisting={entry => open(usePhotoPoint, entry)}
+          onExisting={entry => open(usePhotoPoint, { root: entryKey(entry) })}
           onSent={leave}
           onClose={close}
         />
       )
     );
   }
-  const target = index.targets.get(entryKey(opened));
+  const thread = index.threads.get(opened.root);
   return (
-    target && (
+    thread && (
       <OpenThread
         chat={chat}
-        thread={target.thread}
-        initialQuestion={questionOf(opened, target)}
+        thread={thread}
+        initialQuestion={opened.question}
         company={{ people, nameOf }}
         onNew={begin}
         onClose={leave}
@@ -131,11 +134,11 @@ function mayBegin({ summary, publicKey }: OpenChat): boolean {
   return !summary?.purpose || summary.purpose.creator === publicKey;
 }
 
-/** At the end of it all stands the point that was chosen. */
-function questionOf(entry: ToolEntry, { thread, question }: PhotoPointTarget): string | undefined {
-  if (thread.finished) return thread.finished.questionKey;
-  const isRoot = entryKey(entry) === entryKey(thread.root);
-  return !isRoot && question && thread.questions.includes(question) ? photoPointKey(question.entry) : undefined;
+/** Where a message belongs. Its photo stays open when the message itself goes. */
+function placeOf({ thread, question }: PhotoPointTarget, entry: ToolEntry): Exclude<OpenPhotoPoint, 'new'> {
+  const root = entryKey(thread.root);
+  const isAsked = entryKey(entry) !== root && question && thread.questions.includes(question);
+  return { root, question: isAsked ? photoPointKey(question.entry) : undefined };
 }
 
 type OpenThreadProps = Omit<PhotoPointSheetProps, 'onReadEntries' | 'onForwardPhoto'>;
