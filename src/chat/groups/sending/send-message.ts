@@ -8,6 +8,8 @@ import { assertShareableContact } from '@/model/contacts/unshareable-contacts';
 import { groupMessageOptions } from '@/model/messages/groups/group-messages';
 import { parseTextMessage } from '@/model/messages/message-options';
 import type { GroupMessage, MessageOptions } from '@/model/messages/message-records';
+import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
+import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
 import type { ComposerSubmission } from '../../personal/sending/send-text';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -91,6 +93,8 @@ export const sendMessageOperations = {
   ): Promise<void> {
     this.assertSending();
     groupMessageOptions(content);
+    // A text that can't leave yet stays in the field.
+    if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(this.publicKey, this.secureTarget);
     const intent = given ?? this.createOutgoing(prepareMedia ? 'media' : 'text');
     const message = newMessage(this, content, this.outgoingState(intent));
     if (composer) return submit(this, message, intent, composer, onQueued);

@@ -7,7 +7,9 @@ import { assertShareableContact } from '@/model/contacts/unshareable-contacts';
 import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import { type ChatMessage, MESSAGE_TEXT_LIMIT, type MessageOptions } from '@/model/messages/message-records';
+import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { randomBytes } from '@/platform/random';
+import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { Conversation } from '../conversation/conversation';
 import type { OutgoingIntent } from '../conversation/outgoing-places';
@@ -40,6 +42,8 @@ export const sendTextOperations = {
   ): Promise<void> {
     const content = parseContent(this, text, options);
     this.assertOpen();
+    // A text that can't leave yet stays in the field.
+    if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(this.identity.publicKey, this.secureTarget);
     const intent = given ?? (content.profileCover ? undefined : this.reserveOutgoingLane('text'));
     const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
     const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
