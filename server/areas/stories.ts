@@ -15,10 +15,13 @@ import {
 } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
-import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
+import { type Area, forPeople, OK, type Request, type Route, type Server } from '../ground/server';
 import { keepParts, loadPart, type PartTable, partTable, storedParts } from '../records/file-parts';
 import { idTaken } from '../records/inbox';
 import { isPaired } from '../records/pairs';
+import type { Person } from '../records/people';
+import { requireDevice } from '../records/secure-devices';
+import { findRoom, notInRoom } from '../records/secure-rooms';
 
 const PARTS: PartTable = 'story_parts';
 /** Around the bytes of each sealed part. */
@@ -26,11 +29,24 @@ const SEAL_BYTES = 16;
 const MOST_OWNERS = 100;
 /** Everybody whom a person may have as a contact, and the person. */
 const MOST_VIEWERS = 1001;
+const MOST_SECURE_VIEWERS = 100;
 const LONGEST_MANIFEST = 40_000;
 /** The author's clock may run ahead. */
 const CLOCK_TOLERANCE_MS = 300_000;
 /** Another device may be at it: its parts and those of a new upload must not be mixed. */
 const UPLOAD_PAUSE_MS = 300_000;
+
+type SealedManifest = { readonly nonce: Buffer; readonly ciphertext: Buffer };
+
+const NOTHING_SEALED: SealedManifest = { nonce: Buffer.alloc(0), ciphertext: Buffer.alloc(0) };
+
+interface ListedRow extends SealedManifest {
+  readonly file: number;
+  readonly id: string;
+  readonly owner: string;
+  readonly createdAt: number;
+  readonly expiresAt: number;
+}
 
 type State = 'open' | 'committed' | 'deleted';
 
@@ -77,7 +93,14 @@ export const stories: Area = {
       reaction TEXT NOT NULL,
       PRIMARY KEY (file, viewer)
     ) STRICT, WITHOUT ROWID;
-    CREATE INDEX IF NOT EXISTS stories_by_viewer ON story_viewers (viewer);${partTable(PARTS, 'stories')}`,
+    CREATE INDEX IF NOT EXISTS stories_by_viewer ON story_viewers (viewer);
+    CREATE TABLE IF NOT EXISTS secure_story_rooms (
+      file INTEGER NOT NULL REFERENCES stories ON DELETE CASCADE,
+      viewer TEXT NOT NULL,
+      room TEXT NOT NULL,
+      device TEXT NOT NULL,
+      PRIMARY KEY (file, viewer)
+    ) STRICT, WITHOUT ROWID;${partTable(PARTS, 'stories')}`,
   expiring: ['stories'],
   open(server) {
     const { sql, now } = server;
@@ -99,19 +122,11 @@ export const stories: Area = {
         }),
 
         'GET /api/stories': forPeople(({ query }, { key }) => {
-          const rows = sql<{ id: string; created: number; expires: number; nonce: Buffer; ciphertext: Buffer }>(
-            `SELECT id, created, expires, nonce, ciphertext ${SEEN} AND stories.owner = ?
-             ORDER BY created, file LIMIT ${MAX_STORIES}`,
+          const rows = sql<ListedRow>(
+            `SELECT file, id, stories.owner, created AS createdAt, expires AS expiresAt, nonce, ciphertext
+             ${SEEN} AND stories.owner = ? ORDER BY created, file LIMIT ${MAX_STORIES}`,
           ).all(key, now(), readKey(query.get('owner')));
-          return {
-            items: rows.map(({ id, created, expires, nonce, ciphertext }) => ({
-              id,
-              createdAt: created,
-              expiresAt: expires,
-              nonce: nonce.toString('hex'),
-              ciphertext: ciphertext.toString('hex'),
-            })),
-          };
+          return { items: rows.map(row => itemOf(server, row, key)) };
         }),
 
         'GET /api/stories/files/part': forPeople(({ query }, { key }) => {
@@ -121,9 +136,19 @@ export const stories: Area = {
           return { nonce: part.nonce.toString('hex'), ciphertext: part.ciphertext.toString('base64') };
         }),
 
-        'POST /api/stories/files/start': forPeople((request, { key }) => startStory(server, key, request)),
+        'POST /api/stories/files/start': forPeople(({ body }, { key }) => {
+          const viewers = new Map(
+            readList(body.recipients, 1, MOST_VIEWERS, item => {
+              const record = readRecord(item);
+              return [readKey(record.peer), readBox(record, LONGEST_MANIFEST)] as const;
+            }),
+          );
+          if (!viewers.has(key)) throw invalid();
+          return { committed: startStory(server, key, body, viewers).state === 'committed' };
+        }),
+        'POST /api/stories/v3/files/start': forPeople((request, caller) => startSecureStory(server, caller, request)),
 
-        'POST /api/stories/files/part': forPeople(({ body }, { key }) => {
+        ...forBoth('files/part', ({ body }, { key }) => {
           const story = requireOwn(server, key, body.id);
           const part = readInteger(body.part, 0, story.parts - 1);
           const nonce = Buffer.from(readHex(body.nonce, 48), 'hex');
@@ -136,7 +161,7 @@ export const stories: Area = {
           return OK;
         }),
 
-        'POST /api/stories/commit': forPeople(({ body }, { key }) => {
+        ...forBoth('commit', ({ body }, { key }) => {
           const { file, state, parts } = requireOwn(server, key, body.id);
           if (state === 'committed') return OK;
           if (storedParts(server, PARTS, file).length !== parts) throw invalid();
@@ -205,26 +230,24 @@ export const stories: Area = {
  * Begins an upload, or goes on with it. The viewers are those named who are contacts by now: a device repeats the very same
  * request, so one who has gone meanwhile must not end it.
  */
-function startStory(server: Server, owner: string, { body }: Request): { committed: boolean } {
+function startStory(
+  server: Server,
+  owner: string,
+  body: Request['body'],
+  viewers: ReadonlyMap<string, SealedManifest>,
+): { readonly file: number | bigint; readonly state: State } {
   const { sql, now } = server;
   const id = readId(body.id);
   const created = readInteger(body.createdAt, 1, now() + CLOCK_TOLERANCE_MS);
   const expires = readInteger(body.expiresAt, 1);
   const bytes = readInteger(body.bytes, 1, ORDINARY_FILE_MAX_BYTES);
   if (expires !== created + STATUS_STORY_DURATION_MS || body.parts !== partCount(bytes)) throw invalid();
-  const viewers = new Map(
-    readList(body.recipients, 1, MOST_VIEWERS, item => {
-      const record = readRecord(item);
-      return [readKey(record.peer), readBox(record, LONGEST_MANIFEST)] as const;
-    }),
-  );
-  if (!viewers.has(owner)) throw invalid();
   if (expires <= now()) throw new Refusal(410, 'Срок статуса истёк.');
 
   const content = digest(JSON.stringify([created, bytes, body.recipients]));
   const held = findOwn(server, owner, id);
   if (held?.state === 'deleted') throw gone();
-  if (held?.digest === content) return { committed: held.state === 'committed' };
+  if (held?.digest === content) return held;
   if (held) {
     // An app that was killed has lost the keys of its upload, and begins anew.
     if (held.state === 'committed' || held.touched + UPLOAD_PAUSE_MS > now()) throw idTaken();
@@ -245,7 +268,41 @@ function startStory(server: Server, owner: string, { body }: Request): { committ
   for (const [viewer, { nonce, ciphertext }] of viewers) {
     if (viewer === owner || isPaired(server, owner, viewer)) add.run(file, viewer, nonce, ciphertext);
   }
-  return { committed: false };
+  return { file, state: 'open' };
+}
+
+/** Its viewers get the key through their rooms with the author, and nothing is sealed for them here. */
+function startSecureStory(server: Server, caller: Person, { body }: Request): { committed: boolean } {
+  const ways = readList(body.recipients, 0, MOST_SECURE_VIEWERS, item => {
+    const { peer, room, device } = readRecord(item);
+    const way = { viewer: readKey(peer), room: readKey(room), device: requireDevice(server, caller, device).device };
+    const context = findRoom(server, way.room)?.context;
+    const isTheirs = context?.kind === 'peer' && [caller.key, way.viewer].every(key => context.accounts.includes(key));
+    return isTheirs ? way : notInRoom();
+  });
+  const viewers = new Map([caller.key, ...ways.map(({ viewer }) => viewer)].map(viewer => [viewer, NOTHING_SEALED]));
+  const { file, state } = startStory(server, caller.key, body, viewers);
+  const add = server.sql('INSERT OR IGNORE INTO secure_story_rooms VALUES (?, ?, ?, ?)');
+  for (const { viewer, room, device } of ways) add.run(file, viewer, room, device);
+  return { committed: state === 'committed' };
+}
+
+/** Ordinary statuses and secure ones are uploaded in the same way. */
+function forBoth(step: string, handle: Parameters<typeof forPeople>[0]): Record<string, Route> {
+  const route = forPeople(handle);
+  return { [`POST /api/stories/${step}`]: route, [`POST /api/stories/v3/${step}`]: route };
+}
+
+function itemOf({ sql }: Server, row: ListedRow, viewer: string): object {
+  const { file, id, owner, createdAt, expiresAt, nonce, ciphertext } = row;
+  const story = { id, createdAt, expiresAt };
+  if (ciphertext.length > 0) {
+    return { ...story, nonce: nonce.toString('hex'), ciphertext: ciphertext.toString('hex') };
+  }
+  const way = sql<{ room: string; senderDevice: string }>(
+    'SELECT room, device AS senderDevice FROM secure_story_rooms WHERE file = ? AND viewer = ?',
+  );
+  return { ...story, owner, protocol: 3, ...way.get(file, viewer) };
 }
 
 function findOwn({ sql }: Server, owner: string, id: string): StoryRow | undefined {

@@ -8,13 +8,14 @@ import type { StatusStory } from '@/core/formats/special-content';
 import { writeStoryPartCache } from '@/core/storage/cache/story-parts';
 import type { AttachmentProgress } from '@/core/storage/media/attachment-jobs';
 import { listContacts } from '@/model/contacts/contact-list';
-import { LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
+import { secureStoryArchive } from '@/secure/lifecycle/stories/archive';
 import { createStoryPreview } from '../media/prepare/posters';
 import type { Messenger } from '../personal/messenger/messenger';
 import { feedOf, type StoryFeed } from './feed';
 import { refreshServerStories } from './refresh';
 import { deleteServerStory } from './removals';
+import { cancelSecureStory, publishSecureStory, type StoryPublication } from './secure-publisher';
 import { secureStoriesRequired } from './secure-stories';
 
 /** A photo or video that is ready to leave. */
@@ -50,7 +51,10 @@ export async function publishServerStory(
   const client = await feed.open();
   throwIfAborted(signal, CANCELLED);
   report('preparing');
-  if (await secureStoriesRequired(feed.owner)) throw new LegacyWriteBlockedError();
+  if (await secureStoriesRequired(feed.owner)) {
+    await publishSecurely(feed, data, { identity: feed.identity, client, signal, report });
+    return;
+  }
   const upload = feed.uploads.get(id) ?? (await seal(feed, data, signal));
   feed.uploads.set(id, upload);
 
@@ -72,15 +76,51 @@ export async function publishServerStory(
   feed.epoch++;
   report('saved', totalBytes);
   if (feed.removals.has(id)) return;
-  for (const [part, box] of upload.parts.entries()) {
-    await writeStoryPartCache({ account: feed.owner, owner: feed.owner, id, part, expires }, box);
+  await showOwn(feed, id, expires, upload.parts);
+}
+
+async function publishSecurely(feed: StoryFeed, data: NewStory, publication: StoryPublication): Promise<void> {
+  const { story, meta, bytes } = data;
+  const known = await secureStoryArchive().draft(feed.owner, story.id);
+  const preview =
+    story.preview ??
+    (known ? known.manifest.story.preview : await createStoryPreview(bytes, meta.mime, publication.signal));
+  const pictured = { story: preview ? { ...story, preview } : story, meta, bytes };
+  const viewers = (await viewersOf(feed)).filter(viewer => viewer !== feed.owner);
+  const { parts } = await publishSecureStory(publication, pictured, viewers);
+  feed.epoch++;
+  await showOwn(feed, story.id, story.expiresAt, parts);
+}
+
+async function showOwn(
+  { owner, hub }: StoryFeed,
+  id: string,
+  expires: number,
+  parts: readonly SealedStoryPart[],
+): Promise<void> {
+  for (const [part, box] of parts.entries()) {
+    await writeStoryPartCache({ account: owner, owner, id, part, expires }, box);
   }
   await refreshServerStories(hub).catch(() => {});
 }
 
 /** The user throws away what was to become a status. The server may have it all the same: its last answer can be lost. */
 export function discardServerStoryUpload(hub: Messenger, id: string): void {
-  if (feedOf(hub).uploads.has(id)) deleteServerStory(hub, id).catch(() => {});
+  const feed = feedOf(hub);
+  if (feed.uploads.has(id)) deleteServerStory(hub, id).catch(() => {});
+  else {
+    discardSecureDraft(feed, id).catch(failure => {
+      hub.toast = (failure as Error).message;
+    });
+  }
+}
+
+async function discardSecureDraft(feed: StoryFeed, id: string): Promise<void> {
+  const draft = await secureStoryArchive()
+    .draft(feed.owner, id)
+    .catch(() => undefined);
+  if (!draft) return;
+  await cancelSecureStory({ identity: feed.identity, client: await feed.open() }, id);
 }
 
 async function seal(feed: StoryFeed, { story, meta, bytes }: NewStory, signal?: AbortSignal): Promise<StoryUpload> {

@@ -1,7 +1,9 @@
 import { isHex, isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
-import { damaged, unwrapStory } from '@/core/crypto/story-packets';
+import { damaged, type StoryManifest, unwrapStory } from '@/core/crypto/story-packets';
 import type { ServerClient } from '@/net/api/client/server-client';
+import { retainLegacySecureStory } from '@/secure/lifecycle/recovery/story-review';
+import { secureStoryArchive } from '@/secure/lifecycle/stories/archive';
 import { tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
 import { readStory } from './download';
@@ -43,7 +45,7 @@ async function takeLists(feed: StoryFeed, client: ServerClient, owner: string): 
     // One that can't be read hides no other.
     await tryAll(listed, async item => {
       if (!feed.index.get(owner)?.includes(item.id)) return;
-      const entry = known.get(item.id) ?? (isSecure ? undefined : openEntry(feed, owner, item));
+      const entry = known.get(item.id) ?? (await openItem(feed, owner, item, isSecure));
       if (entry) entries.push(entry);
     });
     return true;
@@ -55,10 +57,33 @@ async function takeLists(feed: StoryFeed, client: ServerClient, owner: string): 
   }
 }
 
-type Item = { id: string; createdAt: unknown; expiresAt: unknown; nonce: string; ciphertext: string };
+type SealedItem = { id: string; createdAt: unknown; expiresAt: unknown; nonce: string; ciphertext: string };
+/** The key of a secure one came through the room with its author; own ones have none. */
+type SecureItem = Omit<SealedItem, 'nonce' | 'ciphertext'> & { protocol: 3; room?: string; senderDevice?: string };
+type Item = SealedItem | SecureItem;
 
-function openEntry(feed: StoryFeed, peer: string, item: Item): ServerStoryEntry {
-  const manifest = unwrapStory(item, feed.identity, peer, item.id);
+/** Nothing for one whose key has yet to come. */
+async function openItem(
+  feed: StoryFeed,
+  peer: string,
+  item: Item,
+  isSecure: boolean,
+): Promise<ServerStoryEntry | undefined> {
+  if ('protocol' in item) {
+    const { id, room = '', senderDevice = '' } = item;
+    const manifest = await secureStoryArchive().manifest(feed.owner, peer, id, room, senderDevice);
+    if (manifest) return entryOf(feed, peer, item, manifest);
+    if (peer !== feed.owner) return undefined;
+    throw new Error(
+      'Ключ собственной истории отсутствует на этом устройстве. Восстановите зашифрованную резервную копию.',
+    );
+  }
+  if (!isSecure) return entryOf(feed, peer, item, unwrapStory(item, feed.identity, peer, item.id));
+  await retainLegacySecureStory(feed.owner, peer, item);
+  throw new Error('Старые истории сохранены для проверки защиты. Откройте раздел безопасности в настройках.');
+}
+
+function entryOf(feed: StoryFeed, peer: string, item: Item, manifest: StoryManifest): ServerStoryEntry {
   const { story, meta: attachment } = manifest;
   if (story.createdAt !== item.createdAt || story.expiresAt !== item.expiresAt) throw damaged();
   return { peer, id: story.id, story, attachment, read: signal => readStory(feed, peer, manifest, signal) };

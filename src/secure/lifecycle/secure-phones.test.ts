@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { groupOfPhones, startGroupPhone } from '@/chat/groups/phones.fixture';
 import { connectPhones, restartableServer } from '@/chat/personal/phones.fixture';
+import type { NewStory } from '@/chat/stories/publish';
+import { newStory } from '@/chat/stories/stories.fixture';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
 
 let folder = '';
@@ -35,11 +37,41 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
     prepareChat: chats.automaticallyPrepareSecureChat,
     prepareChats: chats.synchronizeAutomaticSecureChats,
   });
-  return phone;
+  const { feedOf, serverStoryEntries } = await import('@/chat/stories/feed');
+  const { refreshServerStories } = await import('@/chat/stories/refresh');
+  const { publishServerStory } = await import('@/chat/stories/publish');
+  const { cancelSecureStory, resumeSecureStory } = await import('@/chat/stories/secure-publisher');
+  const { secureStoryArchive } = await import('./stories/archive');
+  const { ServerClient } = await import('@/net/api/client/server-client');
+  const { storyRequest } = ServerClient.prototype;
+  const publication = async () => ({ identity: phone.hub.identity!, client: await feedOf(phone.hub).open() });
+  return Object.assign(phone, {
+    /** The sealed parts that have gone to the server. */
+    sentParts: [] as unknown[],
+    publish: (story: NewStory) => publishServerStory(phone.hub, story),
+    resume: async (id: string) => resumeSecureStory(await publication(), id),
+    cancel: async (id: string) => cancelSecureStory(await publication(), id),
+    drafts: () => secureStoryArchive().drafts(phone.key),
+    async storiesOf(other: { key: string }) {
+      await refreshServerStories(phone.hub, other.key);
+      return serverStoryEntries(phone.hub, other.key);
+    },
+    /** From the second part of a status on nothing gets through. */
+    watchParts(isCutOff: boolean) {
+      const sent = this.sentParts;
+      ServerClient.prototype.storyRequest = async function (path, body, signal) {
+        if (path.endsWith('files/part')) {
+          if (isCutOff && sent.length > 0) throw new Error('No connection');
+          sent.push(body);
+        }
+        return storyRequest.call(this, path, body, signal);
+      };
+    },
+  });
 }
 
-test('a text that is written too early stays in the field, and goes once the other one has come', async () => {
-  const anna = await startSecurePhone('Anna');
+test('a text written too early stays in the field until its chat is secure, and a status goes on after a restart', async () => {
+  let anna = await startSecurePhone('Anna');
   let boris = await startSecurePhone('Boris');
   await connectPhones(anna, boris);
   const { conversation } = await anna.dialog(boris);
@@ -59,5 +91,33 @@ test('a text that is written too early stays in the field, and goes once the oth
   await (await boris.chat(groupId)).sendText('To all');
   const chat = await anna.chat(groupId);
   await vi.waitFor(() => expect(chat.messages.map(({ text }) => text)).toEqual(['To all']), 20_000);
+
+  // The app is killed while a status is on its way.
+  const story = await newStory();
+  anna.watchParts(true);
+  await expect(anna.publish(story)).rejects.toThrow('No connection');
+  const sent = anna.sentParts;
+  anna = await startSecurePhone('Anna', anna.kill());
+  anna.watchParts(false);
+  const { id } = story.story;
+  await anna.resume(id);
+  expect(anna.sentParts).toHaveLength(2);
+  expect(anna.sentParts[0]).toEqual(sent[0]);
+  expect(await anna.drafts()).toEqual([]);
+  const [shown] = await vi.waitFor(async () => {
+    const stories = await boris.storiesOf(anna);
+    expect(stories).toMatchObject([{ id, attachment: { caption: 'Утро' } }]);
+    return stories;
+  }, 20_000);
+  expect(await shown!.read()).toEqual(story.bytes);
+
+  const other = await newStory();
+  anna.sentParts.length = 0;
+  anna.watchParts(true);
+  await expect(anna.publish(other)).rejects.toThrow('No connection');
+  await anna.cancel(other.story.id);
+  expect(await anna.drafts()).toEqual([]);
+  await expect(anna.resume(other.story.id)).rejects.toThrow();
+  expect((await boris.storiesOf(anna)).map(({ id }) => id)).toEqual([id]);
   for (const phone of [anna, boris]) phone.kill();
 }, 120_000);
