@@ -6,6 +6,7 @@ import { BROWSER_APP, buildBrowserApp } from '../scripts/browser-app';
 import { startServer } from '../server/start';
 import type { TestPerson } from '../server/testing/test-person';
 import { judge } from './compare';
+import { compareFlings, openBareTexts } from './flung-list';
 
 const ROUNDS = 9;
 /** So long a client waits after an event, in case there are more. */
@@ -86,5 +87,12 @@ for (const title of titles) {
 // The first round only warms the browser up.
 times.shift();
 judge('from the fixed moment to a letter open on both screens, against a bare client that hears of it', 1 / 1.5, times);
+for (const page of pages) await page.close();
+
+const mailbox = await openPhone(browser, server.url);
+await mailbox.goto('/?gallery=support-letters&plain');
+await mailbox.getByText('No. 1:', { exact: true }).waitFor();
+const texts = await openBareTexts(browser, server.url);
+judge('500 letters are flung, against bare texts', 1 / 2, await compareFlings(texts, mailbox, 'down'));
 await browser.close();
 await server.close();

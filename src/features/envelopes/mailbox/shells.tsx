@@ -24,13 +24,13 @@ type PageProps = {
   swipeEnabled: boolean;
   /** Behind what scrolls, where that has a colour of its own. */
   ground?: string | undefined;
+  /** In place of `children`. It scrolls by itself. */
+  room?: ReactNode;
 };
 
 type TogetherMailboxShellProps = PageProps & {
   /** Behind all of it. */
   backdrop?: ReactNode;
-  /** In place of `children`. It scrolls by itself. */
-  room?: ReactNode;
   background: string;
   darkHeader: boolean;
   /** Around the page, and under the status bar. */
@@ -71,7 +71,8 @@ function Shell(props: ShellProps) {
   const { top, bottom } = useInsets();
   const end = usePageEnd();
   const scroll = useRef<ScrollView>(null);
-  const viewport = useMemo(() => ({ ref: scroll, enabled: true, covers: COVERS }), []);
+  const page = useRef<View>(null);
+  const viewport = useMemo(() => ({ ref: page, enabled: true, covers: COVERS }), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is new begins at its top
   useLayoutEffect(() => scroll.current?.scrollTo({ y: 0, animated: false }), [resetKey]);
   return (
@@ -82,20 +83,20 @@ function Shell(props: ShellProps) {
           <View testID={`${name}-mailbox`} style={[styles.column, { backgroundColor: background }]}>
             {backdrop}
             {header}
-            {room ? (
-              <View style={[styles.fill, { paddingBottom: bottom }]}>{room}</View>
-            ) : (
-              <EnvelopeViewport value={viewport}>
-                <ServiceScrollView
-                  ref={scroll}
-                  keyboardShouldPersistTaps="handled"
-                  style={[styles.fill, { backgroundColor: props.ground }]}
-                  contentContainerStyle={[styles.content, { paddingBottom: footer ? 12 : end }]}
-                >
-                  {children}
-                </ServiceScrollView>
-              </EnvelopeViewport>
-            )}
+            <EnvelopeViewport value={viewport}>
+              <View ref={page} style={[styles.fill, room && !footer ? { paddingBottom: bottom } : undefined]}>
+                {room || (
+                  <ServiceScrollView
+                    ref={scroll}
+                    keyboardShouldPersistTaps="handled"
+                    style={[styles.fill, { backgroundColor: props.ground }]}
+                    contentContainerStyle={[styles.content, { paddingBottom: footer ? 12 : end }]}
+                  >
+                    {children}
+                  </ServiceScrollView>
+                )}
+              </View>
+            </EnvelopeViewport>
             {footer && (
               <View testID={`${name}-mailbox-footer`} style={[styles.footer, { paddingBottom: end }]}>
                 {footer}

@@ -1,9 +1,10 @@
 import { memo } from 'react';
-import { Image, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { SavedMailboxDraft } from '@/model/envelopes/drafts/draft-repository';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { StillPicture } from '../../look/still-picture';
 import type { RowLook } from './row-look';
 
 type DraftRowProps = { saved: SavedMailboxDraft; look: RowLook; isLast: boolean; onPress: (id: string) => void };
@@ -17,13 +18,7 @@ export const DraftRow = memo(function DraftRow({ saved: { id, draft }, look, isL
       onPress={() => onPress(id)}
       style={[look.row, isLast && look.last, styles.draft]}
     >
-      <Image
-        testID={`support-draft-art-${look.id}`}
-        source={look.pictures.draftRow}
-        resizeMode="contain"
-        fadeDuration={0}
-        style={look.picture}
-      />
+      <StillPicture {...look.picture} testID={`support-draft-art-${look.id}`} source={look.pictures.draftRow} />
       <View style={styles.words}>
         <SectionText matchIos numberOfLines={2} style={look.title}>
           {draft.title || draft.text || t('Новый конверт')}

@@ -1,5 +1,5 @@
 import { memo, useRef } from 'react';
-import { Image, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { mailboxStatus } from '@/model/envelopes/mailbox-list';
@@ -9,6 +9,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
 import { useEnvelopeSeen } from '../../actions/seen-tracking';
 import { PAGE_MARGIN } from '../../look/mailbox-sizes';
+import { StillPicture } from '../../look/still-picture';
 import { SupportCoverScene } from '../../look/support/cover-scene';
 import { postalStamp } from '../../look/support/pictures';
 import type { RowLook } from './row-look';
@@ -49,7 +50,7 @@ export const EnvelopeRow = memo(function EnvelopeRow(props: EnvelopeRowProps) {
     <View
       ref={view}
       testID={`support-card-${letter.id}`}
-      style={[isShelf ? styles.shelf : [look.row, props.isLast && look.last], isDisabled && styles.disabled]}
+      style={[!isShelf && [styles.row, look.row, props.isLast && look.last], isDisabled && styles.disabled]}
     >
       <Pressable
         testID={`social-letter-${letter.id}`}
@@ -64,14 +65,7 @@ export const EnvelopeRow = memo(function EnvelopeRow(props: EnvelopeRowProps) {
         {isShelf ? <ShelfFace letter={letter} name={name} look={look} /> : <RowFace {...props} status={status} />}
       </Pressable>
       <View style={[styles.side, isShelf && styles.corner]}>
-        {look.id === 's1' && (
-          <Image
-            source={postalStamp}
-            resizeMode="contain"
-            fadeDuration={0}
-            style={{ width: 34 * look.unit, height: 31 * look.unit }}
-          />
-        )}
+        {look.id === 's1' && <StillPicture source={postalStamp} width={34 * look.unit} height={31 * look.unit} />}
         {isChoosing ? (
           <Pressable aria-hidden disabled={isDisabled} onPress={press} tabIndex={-1} style={styles.box}>
             <SectionText matchIos style={{ color: look.palette.ink, fontSize: 23, lineHeight: 28 }}>
@@ -95,12 +89,10 @@ function RowFace({ letter, name, look, hasStatus, status }: EnvelopeRowProps & {
   const isSeen = letter.from === 'me' && letter.recipientOpenedAt !== undefined && letter.declinedAt === undefined;
   return (
     <>
-      <Image
+      <StillPicture
+        {...look.picture}
         testID={`support-row-art-${look.id}`}
         source={mailboxOpened(letter) ? look.pictures.openRow : look.pictures.row}
-        resizeMode="contain"
-        fadeDuration={0}
-        style={look.picture}
       />
       <View style={styles.words}>
         <SectionText matchIos style={look.title}>
@@ -145,7 +137,8 @@ function ShelfFace({ letter, name, look }: Pick<EnvelopeRowProps, 'letter' | 'na
 }
 
 const styles = StyleSheet.create({
-  shelf: { marginHorizontal: -PAGE_MARGIN },
+  // The list cuts off what leaves a row, and the scene reaches from edge to edge.
+  row: { marginHorizontal: PAGE_MARGIN },
   disabled: { opacity: 0.45 },
   face: { flex: 1, minWidth: 0, flexDirection: 'row', alignItems: 'center', gap: 12 },
   whole: { flex: 1 },

@@ -1,16 +1,17 @@
-import { useMemo } from 'react';
+import { LegendList } from '@legendapp/list/react-native';
+import { type ComponentProps, type ReactElement, useMemo } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { mailboxOpened, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
+import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeAppearance } from '../../look/envelope-styles';
 import { SupportMailboxButton } from '../../look/mailbox-button';
-import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
+import { PAGE_MARGIN, useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { SupportMast } from '../../look/support/masthead';
 import { bookFace } from '../../look/support/pictures';
-import { GrowingRows } from '../growing-rows';
 import { LetterField } from '../letter-field';
 import { MailboxListControls } from '../list-controls';
 import { DraftRow } from './draft-row';
@@ -19,9 +20,17 @@ import { type RowLook, useRowLook } from './row-look';
 import type { SupportScreen } from './use-support-screen';
 
 const GAP = 12;
+// As far as a hard fling goes before more is drawn.
+const DRAWN_AHEAD = 600;
+
+type SupportListPageProps = {
+  screen: SupportScreen;
+  /** At the end of the list. */
+  messages: ReactElement;
+};
 
 /** The letters of one side, the saved drafts above them. */
-export function SupportListPage({ screen }: { screen: SupportScreen }) {
+export function SupportListPage({ screen, messages }: SupportListPageProps) {
   useLanguage();
   const { selection, list, nameOf } = screen;
   const { id, palette } = useEnvelopeAppearance('support');
@@ -39,8 +48,8 @@ export function SupportListPage({ screen }: { screen: SupportScreen }) {
     selection.reset();
     list.setQuery(query === undefined ? '' : undefined);
   };
-  return (
-    <View testID="support-list" style={styles.page}>
+  const head = (
+    <View testID="support-list" style={styles.head}>
       <View style={id === 's2' && styles.shelf}>
         <SupportMast back={screen.back} search={list.isSearchable ? toggleSearch : undefined} />
       </View>
@@ -76,34 +85,50 @@ export function SupportListPage({ screen }: { screen: SupportScreen }) {
             onPress={reopen}
           />
         ))}
-        <GrowingRows
-          key={`${side} ${filter} ${id}`}
-          items={letters}
-          draw={(letter, place) => {
-            const isOpened = mailboxOpened(letter);
-            const ref = socialLetterRef(letter);
-            const isReadNews = letter.from === 'peer' && isOpened && letter.declinedAt === undefined;
-            return (
-              <EnvelopeRow
-                key={ref}
-                letter={letter}
-                name={nameOf(letter.peer)}
-                look={look}
-                actions={actions}
-                isChosen={refs?.has(ref)}
-                isDisabled={refs !== undefined && (!isOpened || busy || confirm)}
-                hasStatus={!isReadNews && (filter !== 'closed' || side === 'me')}
-                isLast={place === letters.length - 1}
-                isShelf={place === 0 && id === 's3' && side === 'peer' && filter === 'closed'}
-              />
-            );
-          }}
-        />
       </View>
       {!letters.length && !drafts.length && <Emptiness screen={screen} look={look} isSearched={wanted !== ''} />}
     </View>
   );
+  const draw = ({ item: letter, index }: { item: SocialLetter; index: number }) => {
+    const isOpened = mailboxOpened(letter);
+    const ref = socialLetterRef(letter);
+    const isReadNews = letter.from === 'peer' && isOpened && letter.declinedAt === undefined;
+    return (
+      <EnvelopeRow
+        letter={letter}
+        name={nameOf(letter.peer)}
+        look={look}
+        actions={actions}
+        isChosen={refs?.has(ref)}
+        isDisabled={refs !== undefined && (!isOpened || busy || confirm)}
+        hasStatus={!isReadNews && (filter !== 'closed' || side === 'me')}
+        isLast={index === letters.length - 1}
+        isShelf={index === 0 && id === 's3' && side === 'peer' && filter === 'closed'}
+      />
+    );
+  };
+  return (
+    <LegendList
+      data={letters}
+      keyExtractor={socialLetterRef}
+      renderItem={draw}
+      extraData={draw}
+      drawDistance={DRAWN_AHEAD}
+      recycleItems={false}
+      ListHeaderComponent={head}
+      ListFooterComponent={messages}
+      ListFooterComponentStyle={styles.foot}
+      renderScrollComponent={drawScroll}
+      keyboardShouldPersistTaps="handled"
+      style={styles.page}
+    />
+  );
 }
+
+const drawScroll = (props: ComponentProps<typeof ServiceScrollView>) => (
+  // A browser tells of every move only when it is asked for.
+  <ServiceScrollView {...props} scrollEventThrottle={1} />
+);
 
 /** What rows do. They are not drawn again for it. */
 function useRowActions({ mailbox, selection, list }: SupportScreen): RowActions {
@@ -167,7 +192,9 @@ function emptyWords(
 }
 
 const styles = StyleSheet.create({
-  page: { gap: GAP },
+  page: { flex: 1 },
+  head: { gap: GAP, paddingHorizontal: PAGE_MARGIN },
+  foot: { paddingHorizontal: PAGE_MARGIN, paddingBottom: GAP },
   // It goes on behind the tabs.
   shelf: { marginBottom: -GAP },
   empty: { alignItems: 'center', gap: 14, paddingTop: 12 },

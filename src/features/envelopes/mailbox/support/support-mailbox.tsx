@@ -29,6 +29,9 @@ export function SupportMailbox(props: MailboxProps) {
   // The covers of this style are dark, unlike its pages.
   const hasDarkCover = id === 's2' && page === 'letter' && letter?.from === 'peer' && letter.openedAt === undefined;
   const secondary = { color: palette.muted, fontSize: s(14), lineHeight: s(20) };
+  const messages = (
+    <MailboxMessages mailbox={mailbox} color={hasDarkCover ? '#f4e3bf' : palette.muted} dark={dark || hasDarkCover} />
+  );
   return (
     <SupportMailboxShell
       styleId={id}
@@ -39,6 +42,7 @@ export function SupportMailbox(props: MailboxProps) {
       footer={page !== 'letter' && <SupportFooter screen={screen} />}
       onClose={back}
       swipeEnabled={screen.isSwipeable}
+      room={page === 'list' && <SupportListPage screen={screen} messages={messages} />}
     >
       {panel === 'details' && page !== 'letter' && (
         <View
@@ -53,7 +57,6 @@ export function SupportMailbox(props: MailboxProps) {
           </SectionText>
         </View>
       )}
-      {page === 'list' && <SupportListPage screen={screen} />}
       {page === 'compose' && <SupportComposePage screen={screen} />}
       {page === 'preview' && <SupportPreviewPage screen={screen} />}
       {page === 'letter' && letter && <OpenLetter key={mailbox.selected} screen={screen} letter={letter} />}
@@ -62,7 +65,7 @@ export function SupportMailbox(props: MailboxProps) {
           {t('Этот конверт удалён.')}
         </SectionText>
       )}
-      <MailboxMessages mailbox={mailbox} color={hasDarkCover ? '#f4e3bf' : palette.muted} dark={dark || hasDarkCover} />
+      {messages}
       <MailboxDraftMenu
         mode="support"
         open={page === 'compose' && panel === 'draft'}
