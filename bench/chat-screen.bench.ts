@@ -1,14 +1,13 @@
-import type { Page } from 'playwright-core';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { fillPhone, People } from '../e2e/people';
 import { launchBrowser, openPhone } from '../e2e/phone';
 import { BROWSER_APP, buildBrowserApp } from '../scripts/browser-app';
 import { startServer } from '../server/start';
 import { judge } from './compare';
-import { SLOWDOWN, timeLost, watchPictures } from './lost-pictures';
+import { compareFlings, openBareTexts } from './flung-list';
+import { SLOWDOWN } from './lost-pictures';
 
 const ROUNDS = 21;
-const FLINGS = 14;
 const words = 'we could go to the lake on Sunday if it does not rain and take the old boat'.split(' ');
 
 /** A chat whose last message is `newest`. */
@@ -77,24 +76,11 @@ const times: [short: number, long: number][] = [];
 for (let round = 0; round < ROUNDS; round++) times.push([await timeOpening('Boris'), await timeOpening('Clara')]);
 judge('a chat of 10,000 messages is opened, against one of 100', 1 / 1.5, times);
 
-/** Flings a page through its rows, mostly to older ones. */
-async function fling(page: Page): Promise<void> {
-  const device = await page.context().newCDPSession(page);
-  for (let count = 0; count < FLINGS; count++) {
-    const yDistance = count % 4 === 3 ? -2000 : 2000;
-    await device.send('Input.synthesizeScrollGesture', { x: 200, y: 450, yDistance, speed: 5000 });
-  }
-}
-
-const bare = await openPhone(browser, server.url);
-await bare.goto('/?gallery=timeline-list&plain');
-await bare.getByText('No. 2000', { exact: true }).waitFor();
+const bare = await openBareTexts(browser, server.url);
+await device.send('Emulation.setCPUThrottlingRate', { rate: 1 });
 // A mouse would stay over the rows, which follow it while they pass.
 await page.getByRole('button', { name: 'Открыть диалог: Dora' }).last().tap();
 await page.getByText('The end with Dora').waitFor();
-for (const each of [bare, page]) await watchPictures(each);
-const losses: [bare: number, chat: number][] = [];
-for (let round = 0; round < 3; round++) losses.push([await timeLost(bare, fling), await timeLost(page, fling)]);
-judge('pictures missed in 2,000 messages, against as many bare texts', 1 / 2, losses);
+judge('2,000 messages are flung, against as many bare texts', 1 / 1.5, await compareFlings(bare, page, 'up'));
 await browser.close();
 await server.close();

@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactElement, type ReactNode, useMemo } from 'react';
-import { Animated, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { useInsets } from '@/platform/window-frame';
@@ -16,7 +16,7 @@ import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
 import { colors } from '@/ui/theme/themed-styles';
 import { ChatAttachmentSheet } from '../composer/attachment-sheet';
 import { ChatComposer } from '../composer/chat-composer';
-import { useGlassOpacity } from '../glass/use-scroll-glass';
+import { GivingWay } from '../glass/giving-way';
 import { ChatSearchBar } from '../search/search-bar';
 import type { ChatRow } from '../timeline/chat-rows';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
@@ -141,9 +141,6 @@ export function ChatFrame<Message extends AnyMessage>({
   const { chat, frame, search, composer, actions, tools, showNewest } = view;
   const { reply, selecting: isSelecting } = actions;
   const { glass, scrollDay } = frame;
-  const isBottomHidden = glass.isBottomHidden && !isSelecting && !composer.isEmojiOpen && !composer.isVoiceBusy;
-  const headerOpacity = useGlassOpacity(glass.isActive);
-  const bottomOpacity = useGlassOpacity(isBottomHidden);
   const insets = useInsets();
   const viewport = useComposerViewport();
   const withQuotes = (part: ReactNode) => (
@@ -165,22 +162,15 @@ export function ChatFrame<Message extends AnyMessage>({
             onChanged={onWallpaper}
             backdrop={withQuotes(timeline)}
             topCoverHeight={frame.top}
-            topCoverOpacity={headerOpacity}
+            glass={glass.state}
             blocked={view.isCovered}
           >
             <View style={styles.overlay}>
-              <Animated.View
+              <GivingWay
+                glass={glass.state}
+                when="isActive"
                 onLayout={frame.onTopLayout}
-                aria-hidden={glass.isActive}
-                style={[
-                  styles.top,
-                  {
-                    paddingTop: insets.top + chatUiSize(4),
-                    opacity: headerOpacity,
-                    backgroundColor: `${colors.surface}c7`,
-                  },
-                  glass.isActive && styles.untouchable,
-                ]}
+                style={[styles.top, { paddingTop: insets.top + chatUiSize(4), backgroundColor: `${colors.surface}c7` }]}
               >
                 {header}
                 {search.open && (
@@ -195,18 +185,20 @@ export function ChatFrame<Message extends AnyMessage>({
                   />
                 )}
                 {tools.banners}
-              </Animated.View>
+              </GivingWay>
               <View ref={frame.viewport} collapsable={false} style={styles.viewport}>
-                <ScrollDay time={scrollDay.time} formatDay={formatDay} top={chatUiSize(6)} />
+                <ScrollDay day={scrollDay.shown} formatDay={formatDay} top={chatUiSize(6)} />
                 {!frame.isTailSeen && <ChatTailButton top={chatUiSize(34)} onPress={() => showNewest(true)} />}
                 {frame.isTailSeen && onShowMissed && (
                   <ChatTailButton isUp top={chatUiSize(34)} onPress={onShowMissed} />
                 )}
               </View>
-              <Animated.View
+              <GivingWay
+                glass={glass.state}
+                when="isBottomHidden"
+                isHeld={isSelecting || composer.isEmojiOpen || composer.isVoiceBusy}
                 onLayout={frame.onBottomLayout}
-                aria-hidden={isBottomHidden}
-                style={[styles.bottom, { opacity: bottomOpacity }, isBottomHidden && styles.untouchable]}
+                style={styles.bottom}
               >
                 {!composer.isVoiceBusy && tools.strips}
                 {notices}
@@ -231,7 +223,7 @@ export function ChatFrame<Message extends AnyMessage>({
                       : { height: insets.bottom + chatUiSize(10) }
                   }
                 />
-              </Animated.View>
+              </GivingWay>
             </View>
           </ChatWallpaperArea>
           {withQuotes(children)}
@@ -258,7 +250,6 @@ const styles = StyleSheet.create({
   timeline: { flex: 1, minHeight: 0 },
   overlay: { position: 'absolute', inset: 0, pointerEvents: 'box-none' },
   top: { paddingBottom: chatUiSize(2) },
-  untouchable: { pointerEvents: 'none' },
   viewport: { flex: 1, minHeight: 0, pointerEvents: 'box-none' },
   bottom: { pointerEvents: 'box-none' },
 });

@@ -1,36 +1,29 @@
 import { useEffect, useState } from 'react';
-import { Animated } from 'react-native';
+import { createKeptRecord, type WatchedRecord } from '@/basics/use-part';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { createChatScrollActivity, type GlassState } from './scroll-activity';
 
-const FADE_MS = 140;
-const FADED = 0.35;
+export type ChatGlass = WatchedRecord<GlassState>;
 
-/** What the bars of a chat do while its timeline is scrolled. */
+/**
+ * What the bars of a chat do while its timeline is scrolled. They watch `state` themselves: to draw the whole chat for it would
+ * hold the timeline up.
+ */
 export function useChatScrollGlass(isEnabled: boolean) {
-  const [state, setState] = useState<GlassState>({ isActive: false, isBottomHidden: false });
-  const [activity] = useState(() => createChatScrollActivity(setState));
+  const [{ state, activity }] = useState(() => {
+    const state = createKeptRecord<GlassState>({ isActive: false, isBottomHidden: false });
+    const activity = createChatScrollActivity(next => {
+      state.put(next);
+      state.notify();
+    });
+    return { state, activity };
+  });
   useEffect(() => {
     if (!isEnabled) activity.reset();
   }, [activity, isEnabled]);
   return {
-    isActive: isEnabled && state.isActive,
-    isBottomHidden: isEnabled && state.isBottomHidden,
+    state: state as ChatGlass,
     onScroll: activity.scroll,
-    onUserScroll: activity.userScroll,
+    onUserScroll: useSteadyHandler((isScrolling: boolean) => activity.userScroll(isScrolling && isEnabled)),
   };
-}
-
-/** Opaque, and faded while `isFaded`. */
-export function useGlassOpacity(isFaded: boolean): Animated.Value {
-  const [opacity] = useState(() => new Animated.Value(1));
-  useEffect(() => {
-    const fade = Animated.timing(opacity, {
-      toValue: isFaded ? FADED : 1,
-      duration: FADE_MS,
-      useNativeDriver: true,
-    });
-    fade.start();
-    return () => fade.stop();
-  }, [opacity, isFaded]);
-  return opacity;
 }

@@ -1,11 +1,13 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { Animated, Image, StyleSheet, View } from 'react-native';
+import { Image, StyleSheet, View } from 'react-native';
 import { useHub } from '@/screens/shell/messenger-context';
 import { CancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
+import { GivingWay } from '../glass/giving-way';
 import { ChatGlassScene } from '../glass/glass-scene';
+import type { ChatGlass } from '../glass/use-scroll-glass';
 import { useBackgroundHold } from './background-hold';
 import { ChatWallpaperEditor } from './wallpaper-editor';
 import { readChatWallpaper, type WallpaperScope, watchChatWallpapers } from './wallpaper-store';
@@ -56,9 +58,9 @@ type ChatWallpaperAreaProps = {
   children?: ReactNode;
   /** The timeline, which lies behind the bars. */
   backdrop: ReactNode;
-  /** How high the header is, and how opaque: the timeline disappears behind the wallpaper there. */
+  /** How high the header is: the timeline disappears behind the wallpaper there, unless the header gives way. */
   topCoverHeight: number;
-  topCoverOpacity: Animated.Value | Animated.AnimatedInterpolation<number>;
+  glass: ChatGlass;
   scope: WallpaperScope;
   /** Of a group: it takes the place of the stored one. */
   shared?: string;
@@ -75,7 +77,7 @@ export function ChatWallpaperArea({
   children,
   backdrop,
   topCoverHeight,
-  topCoverOpacity,
+  glass,
   scope,
   shared,
   canEdit = true,
@@ -109,13 +111,7 @@ export function ChatWallpaperArea({
             <View {...handlers} style={styles.backdrop}>
               {backdrop}
             </View>
-            <TopCover
-              source={source}
-              isDimmed={isDimmed}
-              height={topCoverHeight}
-              areaHeight={height}
-              opacity={topCoverOpacity}
-            />
+            <TopCover source={source} isDimmed={isDimmed} height={topCoverHeight} areaHeight={height} glass={glass} />
           </CancelBackgroundHold.Provider>
         }
       >
@@ -137,17 +133,17 @@ type TopCoverProps = {
   isDimmed: boolean;
   height: number;
   areaHeight: number;
-  opacity: ChatWallpaperAreaProps['topCoverOpacity'];
+  glass: ChatGlass;
 };
 
 /** The top of the wallpaper once more, over the timeline. */
-function TopCover({ source, isDimmed, height, areaHeight, opacity }: TopCoverProps) {
+function TopCover({ source, isDimmed, height, areaHeight, glass }: TopCoverProps) {
   if (!areaHeight) return null;
   return (
-    <Animated.View aria-hidden style={[styles.cover, { height, opacity }]}>
+    <GivingWay aria-hidden glass={glass} when="isActive" style={[styles.cover, { height }]}>
       <Image source={source} resizeMode="cover" style={{ width: '100%', height: areaHeight }} />
       {isDimmed && <View style={styles.veil} />}
-    </Animated.View>
+    </GivingWay>
   );
 }
 

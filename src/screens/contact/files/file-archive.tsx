@@ -280,7 +280,7 @@ function FileList({ archive, peer, mediaSource }: FileListProps) {
           style={styles.list}
         />
       )}
-      <ScrollDay time={scrollDay.time} formatDay={labels.label} top={GAP} />
+      <ScrollDay day={scrollDay.shown} formatDay={labels.label} top={GAP} />
     </View>
   );
 }

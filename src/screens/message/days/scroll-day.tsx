@@ -1,6 +1,6 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { createKeptRecord, usePart, type WatchedRecord } from '@/basics/use-part';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { chatCalendarDay } from './day-labels';
@@ -24,36 +24,61 @@ export const styles = StyleSheet.create({
   floating: { boxShadow: '0 2px 8px rgba(20,45,66,0.2)' },
 });
 
-/** The day that the user has reached, shown over the timeline while a finger moves it and a moment longer. */
+/**
+ * The day that the user has reached, shown over the timeline while a finger moves it and a moment longer. Only `ScrollDay`
+ * is drawn for it.
+ */
 export function useScrollDay(isEnabled: boolean) {
-  const [time, setTime] = useState<number>();
-  const [isVisible, setVisible] = useState(false);
-  const hide = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const isByHand = useRef(false);
+  const [day] = useState(createScrollDay);
   useEffect(() => {
-    if (!isEnabled) setVisible(false);
-    return () => clearTimeout(hide.current);
-  }, [isEnabled]);
-  const show = useSteadyHandler(() => {
-    if (!isByHand.current || !isEnabled) return;
-    setVisible(true);
-    clearTimeout(hide.current);
-    hide.current = setTimeout(() => setVisible(false), SHOWN_MS);
-  });
-  const onUserScroll = useSteadyHandler((isScrolling: boolean) => {
-    isByHand.current = isScrolling;
-  });
-  const onOldestSeen = useSteadyHandler((next: number) => {
-    if (time === undefined || !isSameDay(time, next)) setTime(next);
-  });
-  return { time: isVisible && isEnabled ? time : undefined, onUserScroll, onScroll: show, onOldestSeen };
+    day.enable(isEnabled);
+    return () => day.enable(false);
+  }, [day, isEnabled]);
+  return day;
+}
+
+function createScrollDay() {
+  const shown = createKeptRecord<number | undefined>(undefined);
+  let oldest: number | undefined;
+  let isEnabled = false;
+  let isByHand = false;
+  let rest: ReturnType<typeof setTimeout> | undefined;
+  const show = (time: number | undefined) => {
+    if (time === shown.current()) return;
+    shown.put(time);
+    shown.notify();
+  };
+  return {
+    shown: shown as WatchedRecord<number | undefined>,
+    enable(next: boolean) {
+      isEnabled = next;
+      if (next) return;
+      clearTimeout(rest);
+      show(undefined);
+    },
+    onUserScroll(isScrolling: boolean) {
+      isByHand = isScrolling;
+    },
+    onScroll() {
+      if (!isByHand || !isEnabled) return;
+      show(oldest);
+      clearTimeout(rest);
+      rest = setTimeout(show, SHOWN_MS, undefined);
+    },
+    onOldestSeen(time: number) {
+      if (oldest !== undefined && isSameDay(oldest, time)) return;
+      oldest = time;
+      if (shown.current() !== undefined) show(time);
+    },
+  };
 }
 
 const isSameDay = (one: number, other: number) => chatCalendarDay(new Date(one)) === chatCalendarDay(new Date(other));
 
-type ScrollDayProps = { time: number | undefined; formatDay: (time: number) => string; top: number };
+type ScrollDayProps = { day: WatchedRecord<number | undefined>; formatDay: (time: number) => string; top: number };
 
-export function ScrollDay({ time, formatDay, top }: ScrollDayProps) {
+export function ScrollDay({ day, formatDay, top }: ScrollDayProps) {
+  const time = usePart(day, shown => shown);
   if (time === undefined) return null;
   return (
     <View style={[styles.band, { top }]}>
