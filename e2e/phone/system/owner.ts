@@ -91,6 +91,8 @@ export function ownerActions({
     },
 
     willPick: (file: string) => void around.gallery.push(file),
+    /** The addresses of what the app has handed to others. */
+    shared: () => around.shared,
     share(file: string) {
       const uri = `content://com.example.files/${encodeURIComponent(basename(file))}`;
       offered.set(uri, file);

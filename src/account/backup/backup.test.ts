@@ -2,13 +2,14 @@ import { beforeEach, expect, test } from 'vitest';
 import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { applyLanguage } from '@/core/i18n/language';
+import { draftStores } from '@/model/envelopes/drafts/draft-stores';
 import {
   loadLocalChatMediaV2,
   loadLocalChatMessages,
   provideStreamingVideos,
 } from '@/model/messages/local/chat-loaders';
 import { files } from '@/platform/files.memory';
-import { fillPhone, film, foundOnPhone, hexOf } from './full-profile.fixture';
+import { draftPhoto, fillPhone, film, foundOnPhone, hexOf } from './full-profile.fixture';
 import { prepareSocialBackup } from './prepare';
 import { inspectBackupFile, restoreBackupFile } from './restore';
 
@@ -44,6 +45,9 @@ test('a lost phone comes back record by record', async () => {
   expect(device.disk.size).toBe(0);
   await restoreBackupFile(inspected);
   expect(await nativeProfile.getIdentity()).toEqual(identity);
+
+  await draftStores.support.takeRestored(identity.publicKey);
+  expect(await files.readText(draftPhoto(identity.publicKey))).toBe('AAAA');
 
   const after = await foundOnPhone(identity);
   const own = (key: string) => !/secure-activation|pending-commit|streamed-video/.test(key);

@@ -9,6 +9,7 @@ import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { encodePlainMedia } from '@/core/storage/media/media-records';
 import { markStreamedVideo } from '@/core/storage/media/streamed-video-marks';
 import { saveVoice } from '@/core/storage/media/voice-store';
+import { draftStores } from '@/model/envelopes/drafts/draft-stores';
 import { provideStreamingVideos } from '@/model/messages/local/chat-loaders';
 import { mediaV2FinalCard, mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import { files } from '@/platform/files.memory';
@@ -19,6 +20,8 @@ import { createSecureQuarantine } from '@/secure/protocol/journals/quarantine';
 
 export const hexOf = (number: number, length = 64) => number.toString(16).padStart(length, '0');
 export const film = randomBytes(FILE_PART_BYTES + 5);
+/** Of a letter that is being written. */
+export const draftPhoto = (owner: string) => `${draftStores.support.folderOf(owner)}photo`;
 export const SERVER = 'https://rivu.test';
 
 async function storeHistory(identity: Identity, peer: string, messages: object[]): Promise<void> {
@@ -155,6 +158,7 @@ export async function fillPhone({
   device.disk.set(`roda.photo-point-seen.v1:${owner}:chat:1`, '1');
   device.disk.set(`roda.composer-draft.v1:${owner}:personal:${friend}`, '{"v":1,"text":"Слушай","stamp":"1"}');
   device.disk.set(`rivu.support-draft.v1:${owner}`, '{"text":"Не приходит код"}');
+  await files.write(draftPhoto(owner), 'AAAA');
   // Belongs to the secure engine of this phone.
   put('roda.secure-activation.v3', { v: 3 });
   return identity;

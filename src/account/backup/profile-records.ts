@@ -3,6 +3,8 @@ import type { Identity } from '@/core/crypto/identity';
 import type { ProfileLease } from '@/core/crypto/profile/profile-lease';
 import { personalHistoryDisk } from '@/core/storage/history/history-pages';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
+import { draftStores } from '@/model/envelopes/drafts/draft-stores';
+import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import { profileCopyAllowsKey } from '../profile-copy/profile-copy';
 import type { BackupRecord } from './archive-format';
@@ -47,16 +49,21 @@ export async function* profileRecords(
       const value = await profile.wait(personalHistoryDisk.getItem(key));
       if (value !== null) yield { store: 'value', key, value };
     }
+    for (const { folderOf, mediaKey } of Object.values(draftStores)) {
+      for (const { uri, name } of await files.list(folderOf(identity.publicKey))) {
+        yield { store: 'value', key: mediaKey(identity.publicKey, name), value: await files.readText(uri) };
+      }
+    }
     if (isChanged) throw new RecordsChanged();
   } finally {
     unwatch();
   }
 
-  const { files, marks } = await attachmentKeys(identity);
-  const total = files.length + marks.length + voices.length;
+  const { parts, marks } = await attachmentKeys(identity);
+  const total = parts.length + marks.length + voices.length;
   let done = 0;
   const step = () => progress(++done / total);
-  for (const key of files) {
+  for (const key of parts) {
     const value = await profile.wait(attachmentBlobs.get(key));
     if (value !== null) yield await backupLocalContentRecord('attachment', key, value, identity);
     // What waited to be sent has left.
@@ -77,7 +84,7 @@ export async function* profileRecords(
 }
 
 /** The parts of a file in their order, one file after the other; and what tells of streamed videos. */
-async function attachmentKeys(identity: Identity): Promise<{ files: string[]; marks: string[] }> {
+async function attachmentKeys(identity: Identity): Promise<{ parts: string[]; marks: string[] }> {
   const { publicKey } = identity;
   const media = [
     ...(await attachmentBlobs.keys(`file:${publicKey}:`)),
@@ -86,9 +93,9 @@ async function attachmentKeys(identity: Identity): Promise<{ files: string[]; ma
   const archived: string[] = [];
   for (const prefix of secureArchiveBlobPrefixes(publicKey)) archived.push(...(await attachmentBlobs.keys(prefix)));
   // A download that broke off has left its fence: the next one begins anew.
-  const files = media.filter(key => !isVideoMark(key) && !key.endsWith(':pending-commit'));
+  const kept = media.filter(key => !isVideoMark(key) && !key.endsWith(':pending-commit'));
   return {
-    files: [...inOrder(files), ...selectSecureArchiveBlobKeys(archived, publicKey).sort()],
+    parts: [...inOrder(kept), ...selectSecureArchiveBlobKeys(archived, publicKey).sort()],
     marks: media.filter(isVideoMark),
   };
 }

@@ -45,6 +45,7 @@ export function supportDraftRepository(store: MailboxDraftStore, account: string
   const inTurn = <Result>(work: () => Promise<Result>) =>
     turns.run(account, async () => {
       if (!tidied.has(folder)) {
+        await store.takeRestored(account);
         // Once: later there may be media whose draft is just being stored.
         tidied.add(folder);
         // Drafts that can't be read now say so to whoever asks for them.

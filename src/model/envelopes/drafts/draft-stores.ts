@@ -9,10 +9,23 @@ const INDEXES: readonly (string | null)[] = ['index-a.json', 'index-b.json'];
 
 function storeOf(mailbox: 'support' | 'together') {
   const keyOf = (account: string) => `rivu.${mailbox}-draft.v1:${account}`;
+  const mediaKey = (account: string, id: string) => `${keyOf(account)}:media:${id}`;
   const folderOf = (account: string) => `${files.documents}rivu-${mailbox}-drafts/${account}/`;
   return {
     /** The media of an account, each under its id. */
     folderOf,
+
+    /** Under which a backup has one of them. */
+    mediaKey,
+
+    /** Puts the media that a backup has brought back among the others. */
+    async takeRestored(account: string): Promise<void> {
+      const start = mediaKey(account, '');
+      for (const key of await keyValueStore.getKeys(start)) {
+        await files.write(folderOf(account) + key.slice(start.length), (await keyValueStore.getItem(key))!);
+        await keyValueStore.removeItem(key);
+      }
+    },
 
     /** The name of a file among them that still holds what is written. */
     async indexOf(account: string): Promise<string | null> {
@@ -38,7 +51,8 @@ export const draftStores = { support: storeOf('support'), together: storeOf('tog
 
 /** Of a deleted account no letter stays that was never sent. */
 export async function clearDraftsOwner(account: string): Promise<void> {
-  for (const { folderOf, write } of Object.values(draftStores)) {
+  for (const { folderOf, takeRestored, write } of Object.values(draftStores)) {
+    await takeRestored(account);
     await write(account, null);
     await files.remove(folderOf(account));
   }
