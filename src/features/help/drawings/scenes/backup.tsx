@@ -15,25 +15,25 @@ export const backup: Scene = phase => ({
     <>
       <Phone>
         <Document y={phase === 1 ? 36 : undefined} check={phase === 3} />
-        {phase === 1 && <Arrow d="M137 96V150L129 142M137 150L145 142" />}
+        {phase === 1 && <Arrow d="M116 100V152L109 145M116 152L123 145" />}
         {phase === 2 && <Mark kind="lock" x={135} y={116} scale={0.95} accent />}
-        {phase === 3 && <Arrow d="M137 155V127L130 134M137 127L144 134" />}
+        {phase === 3 && <Arrow d="M114 155V121L107 128M114 121L121 128" />}
       </Phone>
       {phase === 2 && (
         <>
-          <Arrow d="M203 98H214L209 93M214 98L209 103" />
+          <Arrow d="M203 82H214L209 77M214 82L209 87" />
           <Rect
             x={219}
-            y={74}
+            y={70}
             width={62}
-            height={54}
+            height={58}
             rx={8}
             fill={colors.surface}
             stroke={colors.ink}
             strokeWidth={1.6}
             strokeDasharray="5 4"
           />
-          <Mark kind="key" x={250} y={93} scale={1.5} accent />
+          <Mark kind="key" x={251} y={89} scale={1.5} accent />
         </>
       )}
       {phase === 3 && <Finish />}

@@ -25,7 +25,7 @@ const drawings = {
   2: () => (
     <Phone>
       <Panel x={83} y={22} width={108} height={133} radius={10} look="lit" />
-      <Person x={129} y={86} scale={1.35} />
+      <Person x={126} y={80} scale={1.6} />
       <Panel x={159} y={28} width={26} height={34} radius={5} look="card" />
       <Person x={172} y={48} scale={0.4} />
       <Action x={109} y={139} kind="mic" />

@@ -17,11 +17,11 @@ export const camera: Scene = (phase, topicId) => {
       <>
         <Phone>
           <Panel x={84} y={23} width={106} height={100} radius={9} look="lit" />
-          <Person x={isWatched ? 116 : 137} y={92} scale={1.15} />
           <Stroke
-            d="M92 41V35A4 4 0 0 1 96 31H102M172 31H178A4 4 0 0 1 182 35V41M92 105V111A4 4 0 0 0 96 115H102M172 115H178A4 4 0 0 0 182 111V105"
+            d="M92 47V41A4 4 0 0 1 96 37H102M172 37H178A4 4 0 0 1 182 41V47M92 105V111A4 4 0 0 0 96 115H102M172 115H178A4 4 0 0 0 182 111V105"
             width={1.7}
           />
+          {isWatched ? <Person x={119} y={91} scale={1.15} /> : <Person y={82} scale={1.5} />}
           {phase === 1 && (
             <>
               <Circle cx={137} cy={143} r={16} fill={colors.surface} stroke={colors.blue} strokeWidth={2} />

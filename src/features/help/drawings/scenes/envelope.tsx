@@ -33,24 +33,13 @@ function Closed() {
 }
 
 function Opened() {
+  const paper = { fill: colors.blueLight, stroke: colors.ink, strokeWidth: 1.8, strokeLinejoin: 'round' } as const;
   return (
     <>
-      <Path
-        d="M105 112L137 90L169 112"
-        fill={colors.blueLight}
-        stroke={colors.ink}
-        strokeWidth={1.8}
-        strokeLinejoin="round"
-      />
-      <Panel x={114} y={94} width={46} height={34} radius={4} look="card" />
-      <Stroke d="M121 102H150M121 109H140" width={1.6} />
-      <Path
-        d="M105 112L134 127A6 6 0 0 0 140 127L169 112V133A5 5 0 0 1 164 138H110A5 5 0 0 1 105 133Z"
-        fill={colors.blueLight}
-        stroke={colors.ink}
-        strokeWidth={1.8}
-        strokeLinejoin="round"
-      />
+      <Path d="M96 110L128 90H146L178 110" {...paper} />
+      <Panel x={108} y={90} width={58} height={38} radius={4} look="card" />
+      <Stroke d="M116 98H156M116 105H142" width={1.8} />
+      <Path d="M96 110L133 126A9 9 0 0 0 141 126L178 110V133A5 5 0 0 1 173 138H101A5 5 0 0 1 96 133Z" {...paper} />
     </>
   );
 }

@@ -32,10 +32,10 @@ const drawings = {
   2: () => (
     <Phone>
       <Document x={110} y={50} />
-      <Stroke d="M113 105L98 122" width={5} />
-      <Circle cx={129} cy={87} r={24} fill={colors.surface} stroke={colors.ink} strokeWidth={2.2} />
-      <Stroke d="M114 79H144M112 88H138" width={2.6} />
-      <Stroke d="M115 97H127" accent width={2.6} />
+      <Stroke d="M106 96L92 112" width={5} />
+      <Circle cx={122} cy={79} r={23} fill={colors.surface} stroke={colors.ink} strokeWidth={2.2} />
+      <Stroke d="M109 71H135M106 80H132" width={2.6} />
+      <Stroke d="M109 89H121" accent width={2.6} />
     </Phone>
   ),
   3: () => (

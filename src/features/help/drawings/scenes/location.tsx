@@ -19,18 +19,18 @@ export const location: Scene = phase => ({
       <Phone header>
         {phase === 1 ? (
           <>
-            <Bubble x={85} y={61} width={60} height={22} />
-            <Panel x={92} y={90} width={92} height={54} look="lit" />
-            <Mark kind="pin" x={111} y={116} scale={1.3} accent />
-            <Stroke d="M132 128H172M132 136H158" width={1.6} />
+            <Bubble x={85} y={59} width={60} height={22} />
+            <Panel x={92} y={88} width={92} height={60} look="lit" />
+            <Mark kind="pin" x={110} y={112} scale={1.3} accent />
+            <Stroke d="M101 138H150" width={1.6} />
           </>
         ) : (
           <MapSketch />
         )}
         {phase === 3 && (
           <>
-            <Panel x={113} y={137} width={48} height={18} radius={9} look="chosen" />
-            <Rect x={133} y={142} width={8} height={8} rx={1.5} fill={colors.blue} />
+            <Panel x={101} y={137} width={72} height={18} radius={9} look="chosen" />
+            <Rect x={111} y={142} width={8} height={8} rx={1.5} fill={colors.blue} />
           </>
         )}
       </Phone>

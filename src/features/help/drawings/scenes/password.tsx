@@ -37,7 +37,7 @@ function Code() {
       {[0, 1, 2, 3, 4, 5].map(place => (
         <Panel key={place} x={86.5 + place * 17.2} y={105} width={15} height={21} radius={4} look="lit" />
       ))}
-      <Mark kind="check" x={137} y={144} scale={0.8} accent />
+      <Mark kind="check" x={107} y={141} scale={0.9} accent />
     </Phone>
   );
 }

@@ -47,7 +47,7 @@ function Crop() {
   return (
     <Phone>
       <Panel x={87} y={40} width={100} height={88} look="lit" />
-      <Person x={137} y={91} scale={1.3} />
+      <Person x={121} y={96} scale={1.15} />
       <Circle cx={137} cy={85} r={35} stroke={colors.ink} strokeWidth={1.7} strokeDasharray="5 4" />
       <Stroke
         d="M95 58V50A3 3 0 0 1 98 47H106M168 47H176A3 3 0 0 1 179 50V58M95 110V118A3 3 0 0 0 98 121H106M168 121H176A3 3 0 0 0 179 118V110"

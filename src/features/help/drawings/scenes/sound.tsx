@@ -18,9 +18,9 @@ export const sound: Scene = phase => ({
       {phase === 3 ? (
         <>
           <Panel x={86} y={68} width={102} height={80} look="card" />
-          <Stroke d="M96 82H150M96 101H138M96 122H168" width={2} />
-          <Panel x={152} y={93} width={28} height={16} radius={8} look="chosen" />
-          <Circle cx={172} cy={101} r={5} fill={colors.blue} />
+          <Stroke d="M96 82H150M96 101H134M96 122H168" width={2} />
+          <Panel x={147} y={91} width={34} height={20} radius={10} look="chosen" />
+          <Circle cx={171} cy={101} r={6.5} fill={colors.blue} />
         </>
       ) : (
         rows.map((y, row) => (

@@ -30,7 +30,7 @@ const drawings = {
       <Bubble x={85} y={32} />
       <Bubble x={112} y={70} width={74} outgoing />
       <Panel x={98} y={113} width={78} height={28} radius={14} look="chosen" />
-      <Arrow d="M126 122A8 8 0 1 0 127 130M127 116V123H120" />
+      <Arrow d="M122 121.5A8.5 8.5 0 1 0 124 130M123 114V122H115" />
     </Phone>
   ),
   3: () => (

@@ -15,7 +15,7 @@ export const voice: Scene = phase => ({
         <>
           <Wave x={92} y={108} width={62} />
           {/* Its dashes lie along those of the finger's ring. */}
-          <Circle cx={177} cy={140} r={23} stroke={colors.blue} strokeWidth={1.7} strokeDasharray="3.29 4.38" />
+          <Circle cx={177} cy={140} r={23} stroke={colors.blue} strokeWidth={2.4} strokeDasharray="3.29 4.38" />
           <Action x={177} y={140} kind="mic" active />
         </>
       )}

@@ -19,7 +19,7 @@ export function Gesture({ x, y, gesture, horizontal = false }: GestureProps) {
         <Circle cx={x} cy={y} r={17} fill="none" stroke={colors.blue} strokeWidth={1.7} />
       )}
       {gesture === 'swipe' && <Arrow d={horizontal ? rightwards(x, y) : upwards(x, y)} />}
-      <G transform={`translate(${x + 3} ${y - 2}) scale(0.66)`}>
+      <G transform={`translate(${x + 3} ${y - 2}) scale(0.66) rotate(17) translate(2 3)`}>
         <Path d={HAND} fill={colors.surface} stroke={colors.ink} strokeWidth={2.8} strokeLinejoin="round" />
         <Stroke d={CREASES} width={2.8} />
       </G>
@@ -34,5 +34,5 @@ const upwards = (x: number, y: number) =>
 
 /** From the tip of the finger over the thumb to the wrist, and back along the bent fingers. */
 const HAND =
-  'M1 -3H25L19 -10A5 5 0 0 1 27 -16L39 -4C52 -3 60 4 66 12L58 46C50 49 42 48 36 46A5 5 0 0 1 30 38A5.5 5.5 0 0 1 26 28A5.5 5.5 0 0 1 24 18V9H1A6 6 0 0 1 1 -3Z';
-const CREASES = 'M25 -3L30 2M26 18H38M28 28H39';
+  'M1 -2.5H24L18.5 -9A4.8 4.8 0 0 1 25.7 -15.3L37 -4.5C47 -4 55 1 60 9L54 37C46 40 39 40 34 38.5A4.6 4.6 0 0 1 28.5 31A4.8 4.8 0 0 1 24.5 22.5A5 5 0 0 1 22.5 13V8.5H1A5.5 5.5 0 0 1 1 -2.5Z';
+const CREASES = 'M24 -2.5L28.5 2M24.5 13.5H35M28 23.5H37';

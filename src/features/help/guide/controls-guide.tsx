@@ -1,0 +1,166 @@
+import { type ReactNode, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Icon } from '@/ui/kit/icons/icon';
+import { g } from '@/ui/kit/pages/page-styles';
+import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { ControlTile } from './control-tile';
+import { guideCopy, guideScenes } from './guide-copy';
+import { GuideLayout } from './guide-layouts';
+import type { GuideControl, GuideSceneId, Pair } from './guide-scene';
+import { phrases } from './phrases.words';
+
+/** Lets people try what the app's buttons and gestures are for. Nothing in it does anything. */
+export function ControlsGuide() {
+  const language = useLanguage();
+  useThemePreference();
+  const [sceneId, setSceneId] = useState<GuideSceneId>('chat');
+  const [position, setPosition] = useState(0);
+  const say = (pair: Pair) => guideCopy(pair, language);
+  const scene = guideScenes.find(({ id }) => id === sceneId)!;
+  return (
+    <View testID="controls-guide" style={styles.column}>
+      <SectionText style={g.body}>{say(phrases.introduction)}</SectionText>
+      <View style={styles.tabs}>
+        {guideScenes.map(({ id, title }) => {
+          const isChosen = id === sceneId;
+          return (
+            <Pressable
+              key={id}
+              accessibilityRole="button"
+              accessibilityState={{ selected: isChosen }}
+              onPress={() => {
+                setSceneId(id);
+                setPosition(0);
+              }}
+              style={[looks.tab, isChosen && { backgroundColor: colors.blue }]}
+            >
+              <SectionText style={[looks.tabText, isChosen && { color: colors.onAccent }]}>{say(title)}</SectionText>
+            </Pressable>
+          );
+        })}
+      </View>
+      <View style={looks.diagram}>
+        <View>
+          <SectionText accessibilityRole="header" style={g.heading}>
+            {say(scene.title)}
+          </SectionText>
+          <SectionText style={g.small}>{say(scene.subtitle)}</SectionText>
+        </View>
+        <GuideLayout
+          scene={scene}
+          tile={(number, isWide = false) => (
+            <ControlTile
+              key={number}
+              control={scene.controls[number - 1]!}
+              number={number}
+              isChosen={number === position + 1}
+              isWide={isWide}
+              onPress={() => setPosition(number - 1)}
+            />
+          )}
+        />
+        <SectionText style={[g.small, styles.note]}>{say(phrases.note)}</SectionText>
+      </View>
+      <Explanation
+        control={scene.controls[position]!}
+        position={position}
+        count={scene.controls.length}
+        say={say}
+        onMove={setPosition}
+      />
+    </View>
+  );
+}
+
+type ExplanationProps = {
+  control: GuideControl;
+  /** From 0. */
+  position: number;
+  count: number;
+  say: (pair: Pair) => string;
+  onMove: (position: number) => void;
+};
+
+function Explanation({ control, position, count, say, onMove }: ExplanationProps) {
+  const step = say(phrases.step)
+    .replace('{n}', String(position + 1))
+    .replace('{count}', String(count));
+  return (
+    <View testID="guide-explanation" accessibilityLiveRegion="polite" style={g.card}>
+      <SectionText style={g.step}>{step}</SectionText>
+      <SectionText accessibilityRole="header" style={g.heading}>
+        {say(control.title)}
+      </SectionText>
+      <View style={styles.gesture}>
+        <Icon name={control.icon} size={18} color={colors.blue} />
+        <SectionText style={[g.small, g.flex]}>{say(control.gesture)}</SectionText>
+      </View>
+      <SectionText style={g.body}>{say(control.detail)}</SectionText>
+      <View style={styles.pager}>
+        <PagerButton label={say(phrases.previous)} isDisabled={position === 0} onPress={() => onMove(position - 1)}>
+          <Icon name="back" size={18} color={colors.blue} />
+          <SectionText style={looks.pagerText}>{say(phrases.back)}</SectionText>
+        </PagerButton>
+        <PagerButton
+          label={say(phrases.following)}
+          isDisabled={position === count - 1}
+          onPress={() => onMove(position + 1)}
+        >
+          <SectionText style={looks.pagerText}>{say(phrases.next)}</SectionText>
+          <Icon name="chevron" size={18} color={colors.blue} />
+        </PagerButton>
+      </View>
+    </View>
+  );
+}
+
+type PagerButtonProps = { label: string; isDisabled: boolean; onPress: () => void; children: ReactNode };
+
+function PagerButton({ label, isDisabled, onPress, children }: PagerButtonProps) {
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label}
+      accessibilityState={{ disabled: isDisabled }}
+      disabled={isDisabled}
+      onPress={onPress}
+      style={[styles.pagerButton, isDisabled && styles.faded]}
+    >
+      {children}
+    </Pressable>
+  );
+}
+
+const looks = themedStyles(() => ({
+  tab: {
+    minHeight: Math.max(44, uiSize(44)),
+    justifyContent: 'center',
+    paddingHorizontal: uiSize(14),
+    borderRadius: uiSize(22),
+    backgroundColor: colors.surface,
+  },
+  tabText: { fontSize: uiSize(14), fontWeight: '600', color: colors.blue },
+  diagram: {
+    gap: uiSize(12),
+    padding: uiSize(10),
+    borderWidth: uiSize(1),
+    borderColor: colors.line,
+    borderRadius: uiSize(20),
+    backgroundColor: colors.surface,
+  },
+  pagerText: { fontSize: uiSize(16), fontWeight: '600', color: colors.blue },
+}));
+
+const styles = StyleSheet.create({
+  column: { gap: uiSize(16) },
+  tabs: { flexDirection: 'row', flexWrap: 'wrap', gap: uiSize(8) },
+  note: { textAlign: 'center' },
+  gesture: { flexDirection: 'row', alignItems: 'center', gap: uiSize(8) },
+  pager: { flexDirection: 'row', justifyContent: 'space-between' },
+  pagerButton: { flexDirection: 'row', alignItems: 'center', gap: uiSize(6), minHeight: Math.max(44, uiSize(44)) },
+  faded: { opacity: 0.35 },
+});
