@@ -21,6 +21,7 @@ export type SettingsSection =
   | 'quality'
   | 'contacts'
   | 'help'
+  | 'controls'
   | 'advanced'
   | 'update';
 

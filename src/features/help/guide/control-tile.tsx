@@ -28,6 +28,7 @@ export function ControlTile({ control, number, isChosen, isWide, onPress }: Cont
       accessibilityRole="button"
       accessibilityLabel={`${number}. ${title}`}
       accessibilityState={{ selected: isChosen }}
+      aria-pressed={isChosen}
       onPress={onPress}
       style={({ pressed }) => [
         looks.tile,

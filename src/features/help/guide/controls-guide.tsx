@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
+import { Chip } from '@/ui/kit/pages/chip';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -25,23 +26,18 @@ export function ControlsGuide() {
     <View testID="controls-guide" style={styles.column}>
       <SectionText style={g.body}>{say(phrases.introduction)}</SectionText>
       <View style={styles.tabs}>
-        {guideScenes.map(({ id, title }) => {
-          const isChosen = id === sceneId;
-          return (
-            <Pressable
-              key={id}
-              accessibilityRole="button"
-              accessibilityState={{ selected: isChosen }}
-              onPress={() => {
-                setSceneId(id);
-                setPosition(0);
-              }}
-              style={[looks.tab, isChosen && { backgroundColor: colors.blue }]}
-            >
-              <SectionText style={[looks.tabText, isChosen && { color: colors.onAccent }]}>{say(title)}</SectionText>
-            </Pressable>
-          );
-        })}
+        {guideScenes.map(({ id, title }) => (
+          <Chip
+            key={id}
+            isChosen={id === sceneId}
+            onPress={() => {
+              setSceneId(id);
+              setPosition(0);
+            }}
+          >
+            {say(title)}
+          </Chip>
+        ))}
       </View>
       <View style={looks.diagram}>
         <View>
@@ -136,14 +132,6 @@ function PagerButton({ label, isDisabled, onPress, children }: PagerButtonProps)
 }
 
 const looks = themedStyles(() => ({
-  tab: {
-    minHeight: Math.max(44, uiSize(44)),
-    justifyContent: 'center',
-    paddingHorizontal: uiSize(14),
-    borderRadius: uiSize(22),
-    backgroundColor: colors.surface,
-  },
-  tabText: { fontSize: uiSize(14), fontWeight: '600', color: colors.blue },
   diagram: {
     gap: uiSize(12),
     padding: uiSize(10),

@@ -1,18 +1,34 @@
 import type { ReactNode } from 'react';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
+import { Row, RowGroup } from './settings-row';
 import { SupportButton } from './support-button';
 
-let helpTopics = (): ReactNode => null;
+/** What people can read about the app, and a guide to its controls. */
+type Help = { topics: () => ReactNode; guide: () => ReactNode };
 
-/** `draw` gives what people can read about the app. */
-export function provideHelp(draw: () => ReactNode): void {
-  helpTopics = draw;
+let help: Help | undefined;
+
+export function provideHelp(pages: Help): void {
+  help = pages;
 }
 
-export function HelpPage() {
+export function HelpPage({ onGuide }: { onGuide: () => void }) {
+  useLanguage();
   return (
     <>
+      <RowGroup>
+        <Row
+          title={t('Управление в Rivu')}
+          detail={t('Наглядный гид по кнопкам и жестам')}
+          icon="eye"
+          onPress={onGuide}
+        />
+      </RowGroup>
       <SupportButton />
-      {helpTopics()}
+      {help?.topics()}
     </>
   );
 }
+
+export const GuidePage = () => help?.guide();

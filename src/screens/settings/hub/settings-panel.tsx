@@ -30,7 +30,7 @@ import { AndroidSigningUpdatePanel } from '../update/update-panel';
 import { CallQuality } from './call-quality';
 import { Choices } from './choices';
 import { ContactsPage } from './contacts-page';
-import { HelpPage } from './help-page';
+import { GuidePage, HelpPage } from './help-page';
 import { MainPage } from './main-page';
 
 const titles: { readonly [section in SettingsSection]: string } = {
@@ -43,6 +43,7 @@ const titles: { readonly [section in SettingsSection]: string } = {
   quality: 'Качество связи',
   contacts: 'Имена и фото',
   help: 'Помощь и поддержка',
+  controls: 'Управление в Rivu',
   advanced: 'Дополнительно',
   update: 'Обновление Rivu',
 };
@@ -67,8 +68,9 @@ export function SettingsPanel(props: SettingsPanelProps) {
   const { settings, contacts, section, onSection, onSaveProfile, onUpdate, visit, notices } = props;
   const language = useLanguage();
   useThemePreference();
-  const toMain = () => onSection('main');
-  useBackRequest(section !== 'main', toMain);
+  const above = section === 'controls' ? 'help' : 'main';
+  const goBack = () => onSection(above);
+  useBackRequest(section !== 'main', goBack);
   return (
     <Page screen={`settings-${visit}`}>
       {notices}
@@ -76,12 +78,12 @@ export function SettingsPanel(props: SettingsPanelProps) {
         {section !== 'main' && (
           <Pressable
             accessibilityRole="button"
-            accessibilityLabel={t('Назад к настройкам')}
-            onPress={toMain}
+            accessibilityLabel={t(above === 'main' ? 'Назад к настройкам' : titles[above])}
+            onPress={goBack}
             style={styles.back}
           >
             <Icon name="back" size={20} color={colors.blue} />
-            <SectionText style={[styles.backText, { color: colors.blue }]}>{t('Настройки')}</SectionText>
+            <SectionText style={[styles.backText, { color: colors.blue }]}>{t(titles[above])}</SectionText>
           </Pressable>
         )}
         <SectionText accessibilityRole="header" style={g.title}>
@@ -118,7 +120,8 @@ export function SettingsPanel(props: SettingsPanelProps) {
       )}
       {section === 'quality' && <CallQuality />}
       {section === 'contacts' && <ContactsPage contacts={contacts} onUpdate={onUpdate} />}
-      {section === 'help' && <HelpPage />}
+      {section === 'help' && <HelpPage onGuide={() => onSection('controls')} />}
+      {section === 'controls' && <GuidePage />}
       {section === 'advanced' && (
         <>
           <NativeBackupEntry />

@@ -43,7 +43,7 @@ const drawings = {
         <Bubble x={85} y={84} width={58} outgoing />
         <Stroke d="M88 150H150" />
         <Panel x={151} y={83} width={38} height={57} look="chosen" />
-        <Person x={170} y={117} scale={0.6} />
+        <Person x={166} y={124} scale={0.55} />
       </Phone>
       <Arrow d="M214 52Q238 76 220 108M219 98L220 108L229 103" />
     </>

@@ -21,7 +21,7 @@ export const camera: Scene = (phase, topicId) => {
             d="M92 47V41A4 4 0 0 1 96 37H102M172 37H178A4 4 0 0 1 182 41V47M92 105V111A4 4 0 0 0 96 115H102M172 115H178A4 4 0 0 0 182 111V105"
             width={1.7}
           />
-          {isWatched ? <Person x={119} y={91} scale={1.15} /> : <Person y={82} scale={1.5} />}
+          {isWatched ? <Person x={112} y={94.5} /> : <Person y={82} scale={1.5} />}
           {phase === 1 && (
             <>
               <Circle cx={137} cy={143} r={16} fill={colors.surface} stroke={colors.blue} strokeWidth={2} />
