@@ -2,6 +2,7 @@ import { ActivityIndicator } from 'react-native';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { AdminPanel } from '@/features/admin/admin-panel';
+import { ControlsGuide } from '@/features/help/guide/controls-guide';
 import { HelpTopics } from '@/features/help/help-topics';
 import { ToolLooks } from '@/features/together/tool-looks';
 import { provideChatTools } from '@/screens/chat/tools/chat-tool';
@@ -36,7 +37,10 @@ provideCallOverlay(callOverlay);
 provideTutorialSurface(TutorialSurface);
 provideChatTools(chatTools);
 provideToolLooks(() => <ToolLooks />);
-provideHelp(() => <HelpTopics />);
+provideHelp(
+  () => <HelpTopics />,
+  () => <ControlsGuide />,
+);
 provideAdminPanel(onBack => <AdminPanel onBack={onBack} />);
 provideContactPictures({
   // Its module runs when the first menu opens.

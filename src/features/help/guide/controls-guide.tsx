@@ -40,7 +40,7 @@ export function ControlsGuide() {
         ))}
       </View>
       <View style={looks.diagram}>
-        <View>
+        <View style={styles.heading}>
           <SectionText accessibilityRole="header" style={g.heading}>
             {say(scene.title)}
           </SectionText>
@@ -146,6 +146,7 @@ const looks = themedStyles(() => ({
 const styles = StyleSheet.create({
   column: { gap: uiSize(16) },
   tabs: { flexDirection: 'row', flexWrap: 'wrap', gap: uiSize(8) },
+  heading: { paddingTop: uiSize(6), paddingHorizontal: uiSize(8) },
   note: { textAlign: 'center' },
   gesture: { flexDirection: 'row', alignItems: 'center', gap: uiSize(8) },
   pager: { flexDirection: 'row', justifyContent: 'space-between' },

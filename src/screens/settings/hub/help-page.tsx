@@ -4,13 +4,13 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { Row, RowGroup } from './settings-row';
 import { SupportButton } from './support-button';
 
-/** What people can read about the app, and a guide to its controls. */
-type Help = { topics: () => ReactNode; guide: () => ReactNode };
+let helpTopics = (): ReactNode => null;
+let controlsGuide = (): ReactNode => null;
 
-let help: Help | undefined;
-
-export function provideHelp(pages: Help): void {
-  help = pages;
+/** `topics` gives what people can read about the app, `guide` what its buttons and gestures do. */
+export function provideHelp(topics: () => ReactNode, guide: () => ReactNode): void {
+  helpTopics = topics;
+  controlsGuide = guide;
 }
 
 export function HelpPage({ onGuide }: { onGuide: () => void }) {
@@ -26,9 +26,9 @@ export function HelpPage({ onGuide }: { onGuide: () => void }) {
         />
       </RowGroup>
       <SupportButton />
-      {help?.topics()}
+      {helpTopics()}
     </>
   );
 }
 
-export const GuidePage = () => help?.guide();
+export const GuidePage = () => controlsGuide();

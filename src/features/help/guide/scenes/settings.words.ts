@@ -11,8 +11,8 @@ export const settings: GuideScene = {
       'people',
       ['Профиль и аккаунт', 'Profile and account'],
       [
-        'Ваше имя, фото, обложка и статус, а ещё пароль и выход из профиля.',
-        'Your name, photo, cover and status, and also your password and signing out.',
+        'Ваше имя, фото, обложка и статус. Здесь же можно выйти из профиля.',
+        'Your name, photo, cover and status. This is also where you sign out.',
       ],
     ),
     control(
