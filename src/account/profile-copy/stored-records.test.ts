@@ -49,6 +49,8 @@ test('every kind of record that the app stores travels in backups, or has a reas
     'roda.opened-by-${kind}.v1',
     'roda.${name}.v1',
     'roda.${name}.v3',
+    // What the secure device asks others, and is asked.
+    'roda.secure-auto-${kind}.v3',
     // biome-ignore-end lint/suspicious/noTemplateCurlyInString: the rest are names
     SETTINGS_KEY,
     'roda.together-card-delivery.v1',
