@@ -9,19 +9,18 @@ export function createBlobStore(table: BlobTable): Required<BlobStoreModule> {
   return {
     localBlobKeys: (namespace, prefix) => table.keys(namespace, prefix),
     localBlobGet: (namespace, key) => table.get(namespace, key),
-    localBlobSet: (namespace, key, value) => table.change(namespace, key, () => ({ write: value, answer: undefined })),
-    localBlobSetVerified: (namespace, key, value, ticket) =>
-      table.change(namespace, key, () => ({
-        write: value,
-        answer: { v: 1, namespace, key, ticket, utf16Length: value.length },
-      })),
+    localBlobSet: table.put,
+    async localBlobSetVerified(namespace, key, value, ticket) {
+      await table.put(namespace, key, value);
+      return { v: 1, namespace, key, ticket, utf16Length: value.length };
+    },
     localBlobGetOrSet: getOrSet,
     async localBlobGetOrSetVerified(namespace, key, value, ticket) {
       const winner = await getOrSet(namespace, key, value);
       const receipt = { v: 1, namespace, key, ticket, utf16Length: winner.length } as const;
       return winner === value ? { ...receipt, kind: 'input' } : { ...receipt, kind: 'existing', value: winner };
     },
-    localBlobRemove: (namespace, key) => table.change(namespace, key, () => ({ write: null, answer: undefined })),
+    localBlobRemove: (namespace, key) => table.put(namespace, key, null),
     localBlobRemovePrefix: (namespace, prefix) => table.removePrefix(namespace, prefix),
     localBlobImport: (namespace, key, legacyValue) =>
       table.change<Awaited<ReturnType<BlobStoreModule['localBlobImport']>>>(namespace, key, held => {

@@ -10,6 +10,9 @@ export function createMemoryBlobTable(): BlobTable & { held: Map<string, string 
       [...held]
         .filter(([name, value]) => value !== null && name.startsWith(`${namespace} ${prefix}`))
         .map(([name]) => name.slice(namespace.length + 1)),
+    async put(namespace, key, text) {
+      held.set(`${namespace} ${key}`, text);
+    },
     async change(namespace, key, decide) {
       const value = held.get(`${namespace} ${key}`);
       const { write, answer } = decide(

@@ -15,6 +15,8 @@ export type TableNamespace = BlobNamespace | 'secure-engine';
 export type BlobTable = {
   get(namespace: TableNamespace, key: string): Promise<string | null>;
   keys(namespace: TableNamespace, prefix: string): Promise<string[]>;
+  /** Whatever stands there. Null removes the key. */
+  put(namespace: TableNamespace, key: string, text: string | null): Promise<void>;
   /** Reads, decides and writes in one step: nothing else comes between. */
   change<Answer>(
     namespace: TableNamespace,
@@ -74,6 +76,7 @@ export const blobTable: BlobTable = {
       );
       return rows.map(row => row.key);
     }),
+  put: (namespace, key, text) => step(db => write(db, namespace, key, text)),
   change: (namespace, key, decide) =>
     step(async db => {
       const { write: value, answer } = decide(await read(db, namespace, key));

@@ -26,6 +26,16 @@ async function keysWithPrefix(
   return end < 0 ? keys : keys.slice(0, end);
 }
 
+function put(blobs: IDBObjectStore, namespace: TableNamespace, key: string, text: string | null): void {
+  if (text === null) {
+    blobs.delete(textKey(namespace, key));
+    blobs.put(true, removedKey(namespace, key));
+  } else {
+    blobs.delete(removedKey(namespace, key));
+    blobs.put(text, textKey(namespace, key));
+  }
+}
+
 export const blobTable: BlobTable = {
   get: (namespace, key) =>
     store('readonly', async blobs => {
@@ -33,6 +43,11 @@ export const blobTable: BlobTable = {
       return typeof text === 'string' ? text : null;
     }),
   keys: (namespace, prefix) => store('readonly', blobs => keysWithPrefix(blobs, textKey, namespace, prefix)),
+  put: (namespace, key, text) =>
+    store('readwrite', async blobs => {
+      put(blobs, namespace, key, text);
+      await promisifyRequest(blobs.transaction);
+    }),
   change: (namespace, key, decide) =>
     store('readwrite', async blobs => {
       const [text, removed] = await Promise.all([
@@ -42,13 +57,7 @@ export const blobTable: BlobTable = {
       const held: HeldBlob =
         typeof text === 'string' ? { kind: 'value', value: text } : { kind: removed > 0 ? 'removed' : 'absent' };
       const { write, answer } = decide(held);
-      if (write === null) {
-        blobs.delete(textKey(namespace, key));
-        blobs.put(true, removedKey(namespace, key));
-      } else if (write !== undefined) {
-        blobs.delete(removedKey(namespace, key));
-        blobs.put(write, textKey(namespace, key));
-      }
+      if (write !== undefined) put(blobs, namespace, key, write);
       await promisifyRequest(blobs.transaction);
       return answer;
     }),

@@ -104,7 +104,10 @@ function boxKey(secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array {
 
 function sealWith(key: Uint8Array, text: string): string {
   const nonce = randomBytes(24);
-  const ciphertext = xsalsa20poly1305(key, nonce).encrypt(new TextEncoder().encode(text));
+  // For a long text `encode` takes browsers many times as long.
+  const room = new Uint8Array(3 * text.length);
+  const { written } = new TextEncoder().encodeInto(text, room);
+  const ciphertext = xsalsa20poly1305(key, nonce).encrypt(room.subarray(0, written));
   return JSON.stringify({ nonce: bytesToHex(nonce), ciphertext: bytesToHex(ciphertext) });
 }
 

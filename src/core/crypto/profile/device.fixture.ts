@@ -28,6 +28,10 @@ provideNativeModule(
         if (decision.write !== undefined) changed();
         return decision;
       }),
+    async put(namespace, key, text) {
+      changed();
+      await blobs.put(namespace, key, text);
+    },
     async removePrefix(namespace, prefix) {
       changed();
       await blobs.removePrefix(namespace, prefix);

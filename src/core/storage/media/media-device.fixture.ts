@@ -32,11 +32,15 @@ export function emptyDeviceBeforeEach(): void {
         if (decision.write !== undefined) beforeWrite?.();
         return decision;
       });
+    const put: typeof table.put = async (namespace, key, text) => {
+      beforeWrite?.();
+      await table.put(namespace, key, text);
+    };
     const removePrefix: typeof table.removePrefix = async (namespace, prefix) => {
       beforeWrite?.();
       await table.removePrefix(namespace, prefix);
     };
-    provideNativeModule('ZidaZiver', createBlobStore({ ...table, change, removePrefix }));
+    provideNativeModule('ZidaZiver', createBlobStore({ ...table, put, change, removePrefix }));
     files.held.clear();
     keyValueStore.entries.clear();
     keyValueStore.beforeWrite = () => beforeWrite?.();
