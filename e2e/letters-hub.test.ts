@@ -70,11 +70,15 @@ browserTest(
     await openMailbox(boris);
     await boris.getByText('Здесь пока нет конвертов').waitFor();
 
-    // And after.
+    // And after, while he waits at it.
     await send();
-    await letterOf(boris).waitFor();
+    await letterOf(boris).click();
+    await boris.getByTestId('together-ready').waitFor();
+    if (process.env.SHOTS) await boris.screenshot({ path: 'build/measure/waiting.png' });
     await takeBack();
-    await letterOf(boris).waitFor({ state: 'detached' });
+    await boris.getByText('Этот конверт удалён.').waitFor();
+    if (process.env.SHOTS) await boris.screenshot({ path: 'build/measure/recalled.png' });
+    await button(boris, 'Назад').click();
 
     await send();
     for (const page of [anna, boris]) await letterOf(page).click();

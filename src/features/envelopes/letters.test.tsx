@@ -1,9 +1,10 @@
 import { act, cleanup, waitFor } from '@testing-library/react';
 import { type ReactNode, useRef } from 'react';
-import { View } from 'react-native';
+import { AccessibilityInfo, View } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { CallState } from '@/calls/state/call-state';
 import { closeSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
+import { device } from '@/core/crypto/profile/device.fixture';
 import { claimCelebration } from '@/model/envelopes/celebration-marks';
 import { listSocialLettersFor } from '@/model/envelopes/letter-store';
 import { letter, peer } from '@/model/envelopes/letters.fixture';
@@ -12,7 +13,7 @@ import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
 import { deleteConfirmation, mailboxRemovalAction } from './actions/removal-rules';
 import { halfVisible, useEnvelopeSeen } from './actions/seen-tracking';
 import { useEnvelopeActions } from './actions/use-envelope-actions';
-import { justOpened } from './celebration/envelope-celebration';
+import { EnvelopeCelebration, justOpened } from './celebration/envelope-celebration';
 import { showLetters } from './shown-letters.fixture';
 
 afterEach(cleanup);
@@ -136,4 +137,13 @@ test('an opening is celebrated once in each place, while it is news', async () =
     false,
   ]);
   expect(await claimCelebration('chat', event!)).toBe(true);
+});
+
+test.each([true, false])('confetti fly, but not for those who want less motion (%s)', async isStill => {
+  vi.spyOn(AccessibilityInfo, 'isReduceMotionEnabled').mockResolvedValue(isStill);
+  const event = socialLetterRef(gift);
+  await showLetters([], <EnvelopeCelebration event={event} surface="letter" />);
+  await waitFor(() => expect([...device.disk.keys()].join()).toContain(event));
+  const confetti = () => document.querySelectorAll('[aria-hidden] > div').length;
+  await waitFor(() => expect(confetti()).toBe(isStill ? 0 : 48));
 });

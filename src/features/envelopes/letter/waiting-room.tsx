@@ -38,23 +38,21 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
   return (
     <>
       {!call && (
-        <>
-          <View style={styles.art}>
-            <TogetherEnvelopeArt size={width} />
-          </View>
-          <SectionText
-            matchIos
-            accessibilityRole="header"
-            style={[
-              styles.title,
-              { color: ink, fontSize, lineHeight: Math.ceil(1.2 * fontSize) },
-              display && { fontFamily: display },
-            ]}
-          >
-            {letter.title}
-          </SectionText>
-        </>
+        <View style={styles.art}>
+          <TogetherEnvelopeArt size={width} />
+        </View>
       )}
+      <SectionText
+        matchIos
+        accessibilityRole="header"
+        style={[
+          styles.title,
+          { color: ink, fontSize, lineHeight: Math.ceil(1.2 * fontSize) },
+          display && { fontFamily: display },
+        ]}
+      >
+        {letter.title}
+      </SectionText>
       <Participants
         peer={letter.peer}
         name={name}

@@ -1,8 +1,7 @@
 import { areDistinct, isHex, isRecord } from '@/basics/record-checks';
-import { createSerialQueue } from '@/basics/serial-queue';
 import { files } from '@/platform/files';
 import type { LetterRef } from '../social-letter';
-import type { MailboxDraftStore } from './draft-stores';
+import { draftTurns, type MailboxDraftStore } from './draft-stores';
 import {
   emptyMailboxDraft,
   hasContent,
@@ -32,8 +31,6 @@ type MailboxDraftState = {
 
 const UNREADABLE = 'Не удалось прочитать черновик.';
 
-/** Both mailboxes of an account take turns. */
-const turns = createSerialQueue();
 const tidied = new Set<string>();
 /** The letters that this run of the app has begun to store. */
 const begun = new Set<string>();
@@ -43,7 +40,7 @@ export function supportDraftRepository(store: MailboxDraftStore, account: string
   const folder = store.folderOf(account);
 
   const inTurn = <Result>(work: () => Promise<Result>) =>
-    turns.run(account, async () => {
+    draftTurns.run(account, async () => {
       if (!tidied.has(folder)) {
         await store.takeRestored(account);
         // Once: later there may be media whose draft is just being stored.

@@ -1,3 +1,4 @@
+import { createSerialQueue } from '@/basics/serial-queue';
 import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 
@@ -46,14 +47,19 @@ function storeOf(mailbox: 'support' | 'together') {
   };
 }
 
+/** Both mailboxes of an account take turns. */
+export const draftTurns = createSerialQueue();
+
 /** By the mode of their letters. */
 export const draftStores = { support: storeOf('support'), together: storeOf('together') };
 
 /** Of a deleted account no letter stays that was never sent. */
-export async function clearDraftsOwner(account: string): Promise<void> {
-  for (const { folderOf, takeRestored, write } of Object.values(draftStores)) {
-    await takeRestored(account);
-    await write(account, null);
-    await files.remove(folderOf(account));
-  }
+export function clearDraftsOwner(account: string): Promise<void> {
+  return draftTurns.run(account, async () => {
+    for (const { folderOf, takeRestored, write } of Object.values(draftStores)) {
+      await takeRestored(account);
+      await write(account, null);
+      await files.remove(folderOf(account));
+    }
+  });
 }

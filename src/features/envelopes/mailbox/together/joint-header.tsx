@@ -1,6 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { mailboxOpened } from '@/model/envelopes/social-letter';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
@@ -69,8 +70,11 @@ const titles = { compose: 'Новый конверт', preview: 'Предпро�
 function Title({ joint, color }: { joint: JointMailbox; color: string }) {
   useLanguage();
   const { styleId, display } = useJointDesign();
-  const { page } = joint.mailbox;
+  const { letter, mailbox } = joint;
+  const { page } = mailbox;
   const isList = page === 'list';
+  // The room where two people wait has the title of their letter.
+  const isRead = letter && (mailboxOpened(letter) || letter.declinedAt !== undefined);
   return (
     <SectionText
       matchIos
@@ -83,7 +87,7 @@ function Title({ joint, color }: { joint: JointMailbox; color: string }) {
         isList && styleId === 'j3' && styles.italic,
       ]}
     >
-      {isList ? 'Rivu' : (page === 'letter' && joint.letter?.title) || t(titles[page])}
+      {isList ? 'Rivu' : page === 'letter' && isRead ? letter.title : t(titles[page])}
     </SectionText>
   );
 }
