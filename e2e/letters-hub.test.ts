@@ -74,10 +74,8 @@ browserTest(
     await send();
     await letterOf(boris).click();
     await boris.getByTestId('together-ready').waitFor();
-    if (process.env.SHOTS) await boris.screenshot({ path: 'build/measure/waiting.png' });
     await takeBack();
     await boris.getByText('Этот конверт удалён.').waitFor();
-    if (process.env.SHOTS) await boris.screenshot({ path: 'build/measure/recalled.png' });
     await button(boris, 'Назад').click();
 
     await send();

@@ -33,7 +33,7 @@ export function SupportFooter({ screen }: { screen: SupportScreen }) {
           testID="support-send"
           label={t('Отправить конверт')}
           disabled={!canPreview}
-          onPress={() => void screen.send()}
+          onPress={screen.send}
         />
         <SupportMailboxButton {...button} secondary label={t('Изменить')} disabled={busy} onPress={back} />
       </>

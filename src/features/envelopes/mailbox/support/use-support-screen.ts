@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import { useContacts } from '@/model/contacts/use-account';
-import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
+import { socialLetterRef } from '@/model/envelopes/social-letter';
 import { useHeld } from '../../../together/frame/activity-host';
 import { useSupportMailbox } from '../../drafts/use-support-mailbox';
 import type { MailboxProps } from '../../hub/mailboxes';
@@ -9,6 +9,7 @@ import { useEnvelopeAppearance } from '../../look/envelope-styles';
 import { useMailboxList } from '../list-state';
 import { nameOf } from '../name-of';
 import { useMailboxSelection } from '../selection';
+import { useWriting } from '../use-writing';
 
 export type SupportScreen = ReturnType<typeof useSupportScreen>;
 
@@ -26,14 +27,10 @@ export function useSupportScreen({ hub, onBack, initialLetter, backRef }: Mailbo
   const letter = useSocialRuntime(({ letters }) => letters.find(each => socialLetterRef(each) === selected));
   const [panel, setPanel] = useState<Panel>();
   const [areToolsOpen, setToolsOpen] = useState(false);
-  /** The draft began as a copy of the open letter: whoever drops it is back there. */
-  const [isCopy, setCopy] = useState(false);
-
-  const beginWriting = (isFromLetter: boolean) => {
+  const writing = useWriting(mailbox, list, letter, () => {
     setPanel(undefined);
-    setCopy(isFromLetter);
     setToolsOpen(styleId === 's2');
-  };
+  });
   const toggle = (asked: Panel) => setPanel(panel === asked ? undefined : asked);
 
   const back = () => {
@@ -48,13 +45,12 @@ export function useSupportScreen({ hub, onBack, initialLetter, backRef }: Mailbo
     if (page === 'preview') return go('compose');
     if (page === 'letter') return go('list');
     if (mailbox.hasDraft) return setPanel('draft');
-    if (mailbox.editingSavedDraft) return void mailbox.finishDraft(false, () => 'list');
-    setCopy(false);
-    go(isCopy && letter ? 'letter' : 'list');
+    writing.leave();
   };
   useHeld(backRef, back);
 
   return {
+    ...writing,
     mailbox,
     selection,
     list,
@@ -67,33 +63,13 @@ export function useSupportScreen({ hub, onBack, initialLetter, backRef }: Mailbo
     isSwipeable: !busy && !recorder.processing && !recorder.listening && !selection.busy,
     nameOf: (peer: string) => nameOf(contacts?.find(({ publicKey }) => publicKey === peer)),
 
-    write(): void {
-      beginWriting(false);
-      go('compose');
-    },
-    reopen(id: string): void {
-      beginWriting(false);
-      void mailbox.reopenDraft(id);
-    },
-    async copy(source: SocialLetter): Promise<void> {
-      setPanel(undefined);
-      if (await mailbox.copyToDraft(source)) beginWriting(true);
-    },
     preview(): void {
       setPanel(undefined);
       go('preview');
     },
-    finish: (save: boolean) =>
-      mailbox.finishDraft(save, () => {
-        setPanel(undefined);
-        setCopy(false);
-        if (save) list.show('me');
-        return !save && isCopy && letter ? 'letter' : 'list';
-      }),
-    /** The letter is then seen among the own ones. */
-    async send(): Promise<void> {
-      list.show('me');
-      await mailbox.send();
+    async finish(save: boolean): Promise<void> {
+      await writing.finish(save);
+      setPanel(undefined);
     },
     leaveRemoved(): void {
       list.show('peer');

@@ -76,7 +76,7 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
           key={draft.id}
           saved={draft}
           disabled={selection.refs !== undefined}
-          onPress={() => joint.reopenDraft(draft.id)}
+          onPress={() => joint.reopen(draft.id)}
         />
       ))}
       <WaitingLetters joint={joint} letters={entries.filter(letter => !mailboxOpened(letter))} />

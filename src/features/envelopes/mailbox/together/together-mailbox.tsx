@@ -63,7 +63,7 @@ export function TogetherMailbox({ backRef, ...props }: MailboxProps) {
         busy={busy}
         palette={palette}
         onDismiss={joint.stay}
-        onFinish={joint.finishDraft}
+        onFinish={save => void joint.finish(save)}
       />
     </>
   );
@@ -115,7 +115,7 @@ function Footer({ joint }: { joint: JointMailbox }) {
         testID="together-create"
         label={t('Создать конверт')}
         disabled={!loaded || busy}
-        onPress={joint.compose}
+        onPress={joint.write}
       />
     );
   }

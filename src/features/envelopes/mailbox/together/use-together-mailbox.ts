@@ -1,11 +1,12 @@
 import { useState } from 'react';
 import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
-import { mailboxOpened, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
+import { mailboxOpened, socialLetterRef } from '@/model/envelopes/social-letter';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useSupportMailbox } from '../../drafts/use-support-mailbox';
 import type { MailboxProps } from '../../hub/mailboxes';
 import { useMailboxList } from '../list-state';
 import { useMailboxSelection } from '../selection';
+import { useWriting } from '../use-writing';
 
 export type JointMailbox = ReturnType<typeof useTogetherMailbox>;
 
@@ -17,12 +18,12 @@ export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxP
   /** The page that also shows what there is to know of letters. */
   const [informed, setInformed] = useState<string>();
   const [isLeaving, setLeaving] = useState(false);
-  /** The draft is a copy of the letter that was open last. */
-  const [isCopy, setCopy] = useState(false);
   const { page, selected, busy, recorder } = mailbox;
   const letter = useSocialRuntime(({ letters }) =>
     letters.find(each => each.mode === 'together' && socialLetterRef(each) === selected),
   );
+
+  const writing = useWriting(mailbox, list, letter);
 
   const leaveLetter = useSteadyHandler(() => {
     if (letter && mailboxOpened(letter) && list.filter === 'closed') list.choose(list.side, 'opened');
@@ -37,15 +38,11 @@ export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxP
     if (page === 'letter') return leaveLetter();
     if (page === 'preview') return mailbox.go('compose');
     if (mailbox.hasDraft) return setLeaving(true);
-    if (mailbox.editingSavedDraft) return void mailbox.finishDraft(false, () => 'list');
-    mailbox.go(isCopy && letter ? 'letter' : 'list');
+    writing.leave();
   });
-  const write = (begin: () => void) => {
-    setCopy(false);
-    begin();
-  };
 
   return {
+    ...writing,
     mailbox,
     selection,
     list,
@@ -58,21 +55,9 @@ export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxP
     isLeaving,
     stay: () => setLeaving(false),
 
-    compose: () => write(() => mailbox.go('compose')),
-    reopenDraft: (id: string) => write(() => void mailbox.reopenDraft(id)),
-    async copy(of: SocialLetter): Promise<void> {
-      if (await mailbox.copyToDraft(of)) setCopy(true);
-    },
-    finishDraft: (save: boolean) =>
-      mailbox.finishDraft(save, () => {
-        setLeaving(false);
-        setCopy(false);
-        if (save) list.choose('me', 'all');
-        return !save && isCopy && letter ? 'letter' : 'list';
-      }),
-    send(): void {
-      list.choose('me', 'all');
-      void mailbox.send();
+    async finish(save: boolean): Promise<void> {
+      await writing.finish(save);
+      setLeaving(false);
     },
   };
 }
