@@ -44,14 +44,18 @@ export function SupportHeader({ screen }: { screen: SupportScreen }) {
       >
         {titles[page]}
       </SectionText>
-      {page === 'letter' && letter ? (
-        <EnvelopeActions
-          letter={letter}
-          color={color}
-          onFavorite={() => mailbox.toggleFavorite(letter, true)}
-          onDraftSaved={() => void mailbox.refreshSavedDrafts()}
-          onRemoved={() => mailbox.go('list')}
-        />
+      {page === 'letter' ? (
+        letter ? (
+          <EnvelopeActions
+            letter={letter}
+            color={color}
+            onFavorite={() => mailbox.toggleFavorite(letter, true)}
+            onDraftSaved={() => void mailbox.refreshSavedDrafts()}
+            onRemoved={() => mailbox.go('list')}
+          />
+        ) : (
+          <View style={styles.corner} />
+        )
       ) : (
         <IconButton
           icon="more"
@@ -70,6 +74,7 @@ export function SupportHeader({ screen }: { screen: SupportScreen }) {
 const styles = StyleSheet.create({
   header: { flexDirection: 'row', alignItems: 'center', gap: 4, paddingHorizontal: 8 },
   shelf: { backgroundColor: '#1e3220' },
+  corner: { width: 44 },
   title: { flex: 1, fontWeight: '700', textAlign: 'center' },
   book: { fontFamily: bookFace },
 });

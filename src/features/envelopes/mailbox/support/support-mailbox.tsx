@@ -9,6 +9,7 @@ import { NativeSocialLetter } from '../../letter/native-social-letter';
 import { useEnvelopeAppearance } from '../../look/envelope-styles';
 import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { MailboxDraftMenu } from '../draft-menu';
+import { GoneLetter } from '../gone-letter';
 import { MailboxMessages } from '../mailbox-messages';
 import { SupportMailboxShell } from '../shells';
 import { SupportComposePage } from './compose-page';
@@ -60,11 +61,7 @@ export function SupportMailbox(props: MailboxProps) {
       {page === 'compose' && <SupportComposePage screen={screen} />}
       {page === 'preview' && <SupportPreviewPage screen={screen} />}
       {page === 'letter' && letter && <OpenLetter key={mailbox.selected} screen={screen} letter={letter} />}
-      {page === 'letter' && !letter && (
-        <SectionText matchIos style={{ color: palette.ink, fontSize: s(20), lineHeight: s(26) }}>
-          {t('Этот конверт удалён.')}
-        </SectionText>
-      )}
+      {page === 'letter' && !letter && <GoneLetter mode="support" onBack={back} />}
       {messages}
       <MailboxDraftMenu
         mode="support"

@@ -41,8 +41,12 @@ export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
       </View>
       {page === 'list' ? (
         <SearchToggle joint={joint} color={color} />
-      ) : page === 'letter' && letter ? (
-        <LetterActions joint={joint} />
+      ) : page === 'letter' ? (
+        letter ? (
+          <LetterActions joint={joint} />
+        ) : (
+          <View style={styles.corner} />
+        )
       ) : (
         <IconButton
           testID="together-draft-details-toggle"

@@ -11,13 +11,14 @@ import { TogetherMailboxLetter } from '../../letter/together-mailbox-letter';
 import { JointBackdrop } from '../../look/joint/materials';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { MailboxDraftMenu } from '../draft-menu';
+import { GoneLetter } from '../gone-letter';
 import { MailboxMessages } from '../mailbox-messages';
 import { nameOf } from '../name-of';
 import { SelectionFooter } from '../selection-footer';
 import { TogetherMailboxShell } from '../shells';
 import { ComposePage } from './compose-page';
 import { JointHeader } from './joint-header';
-import { JointText, useJointDesign } from './joint-text';
+import { useJointDesign } from './joint-text';
 import { ListPage } from './list-page';
 import { PreviewPage } from './preview-page';
 import { type JointMailbox, useTogetherMailbox } from './use-together-mailbox';
@@ -38,7 +39,7 @@ export function TogetherMailbox({ backRef, ...props }: MailboxProps) {
     list: () => <ListPage joint={joint} hasMasthead={hasMasthead} />,
     compose: () => <ComposePage joint={joint} />,
     preview: () => <PreviewPage joint={joint} />,
-    letter: () => <JointText>{t('Этот конверт удалён.')}</JointText>,
+    letter: () => <GoneLetter mode="together" onBack={joint.leaveLetter} />,
   };
   return (
     <>
