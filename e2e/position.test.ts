@@ -44,6 +44,7 @@ browserTest('the position is told afresh, watched and refused', async ({ open })
   await anna.waitForFunction(() => device.points.length === 1);
   await context.setGeolocation({ latitude: 60, longitude: 30 });
   await anna.waitForFunction(() => device.points.includes(60));
+  expect(await read()).toEqual([60, 0, true]);
   await anna.evaluate(() => device.end());
   await context.setGeolocation({ latitude: 61, longitude: 30 });
   expect(await read()).toEqual([61, 0, true]);

@@ -17,6 +17,12 @@ async function failureOf({ code }: { code: number }): Promise<PositionFailure> {
   return new PositionFailure((await devicePosition.permission()) === 'granted' ? 'switched-off' : 'refused');
 }
 
+/**
+ * What a running watch was told last. It hears of every change, so the device is still there. Chromium leaves any other
+ * question unanswered meanwhile, until the device moves.
+ */
+let watched: Position | undefined;
+
 export const devicePosition: DevicePosition = {
   async permission() {
     if (!navigator.geolocation) return 'denied';
@@ -37,6 +43,7 @@ export const devicePosition: DevicePosition = {
   },
   read: () =>
     new Promise((resolve, reject) => {
+      if (watched) return resolve({ ...watched, updatedAt: Date.now() });
       navigator.geolocation.getCurrentPosition(
         position => resolve(positionOf(position)),
         error => void failureOf(error).then(reject),
@@ -45,9 +52,17 @@ export const devicePosition: DevicePosition = {
     }),
   watch(_pace, onPosition, onFailure) {
     let hasEnded = false;
+    let last: Position | undefined;
+    const forget = () => {
+      if (watched === last) watched = undefined;
+    };
     const watch = navigator.geolocation.watchPosition(
-      position => onPosition(positionOf(position)),
+      position => {
+        last = watched = positionOf(position);
+        onPosition(last);
+      },
       async error => {
+        forget();
         const failure = await failureOf(error);
         if (!hasEnded) onFailure(failure);
       },
@@ -55,6 +70,7 @@ export const devicePosition: DevicePosition = {
     );
     return () => {
       hasEnded = true;
+      forget();
       navigator.geolocation.clearWatch(watch);
     };
   },
