@@ -9,6 +9,8 @@ import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { attachmentMaxBytes } from '@/core/formats/attachment-limits';
 import type { SystemShareModule } from '@/native/system-share';
 import { chatOfTarget, type ForwardTarget } from '@/screens/actions/forward/forward-targets';
+import type { SecureShareJob } from '@/secure/lifecycle/share/job';
+import { resumeSecureShareJob } from '@/secure/protocol/chat/share-job';
 
 const MOST_JOBS = 200;
 const PAGE = 100;
@@ -79,6 +81,13 @@ export function createShareImport(native: SystemShareModule) {
     const owner = hub.publicKey!;
     for (const job of parseList(await native.jobs(owner), MOST_JOBS) ?? []) {
       if (!isCurrent()) return;
+      if (isSecureJob(job, owner)) {
+        const bytes = job.complete ? undefined : await sharedBytes(native, job);
+        if (!isCurrent()) return;
+        await resumeSecureShareJob(job, bytes);
+        if (!isCurrent()) return;
+        await native.remove(owner, job.id);
+      }
       if (!isJob(job, owner)) continue;
       const chat: ShareTaker | undefined = chatOfTarget(job.target, hub);
       if (!chat) continue;
@@ -129,6 +138,10 @@ type Job = PersonalShareJob & GroupShareJob & { readonly target: Pick<ForwardTar
 type ShareTaker = {
   importSystemShare(job: Job, bytes: Uint8Array | undefined, readPart: SealedPartReader): Promise<void>;
 };
+
+function isSecureJob(job: unknown, owner: string): job is SecureShareJob {
+  return isRecord(job) && job.owner === owner && job.v === 3 && isHex(job.id, 32) && isRecord(job.target);
+}
 
 function isJob(job: unknown, owner: string): job is Job {
   if (!isRecord(job) || job.owner !== owner || job.v !== 1 || !isHex(job.id, 32)) return false;

@@ -3,10 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { groupOfPhones, startGroupPhone } from '@/chat/groups/phones.fixture';
+import { newFile } from '@/chat/media/file.fixture';
+import type { OpenChat } from '@/chat/open-chat';
 import { connectPhones, restartableServer } from '@/chat/personal/phones.fixture';
 import type { NewStory } from '@/chat/stories/publish';
 import { newStory } from '@/chat/stories/stories.fixture';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
+import { createShareHost } from './share/host.fixture';
+import type { SecureShareFile, SecureShareTarget } from './share/job';
 
 let folder = '';
 let server: Awaited<ReturnType<typeof restartableServer>>;
@@ -45,7 +49,22 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
   const { ServerClient } = await import('@/net/api/client/server-client');
   const { storyRequest } = ServerClient.prototype;
   const publication = async () => ({ identity: phone.hub.identity!, client: await feedOf(phone.hub).open() });
+  const { pairEpoch } = await import('@/core/storage/history/pair-state');
+  const { secureMessaging } = await import('@/secure/protocol/engine/bridge');
+  const { resumeSecureShareJob } = await import('@/secure/protocol/chat/share-job');
+  const { prepareSecureShare, sendSecureShare } = await import('./share/send');
+  const { shareSecureStatus } = await import('./share/host');
   return Object.assign(phone, {
+    epochWith: (other: { key: string }) => pairEpoch(phone.key, other.key)!,
+    async shareSheet(bytes: Uint8Array) {
+      const host = createShareHost(phone.key, secureMessaging, phone.hub.api!, bytes);
+      const prepare = async (target: SecureShareTarget, text: string, file?: SecureShareFile) =>
+        prepareSecureShare(host, target, text, file, await shareSecureStatus(host, phone.key, target));
+      return {
+        send: async (...share: Parameters<typeof prepare>) => sendSecureShare(host, await prepare(...share), () => {}),
+        leave: async (...share: Parameters<typeof prepare>) => resumeSecureShareJob(await prepare(...share), bytes),
+      };
+    },
     /** The sealed parts that have gone to the server. */
     sentParts: [] as unknown[],
     publish: (story: NewStory) => publishServerStory(phone.hub, story),
@@ -91,6 +110,29 @@ test('a text written too early stays in the field until its chat is secure, and 
   await (await boris.chat(groupId)).sendText('To all');
   const chat = await anna.chat(groupId);
   await vi.waitFor(() => expect(chat.messages.map(({ text }) => text)).toEqual(['To all']), 20_000);
+
+  // From another app: the share sheet sends a text by itself, and leaves a file to the app.
+  const { meta, bytes } = await newFile('b.jpg', 300_000);
+  const { name, mime, digest } = meta;
+  const shared: SecureShareFile = { id: 'b', kind: 'image', name, mime, digest, bytes: bytes.length };
+  const sheet = await anna.shareSheet(bytes);
+  const personal = { kind: 'peer', id: boris.key, epoch: anna.epochWith(boris) } as const;
+  const { revision, members } = (await anna.chat(groupId)).summary;
+  const common = { kind: 'group', id: groupId, revision, members } as const;
+  for (const target of [personal, common]) await sheet.send(target, 'Shared');
+  await sheet.send(personal, '', shared);
+  await sheet.leave(common, 'Look', shared);
+  const received = async (): Promise<OpenChat[]> => [
+    (await boris.dialog(anna)).conversation,
+    await boris.chat(groupId),
+  ];
+  await vi.waitFor(async () => {
+    for (const chat of await received()) {
+      expect(chat.messages.map(({ text }) => text)).toContain('Shared');
+      const message = chat.messages.find(({ attachment, mediaDownload }) => attachment && !mediaDownload)!;
+      expect((await chat.attachmentData(message)).bytes).toEqual(bytes);
+    }
+  }, 20_000);
 
   // The app is killed while a status is on its way.
   const story = await newStory();
