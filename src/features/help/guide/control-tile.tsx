@@ -8,17 +8,19 @@ import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { guideCopy } from './guide-copy';
 import type { GuideControl } from './guide-scene';
 
+/** How much of a row a tile has: a part, one of only four, or all of it. */
+export type TileRoom = 'part' | 'quarter' | 'whole';
+
 type ControlTileProps = {
   control: GuideControl;
   number: number;
   isChosen: boolean;
-  /** It has a row of its own. */
-  isWide: boolean;
+  room: TileRoom;
   onPress: () => void;
 };
 
 /** A control in the diagram of its scene. */
-export function ControlTile({ control, number, isChosen, isWide, onPress }: ControlTileProps) {
+export function ControlTile({ control, number, isChosen, room, onPress }: ControlTileProps) {
   const language = useLanguage();
   useThemePreference();
   const title = guideCopy(control.title, language);
@@ -32,7 +34,7 @@ export function ControlTile({ control, number, isChosen, isWide, onPress }: Cont
       onPress={onPress}
       style={({ pressed }) => [
         looks.tile,
-        isWide && styles.wide,
+        room === 'whole' && styles.wide,
         isChosen && looks.chosenTile,
         pressed && styles.pressed,
       ]}
@@ -43,7 +45,7 @@ export function ControlTile({ control, number, isChosen, isWide, onPress }: Cont
           <SectionText style={[looks.number, isChosen && { color: colors.onAccent }]}>{number}</SectionText>
         </View>
       </View>
-      <SectionText style={looks.title}>{title}</SectionText>
+      <SectionText style={[looks.title, room === 'quarter' && styles.small]}>{title}</SectionText>
     </Pressable>
   );
 }
@@ -74,11 +76,12 @@ const looks = themedStyles(() => ({
   },
   chosenBadge: { backgroundColor: colors.blue },
   number: { fontSize: uiSize(12), lineHeight: uiSize(16), fontWeight: '700', color: colors.muted },
-  title: { fontSize: uiSize(11.5), lineHeight: uiSize(16), fontWeight: '500', color: colors.ink },
+  title: { fontSize: uiSize(13), lineHeight: uiSize(17), fontWeight: '500', color: colors.ink },
 }));
 
 const styles = StyleSheet.create({
   wide: { flexBasis: '100%' },
+  small: { fontSize: uiSize(11.5) },
   pressed: { opacity: 0.75 },
   head: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
 });

@@ -48,13 +48,13 @@ export function ControlsGuide() {
         </View>
         <GuideLayout
           scene={scene}
-          tile={(number, isWide = false) => (
+          tile={(number, room = 'part') => (
             <ControlTile
               key={number}
               control={scene.controls[number - 1]!}
               number={number}
               isChosen={number === position + 1}
-              isWide={isWide}
+              room={room}
               onPress={() => setPosition(number - 1)}
             />
           )}

@@ -6,12 +6,13 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import type { TileRoom } from './control-tile';
 import { guideCopy } from './guide-copy';
 import type { GuideScene, GuideSceneId, Pair } from './guide-scene';
 import { phrases } from './phrases.words';
 
-/** Draws the control of that number; one that is wide has a row of its own. */
-type Tile = (number: number, isWide?: boolean) => ReactNode;
+/** Draws the control of that number. */
+type Tile = (number: number, room?: TileRoom) => ReactNode;
 
 /** The controls of a scene, more or less where the app has them. */
 export function GuideLayout({ scene, tile }: { scene: GuideScene; tile: Tile }) {
@@ -44,7 +45,7 @@ const layouts: { readonly [id in GuideSceneId]?: (tile: Tile) => ReactNode } = {
         {tile(1)}
         {tile(2)}
       </Row>
-      <Row>{tile(3, true)}</Row>
+      <Row>{tile(3, 'whole')}</Row>
       <Panel caption={phrases.conversation}>
         <Row>
           {tile(4)}
@@ -67,12 +68,12 @@ const layouts: { readonly [id in GuideSceneId]?: (tile: Tile) => ReactNode } = {
           {tile(7)}
         </Row>
       </Panel>
-      <Row>{tile(1, true)}</Row>
+      <Row>{tile(1, 'whole')}</Row>
       <Row>
-        {tile(2)}
-        {tile(4)}
-        {tile(5)}
-        {tile(6)}
+        {tile(2, 'quarter')}
+        {tile(4, 'quarter')}
+        {tile(5, 'quarter')}
+        {tile(6, 'quarter')}
       </Row>
     </>
   ),
@@ -106,13 +107,13 @@ const layouts: { readonly [id in GuideSceneId]?: (tile: Tile) => ReactNode } = {
       </Row>
       <Panel>
         <Picture name="people" />
-        <Row>{tile(1, true)}</Row>
+        <Row>{tile(1, 'whole')}</Row>
       </Panel>
       <Row>
-        {tile(5)}
-        {tile(6)}
-        {tile(7)}
-        {tile(8)}
+        {tile(5, 'quarter')}
+        {tile(6, 'quarter')}
+        {tile(7, 'quarter')}
+        {tile(8, 'quarter')}
       </Row>
     </>
   ),
@@ -133,7 +134,7 @@ const layouts: { readonly [id in GuideSceneId]?: (tile: Tile) => ReactNode } = {
   ),
   together: tile => (
     <>
-      <Row>{tile(1, true)}</Row>
+      <Row>{tile(1, 'whole')}</Row>
       <Row>
         {tile(2)}
         {tile(3)}
