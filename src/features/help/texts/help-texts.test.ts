@@ -38,9 +38,6 @@ const quotes: Readonly<Record<Language, RegExp>> = {
   it: /«(.+?)»/g,
 };
 
-/** Announced in the introduction only: the guide to the buttons comes with its own words. */
-const guide = /Управление|Using|So bedienst|Prise en main|I comandi/;
-
 /** Buttons and titles are called what they are called on the screen, in the same language. */
 const isOnScreen = (label: string, language: Language) => {
   const source = canonicalTranslationSource(label);
@@ -56,7 +53,7 @@ test.each(languages)('whatever the help quotes is written just so on the screen:
     [...text.matchAll(quotes[language])].flatMap(([, words]) => words!.split(' → ')),
   );
   expect(quoted.length).toBeGreaterThan(100);
-  expect(quoted.filter(label => !isOnScreen(label, language) && !guide.test(label))).toEqual([]);
+  expect(quoted.filter(label => !isOnScreen(label, language))).toEqual([]);
 });
 
 test.each([
