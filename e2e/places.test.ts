@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { noteSharedHere } from '@/chat/personal/changes/shared-here';
+import { noteSharedHere } from '@/model/messages/shared-here';
 import { browserTest } from './browser-test';
 import { message } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';

@@ -13,6 +13,7 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { listSocialLettersFor, socialLettersKey } from '../envelopes/letter-store';
 import { letter } from '../envelopes/letters.fixture';
+import { noteSharedHere, readSharedHere } from '../messages/shared-here';
 import { watchAccountChanges } from './account-changes';
 import { composerDrafts } from './composer/drafts';
 import { changeContacts, contactsKey, listContacts, openContacts, saveSharedContact } from './contact-list';
@@ -53,6 +54,8 @@ async function meet(...peers: string[]): Promise<void> {
       device.disk.set(key, 'messages');
     }
     device.disk.set(`roda.chat-cleared.v1:${owner}:${peer}`, 'time');
+    device.disk.set(`roda.chat-wallpaper.v1:${owner}:peer:${peer}`, 'photo');
+    await noteSharedHere(owner, peer, id, Number.MAX_SAFE_INTEGER);
     device.disk.set(`roda.composer-draft.v1:${owner}:personal:${peer}:pending`, '[]');
     await composerDrafts.save({ owner, target: `personal:${peer}` }, { v: 1, text: 'Hello', stamp: 's' });
     await voiceBlobs.set(`${owner}:${peer}:${peer}:${id}`, 'voice');
@@ -79,6 +82,7 @@ async function traces(peer: string): Promise<string[]> {
     ...keys.filter(key => key.includes(peer) && !key.startsWith('roda.contact-removal.v1:')),
     ...((await files.info(await preparedFile(peer))) ? ['prepared'] : []),
     ...(JSON.stringify(calls()).includes(peer) ? ['calls'] : []),
+    ...((await readSharedHere(owner, peer)).size ? ['live location'] : []),
     ...((await listSocialLettersFor(me)).some(letter => letter.peer === peer) ? ['letter'] : []),
     ...(JSON.stringify((await readCover()).cover).includes(peer) ? ['cover'] : []),
     ...(entries.some(contact => contact.publicKey === peer) ? ['contact'] : []),

@@ -8,6 +8,7 @@ import { invalidatePreparedMediaScope } from '@/core/storage/media/prepared-medi
 import { removeMarkedVideos } from '@/core/storage/media/streamed-video-marks';
 import { keyValueStore } from '@/platform/key-value-store';
 import { removePeerLetters } from '../envelopes/letter-store';
+import { forgetSharedHere } from '../messages/shared-here';
 import { removeComposerDraft } from './composer/drafts';
 import { changeContacts } from './contact-list';
 import { forgetSentCover } from './own-profile/cover';
@@ -33,6 +34,7 @@ export async function purgePeer(
     // It waits for the chat's writes that are under way, so it comes before the history: none of them brings that back.
     () => removeComposerDraft(owner, chat, isDue),
     () => removePeerLetters(identity, peer, isDue),
+    () => forgetSharedHere(owner, [peer]),
     () => removeHistory(owner, peer, isDue),
     () => removeBlobs(owner, peer, isDue),
     () => forgetSentCover(identity, peer, isDue),
@@ -53,8 +55,8 @@ export async function purgePeer(
 
 async function removeHistory(owner: string, peer: string, isDue: () => boolean): Promise<void> {
   const history = `roda.history.v1:${owner}:${peer}:`;
-  const cleared = `roda.chat-cleared.v1:${owner}:${peer}`;
-  const keys = (await keyValueStore.getAllKeys()).filter(key => key.startsWith(history) || key === cleared);
+  const beside = [`roda.chat-cleared.v1:${owner}:${peer}`, `roda.chat-wallpaper.v1:${owner}:peer:${peer}`];
+  const keys = (await keyValueStore.getAllKeys()).filter(key => key.startsWith(history) || beside.includes(key));
   // Sorted, a history goes before its pages: what an interruption leaves is an empty chat, not a damaged one.
   await removeEach(keys.sort(), key => keyValueStore.removeItem(key), isDue);
 }

@@ -18,6 +18,7 @@ import {
   type SharedLocation,
 } from '@/model/messages/live-location';
 import { type ChatMessage, type HistoryRef, MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import { noteSharedHere, readSharedHere } from '@/model/messages/shared-here';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
@@ -30,7 +31,6 @@ import {
   parseLocationStopMarker,
 } from './location-stop-marks';
 import { removeStableEnvelopes } from './message-content';
-import { noteSharedHere, readSharedHere } from './shared-here';
 import { eachOnce, tryAll } from './try-all';
 
 type SharingChat = ChatCore & {

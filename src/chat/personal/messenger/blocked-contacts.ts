@@ -7,10 +7,10 @@ import { t } from '@/core/i18n/language';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { listContacts } from '@/model/contacts/contact-list';
 import { requireOpenProfile } from '@/model/contacts/open-profile';
+import { forgetSharedHere } from '@/model/messages/shared-here';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { keyValueStore } from '@/platform/key-value-store';
-import { forgetSharedHere } from '../changes/shared-here';
 import type { Messenger } from './messenger';
 
 export type BlockedContact = { readonly publicKey: string; readonly name: string };

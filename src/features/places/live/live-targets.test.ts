@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { newServer, type Server, startChat } from '@/chat/personal/changes/peer-server.fixture';
-import { forgetSharedHere } from '@/chat/personal/changes/shared-here';
 import { copyOfDevice, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { forgetSharedHere } from '@/model/messages/shared-here';
 import { createAndroidLiveLocationIndex } from './live-targets';
 
 const HOUR = 3_600_000;
