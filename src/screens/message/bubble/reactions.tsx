@@ -6,7 +6,7 @@ import { type MessageReactions, REACTIONS, type ReactionValue } from '@/model/me
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { colors } from '@/ui/theme/themed-styles';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { ReactionCount } from './bubble-props';
 
 /** The emoji under a personal message, and who chose them. */
@@ -70,19 +70,21 @@ export function GroupReactions({ reactions, onPress }: GroupReactionsProps) {
 function ChipContent({ emoji, count, isPending }: { emoji: string; count: number | undefined; isPending: boolean }) {
   return (
     <>
-      <SectionText style={{ fontSize: chatUiSize(18) }}>{emoji}</SectionText>
-      {count !== undefined && (
-        <SectionText style={{ fontSize: chatUiSize(12), color: colors.ink }}>{count}</SectionText>
-      )}
-      {isPending && <SectionText style={{ fontSize: chatUiSize(12), color: colors.muted }}>◷</SectionText>}
+      <SectionText style={styles.emoji}>{emoji}</SectionText>
+      {count !== undefined && <SectionText style={looks.count}>{count}</SectionText>}
+      {isPending && <SectionText style={looks.pending}>◷</SectionText>}
     </>
   );
 }
 
-const chipStyle = (isMine: boolean) => [
-  styles.chip,
-  { backgroundColor: colors.blueLight, borderColor: isMine ? colors.blue : colors.line },
-];
+const chipStyle = (isMine: boolean) => [styles.chip, isMine ? looks.own : looks.plain];
+
+const looks = themedStyles(() => ({
+  own: { backgroundColor: colors.blueLight, borderColor: colors.blue },
+  plain: { backgroundColor: colors.blueLight, borderColor: colors.line },
+  count: { fontSize: chatUiSize(12), color: colors.ink },
+  pending: { fontSize: chatUiSize(12), color: colors.muted },
+}));
 
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', flexWrap: 'wrap', gap: chatUiSize(5), marginTop: chatUiSize(4) },
@@ -95,4 +97,5 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: chatUiSize(14),
   },
+  emoji: { fontSize: chatUiSize(18) },
 });

@@ -8,6 +8,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { sharedStyle } from '@/ui/theme/shared-style';
 import { colors } from '@/ui/theme/themed-styles';
 
 /** The little picture of a quoted photo or video. */
@@ -51,15 +52,21 @@ export function ReplyQuote({ reply, name, color = colors.blue, isOnPicture, onPr
       }}
       style={[
         styles.quote,
-        { borderLeftColor: color, backgroundColor: isOnPicture ? '#0000004d' : `${colors.blueLight}b3` },
+        sharedStyle({ borderLeftColor: color, backgroundColor: isOnPicture ? '#0000004d' : `${colors.blueLight}b3` }),
       ]}
     >
       <ReplyThumbnail reply={reply} />
       <View style={styles.words}>
-        <SectionText numberOfLines={1} style={[styles.name, { color: isOnPicture ? '#ffffff' : colors.blue }]}>
+        <SectionText
+          numberOfLines={1}
+          style={[styles.name, sharedStyle({ color: isOnPicture ? '#ffffff' : colors.blue })]}
+        >
           {name}
         </SectionText>
-        <SectionText numberOfLines={3} style={[styles.text, { color: isOnPicture ? '#ffffff' : colors.text }]}>
+        <SectionText
+          numberOfLines={3}
+          style={[styles.text, sharedStyle({ color: isOnPicture ? '#ffffff' : colors.text })]}
+        >
           {reply.text}
         </SectionText>
       </View>

@@ -2,7 +2,7 @@ import { type ReactNode, useContext, useMemo, useRef } from 'react';
 import type { GestureResponderEvent } from 'react-native';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { colors } from '@/ui/theme/themed-styles';
+import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { chooseWebLink } from '../links/open-web-link';
 import { compactWebLink, type WebLinkMatch, webLinks } from '../links/web-links';
 
@@ -27,7 +27,7 @@ function Link({ link, press }: { link: WebLinkMatch; press: LinkPress }) {
       onLongPress={press.hold}
       onPress={event => press.tap(event, link.url)}
       {...pressedByKeys(link.url)}
-      style={{ color: colors.blue, textDecorationLine: 'underline' }}
+      style={looks.link}
     >
       {compactWebLink(link.text)}
     </SectionText>
@@ -68,3 +68,5 @@ export function useLinkPress() {
     },
   };
 }
+
+const looks = themedStyles(() => ({ link: { color: colors.blue, textDecorationLine: 'underline' } }));
