@@ -136,6 +136,8 @@ for (let round = 0; round <= ROUNDS; round++) {
     await openChat(name);
     const open = page.getByTestId('surprise-card-open').last();
     await open.waitFor();
+    // The chat itself still draws its older messages.
+    await page.waitForTimeout(700);
     times.push(await timeUntil(open, '[data-testid^=experiment-role]', `Task ${TASKS - 1}`));
     await page.getByTestId('experiment-close').click();
     await page.getByTestId('experiment-close').waitFor({ state: 'detached' });

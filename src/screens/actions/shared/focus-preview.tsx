@@ -93,7 +93,12 @@ function iconOf({ attachment, voice, location }: AnyMessage): IconName {
 }
 
 const styles = StyleSheet.create({
-  shadow: { alignSelf: 'flex-start', boxShadow: '0 8px 24px #00000040', borderRadius: chatUiSize(21) },
+  shadow: {
+    maxWidth: '100%',
+    alignSelf: 'flex-start',
+    boxShadow: '0 8px 24px #00000040',
+    borderRadius: chatUiSize(21),
+  },
   row: { flexDirection: 'row', alignItems: 'center', gap: chatUiSize(10), padding: chatUiSize(10) },
   label: { flexShrink: 1, fontSize: chatUiSize(15) },
   box: {

@@ -4,11 +4,11 @@ import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
-import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { usePhotoPointStyle } from '../look/appearance';
+import { fetchPhotoAgain, usePhotoFile } from './photo-file';
 import { PhotoPointUnavailablePanel } from './unavailable';
 
 /** A photo that is here: `onError` says that it can't be drawn. */
@@ -31,7 +31,7 @@ export function MessagePhoto({ chat, message, isLarge = false, onGone, onBack, c
   const { muted } = usePhotoPointStyle();
   const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
   const [broken, setBroken] = useState<readonly string[]>([]);
-  const { resource, error } = useNativeMediaResource(chat, message, undefined, attempt);
+  const { resource, error } = usePhotoFile(chat, message, attempt);
   const small = usePictureOf(resource, false);
   const whole = resource?.url;
   // Where one of them can't be drawn, the other one does.
@@ -44,6 +44,7 @@ export function MessagePhoto({ chat, message, isLarge = false, onGone, onBack, c
   if (isGone) {
     const retry = () => {
       setBroken([]);
+      fetchPhotoAgain(chat, message);
       tryAgain();
     };
     return <PhotoPointUnavailablePanel onRetry={retry} onBack={onBack} />;

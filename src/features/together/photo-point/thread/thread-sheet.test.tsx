@@ -1,32 +1,57 @@
-import { act, fireEvent, render, screen } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { OpenChat } from '@/chat/open-chat';
-import { anna, boris, createPhotoChat } from '@/model/activities/photo-point/chat.fixture';
+import { photoPointPhotoCaption } from '@/core/formats/photo-point';
+import { anna, boris, createPhotoChat, start } from '@/model/activities/photo-point/chat.fixture';
 import { photoPointPresentation } from '@/model/activities/photo-point/presentation';
+import type { ChatMessage } from '@/model/messages/message-records';
 import { PhotoPointSheet } from './thread-sheet';
 
-test('a photo that can’t be had is asked for once, and again when the user wants that', async () => {
-  const { entries, root } = createPhotoChat();
-  root(anna);
-  const [thread] = photoPointPresentation(entries).roots.values();
+afterEach(cleanup);
+
+const nothing = () => {};
+
+/** Boris looks at a photo that `attachmentData` gives. */
+function openPhoto(options: Partial<ChatMessage> = {}) {
   const attachmentData = vi.fn(async () => {
     throw new Error('No connection');
   });
   const chat = { publicKey: boris, contextKey: '', messages: [], attachmentData } as unknown as OpenChat;
-  const nothing = () => {};
-  render(
-    <PhotoPointSheet
-      chat={chat}
-      thread={thread!}
-      company={{ people: [], nameOf: () => 'Anna' }}
-      onReadEntries={nothing}
-      onForwardPhoto={nothing}
-      onClose={nothing}
-    />,
-  );
+  const sheet = (message: Partial<ChatMessage>) => {
+    const { photo, entries } = createPhotoChat();
+    photo(anna, photoPointPhotoCaption(start, 'Where?'), message);
+    const [thread] = photoPointPresentation(entries).roots.values();
+    return (
+      <PhotoPointSheet
+        chat={chat}
+        thread={thread!}
+        company={{ people: [], nameOf: () => 'Anna' }}
+        onReadEntries={nothing}
+        onForwardPhoto={nothing}
+        onClose={nothing}
+      />
+    );
+  };
+  const { rerender } = render(sheet(options));
+  return { attachmentData, change: (message: Partial<ChatMessage>) => rerender(sheet(message)) };
+}
+
+const aMoment = () => act(() => new Promise(resolve => setTimeout(resolve, 100)));
+
+test('a photo that can’t be had is asked for once, and again when the user wants that', async () => {
+  const { attachmentData } = openPhoto();
   const retry = await screen.findByTestId('photo-point-retry');
-  await act(() => new Promise(resolve => setTimeout(resolve, 100)));
+  await aMoment();
   expect(attachmentData).toHaveBeenCalledTimes(1);
   fireEvent.click(retry);
   await vi.waitFor(() => expect(attachmentData).toHaveBeenCalledTimes(2));
+});
+
+test('a photo that is still coming is waited for, and asked for once it is here', async () => {
+  const { attachmentData, change } = openPhoto({ mediaDownload: 'pending' });
+  await aMoment();
+  expect(screen.queryByTestId('photo-point-retry')).toBeNull();
+  const before = attachmentData.mock.calls.length;
+  change({});
+  await vi.waitFor(() => expect(attachmentData).toHaveBeenCalledTimes(before + 1));
 });
