@@ -1,15 +1,17 @@
 import { digestFile, encodeMediaBase64 } from '@/core/crypto/codecs';
-import type { Identity } from '@/core/crypto/identity';
+import { type Identity, makeIdentity } from '@/core/crypto/identity';
 import { device, sealed, signedInDevice } from '@/core/crypto/profile/device.fixture';
+import { type PeerPacketType, seal } from '@/core/crypto/sealed-packets';
 import { FILE_PART_BYTES, partCount } from '@/core/formats/attachment-limits';
 import { writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { personalHistoryDisk } from '@/core/storage/history/history-pages';
 import { attachmentPrefix, saveAttachment } from '@/core/storage/media/attachment-store';
-import { attachmentBlobs } from '@/core/storage/media/blob-store';
+import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { encodePlainMedia } from '@/core/storage/media/media-records';
 import { markStreamedVideo } from '@/core/storage/media/streamed-video-marks';
 import { saveVoice } from '@/core/storage/media/voice-store';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
+import { createGroupWire } from '@/model/messages/groups/group-wire';
 import { provideStreamingVideos } from '@/model/messages/local/chat-loaders';
 import { mediaV2FinalCard, mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import { files } from '@/platform/files.memory';
@@ -148,6 +150,22 @@ export async function fillPhone({
     encodePlainMedia(part, owner),
   );
   put('roda.groups.v1', [{ id: hexOf(7, 32), state: 'left' }]);
+
+  // What still waits to be sent: a text in the group, and to somebody a recording and a part of a file.
+  const boris = makeIdentity(randomBytes).publicKey;
+  const outbox = `roda.history.v1:${owner}:${boris}:vps-relay:outbox:`;
+  const waiting = (number: number, type: PeerPacketType, data: object) => {
+    const packet = { v: 1, id: hexOf(number, 32), from: owner, to: boris, mode: 'vps-relay', time: 1, type } as const;
+    return JSON.stringify(seal({ ...packet, data: { ...data } }, identity, randomBytes));
+  };
+  const members = [owner, boris].map(publicKey => ({ publicKey, epoch: hexOf(8, 32) }));
+  const said = { kind: 'text', messageId: hexOf(3, 32), time: 3, data: { text: 'Кто берёт палатку?' } } as const;
+  const audience = { groupId: hexOf(7, 32), revision: 1, epoch: hexOf(8, 32), members };
+  const wire = await createGroupWire({ ...audience, ...said }, identity, randomBytes, digestFile);
+  await attachmentBlobs.set(`group-file:${owner}:${place}:outbox:${hexOf(3, 32)}`, sealed(wire, identity));
+  await attachmentBlobs.set(`file:${owner}:${boris}:me:${hexOf(4, 32)}:wire:0`, waiting(4, 'file-part', part));
+  await voiceBlobs.set(`${outbox}${hexOf(5, 32)}`, waiting(5, 'voice', { voice: { ...voice, base64: 'AAAA' } }));
+  device.disk.set(`${outbox}${hexOf(6, 32)}`, waiting(6, 'text', { text: 'Привет' }));
 
   const relayed = { conversation: hexOf(9), payload: 'AA==', epoch: 1 };
   const sender = { account: hexOf(9), device: hexOf(9, 32), signatureKey: hexOf(9) };

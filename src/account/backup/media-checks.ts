@@ -1,4 +1,5 @@
 import { isExactRecord, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { hasRecording } from '@/chat/personal/transport/packet-kinds';
 import { decodeBase64, encodeUtf8, hex, unhex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { isSoundBox } from '@/core/crypto/sealed-packets';
@@ -6,7 +7,6 @@ import { type Attachment, parseFilePart } from '@/core/formats/attachment';
 import { FILE_PART_BYTES, ORDINARY_VIDEO_MAX_BYTES, partCount } from '@/core/formats/attachment-limits';
 import { parseVoice, VOICE_MAX_CIPHER_HEX } from '@/core/formats/voice-message';
 import { OUTGOING_KEY } from '@/core/storage/media/media-records';
-import { parseSocialContent } from '@/model/envelopes/social-letter';
 import { type GroupWire, openGroupPayload } from '@/model/messages/groups/group-wire';
 import { inspectOutgoingEnvelope } from '../profile-copy/outgoing-envelope';
 import { archiveDamaged } from './archive-format';
@@ -112,9 +112,9 @@ export class MediaChecks {
 
   #checkOutgoing(key: string, text: string): void {
     const [, , peer, id] = OUTGOING_KEY.exec(key)!;
-    const { type, data } = inspectOutgoingEnvelope(text, this.identity, peer!, id!);
-    if (type === 'voice') parseVoice(data);
-    else demand(type === 'social' && parseSocialContent(data).voice !== undefined);
+    const packet = inspectOutgoingEnvelope(text, this.identity, peer!, id!);
+    demand(hasRecording(packet));
+    parseVoice(packet.data.voice);
   }
 
   async #takeSealed(key: string, form: string, packet: { type: string; data: unknown }, text: string): Promise<void> {

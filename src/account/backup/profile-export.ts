@@ -1,3 +1,4 @@
+import { hasRecording } from '@/chat/personal/transport/packet-kinds';
 import type { Identity } from '@/core/crypto/identity';
 import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import { personalHistoryDisk } from '@/core/storage/history/history-pages';
@@ -62,8 +63,7 @@ export async function nativeVoiceArchiveKeys(identity: Identity): Promise<string
     const text = (await keyValueStore.getItem(key)) ?? (await voiceBlobs.get(key));
     // It has left meanwhile.
     if (text === null) continue;
-    const { type, data } = inspectOutgoingEnvelope(text, identity, peer!, id!);
-    if (type === 'voice' || (type === 'social' && 'voice' in Object(data))) keys.push(key);
+    if (hasRecording(inspectOutgoingEnvelope(text, identity, peer!, id!))) keys.push(key);
   }
   return [...new Set(keys)].sort();
 }
