@@ -67,6 +67,7 @@ async function* storedRecords(archive: ArchiveCredentials, watch: BackupWatch): 
     else if (store === 'value' || store === 'social') yield { key, value, isRecord: true };
   }
   if (step.value !== archive.hash) throw archiveDamaged();
+  watch.progress?.(1);
 }
 
 async function* nothing(): AsyncGenerator<BackupMedia> {}
