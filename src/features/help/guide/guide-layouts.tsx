@@ -185,7 +185,7 @@ const bars = Array.from({ length: 32 }, (_, bar) => ({ bar, height: 8 + ((13 * b
 
 function Waveform() {
   return (
-    <View aria-hidden importantForAccessibility="no-hide-descendants" style={styles.waveform}>
+    <View aria-hidden style={styles.waveform}>
       {bars.map(({ bar, height }) => (
         <View key={bar} style={[styles.bar, { height: uiSize(height), backgroundColor: colors.blue }]} />
       ))}
