@@ -89,7 +89,8 @@ export function fingerprintOf({
   envelopeKeys,
   activeUploads,
 }: SecureMigrationLocalMetadata): string {
-  return JSON.stringify([sorted(histories), sorted(records), [...envelopeKeys].sort(), activeUploads]);
+  // Sealed texts have no line breaks.
+  return [...sorted(histories), ...sorted(records), ...[...envelopeKeys].sort(), activeUploads].flat().join('\n');
 }
 
 function sorted(texts: SecureMigrationLocalMetadata['records']) {
@@ -223,7 +224,7 @@ class LocalScan {
     }
     const hidden = new Set(secureHidden.map(({ sender, id }) => `${sender}:${id}`));
     const isGone = ({ from, id, author }: UnknownRecord) =>
-      isTerminal || hidden.has(`${author ?? (from === 'me' && this.owner)}:${id}`);
+      isTerminal || (hidden.size > 0 && hidden.has(`${author ?? (from === 'me' && this.owner)}:${id}`));
     this.#readMessages(key, messages, `group-file:${this.owner}:${groupId}:${epoch}:outbox:`, isGone);
   }
 
@@ -238,7 +239,7 @@ class LocalScan {
 
   #isGone(history: string, { from, id, statusStory }: UnknownRecord): boolean {
     return (
-      this.#gone.has(placeOf(history, from, id)) ||
+      (this.#gone.size > 0 && this.#gone.has(placeOf(history, from, id))) ||
       (isRecord(statusStory) && this.#goneStories.has(placeOf(history, from, statusStory.id)))
     );
   }
@@ -272,8 +273,7 @@ class LocalScan {
     }
 
     // The mark of a stop tells more than the message.
-    const place = placeOf(key, from, id);
-    if (locationPending !== undefined && !this.#stops.has(place)) {
+    if (locationPending !== undefined && !this.#stops.has(placeOf(key, from, id))) {
       const change = parsePendingLocation(locationPending, STORED);
       if (!isGone || change.stop) this.#mark(`${key}:location:${change.id}`, outbox + change.id);
     }
