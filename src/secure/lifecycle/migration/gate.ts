@@ -14,7 +14,7 @@ import { parseSecureStoryIndex, storiesKey } from '../stories/records';
 import { SecureMigrationBlockedError } from './blocked-error';
 import { countLegacy } from './legacy-check';
 import { readLocalMetadata, type SecureMigrationLocalMetadata } from './local-reader';
-import { fingerprintOf, inspectSecureMigrationLocalMetadata } from './local-scan';
+import { inspectSecureMigrationLocalMetadata, isSameSnapshot } from './local-scan';
 import { WatchedTexts } from './watched-texts';
 
 export type MigrationGateSources = {
@@ -82,7 +82,7 @@ export function createSecureMigrationGate({ records: sources, store, share, loca
 
     await look(ledger.requireUnchanged('Локальные данные изменились. Повторите подготовку защиты.'));
     await look(blobs.requireUnchanged('Непрозрачный старый архив изменился. Повторите подготовку защиты.'));
-    if (fingerprintOf(await look(local(owner))) !== found.fingerprint) {
+    if (!isSameSnapshot(await look(local(owner)), snapshot)) {
       throw new Error('Локальная очередь отправки изменилась. Повторите подготовку защиты.');
     }
     if ((await look(recovered(owner))).fingerprint !== moved.fingerprint) {

@@ -6,7 +6,7 @@ import { writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { randomBytes } from '@/platform/random';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { createLocalReader } from './local-reader';
-import { inspectSecureMigrationLocalMetadata } from './local-scan';
+import { inspectSecureMigrationLocalMetadata, isSameSnapshot } from './local-scan';
 
 const identity = makeIdentity(randomBytes);
 const owner = identity.publicKey;
@@ -128,13 +128,12 @@ test('two looks are the same when nothing has changed', () => {
   const texts = [chat, groupChat].map((key, at): [string, string] => {
     return [key, writeLocalHistory(key, at ? group : [theirs], identity, randomBytes)];
   });
-  const look = (histories: typeof texts, activeUploads = 0) =>
-    inspectSecureMigrationLocalMetadata(owner, identity, {
-      ...{ histories, records: [], envelopeKeys: [], activeUploads, scannedKeys: 2 },
-    }).fingerprint;
-  expect(look([...texts].reverse())).toBe(look(texts));
-  expect(look(texts, 1)).not.toBe(look(texts));
-  expect(look(texts.slice(1))).not.toBe(look(texts));
+  const look = (histories: typeof texts, activeUploads = 0) => {
+    return { histories, records: [], envelopeKeys: [], activeUploads, scannedKeys: 2 };
+  };
+  expect(isSameSnapshot(look([...texts].reverse()), look(texts))).toBe(true);
+  expect(isSameSnapshot(look(texts, 1), look(texts))).toBe(false);
+  expect(isSameSnapshot(look(texts.slice(1)), look(texts))).toBe(false);
 });
 
 test.each([

@@ -28,8 +28,6 @@ export type SecureMigrationInspection = {
   /** Sealed envelopes that the waiting work would send. */
   readonly legacyEnvelopes: number;
   readonly activeUploads: number;
-  /** Equal ones mean that nothing has changed between two looks. */
-  readonly fingerprint: string;
 };
 
 const MOST_CONTROLS = 2000;
@@ -78,23 +76,23 @@ export function inspectSecureMigrationLocalMetadata(
     localOutgoing: pendingKeys.length,
     legacyEnvelopes: envelopeKeys.filter(key => scan.envelopes.has(key)).length,
     activeUploads,
-    fingerprint: fingerprintOf(snapshot),
   };
 }
 
-/** All that was found: nothing is opened for it. */
-export function fingerprintOf({
-  histories,
-  records,
-  envelopeKeys,
-  activeUploads,
-}: SecureMigrationLocalMetadata): string {
-  // Sealed texts have no line breaks.
-  return [...sorted(histories), ...sorted(records), ...[...envelopeKeys].sort(), activeUploads].flat().join('\n');
+/** Whether nothing has changed between two looks. Nothing is opened for it. */
+export function isSameSnapshot(one: SecureMigrationLocalMetadata, other: SecureMigrationLocalMetadata): boolean {
+  const namesOf = ({ envelopeKeys }: SecureMigrationLocalMetadata) => [...envelopeKeys].sort().join();
+  return (
+    hasSameTexts(one.histories, other.histories) &&
+    hasSameTexts(one.records, other.records) &&
+    namesOf(one) === namesOf(other) &&
+    one.activeUploads === other.activeUploads
+  );
 }
 
-function sorted(texts: SecureMigrationLocalMetadata['records']) {
-  return [...texts].sort(([one], [other]) => (one < other ? -1 : 1));
+function hasSameTexts(texts: SecureMigrationLocalMetadata['records'], others: typeof texts): boolean {
+  const known = new Map(others);
+  return texts.length === others.length && texts.every(([key, text]) => known.get(key) === text);
 }
 
 type Mark = Extract<LocalKey, { readonly from: unknown }>;
