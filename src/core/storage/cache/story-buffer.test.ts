@@ -52,7 +52,13 @@ test('the viewer and the prefetch share one load, and a file that has vanished i
 test('a story goes with its time, its author and its place on the server', async () => {
   const { stories, cache, owner, buffer, story, heldFiles } = await openHub();
   const refused = (entry: StorySessionEntry) => expect(buffer.get(entry)).rejects.toThrow('История больше недоступна.');
-  await refused(story('0', { peer: 'stranger' }));
+  // After a start a status may be here before the chat with its author.
+  const early = story('0', { peer: 'bob' });
+  await buffer.get(early);
+  owner.dialogs.set('bob', {});
+  await buffer.get(early);
+  owner.dialogs.delete('bob');
+  await refused(early);
   await Promise.all([buffer.get(story('1')), buffer.get(story('2')), buffer.get(story('3', { peer: 'me' }))]);
   stories.reconcileStorySessionCache(
     owner,

@@ -262,6 +262,13 @@ function createBuffer(owner: StoryOwner): SessionStoryPlaybackBuffer {
   /** What keeps each wanted file in the cache: the lease of its writer at first, a pin later. */
   const holds = new Map<string, () => void>();
 
+  /** Whose chat has been there: without it they are no contacts any more. After a start the chats come one by one. */
+  const known = new Set<string>();
+  const isRemoved = (peer: string) => {
+    if (owner.dialogs.has(peer)) known.add(peer);
+    return known.has(peer) && !owner.dialogs.has(peer);
+  };
+
   const create = async (bytes: Uint8Array, { attachment, story }: StorySessionEntry) => {
     const random = Math.random().toString(36).slice(2) || '0';
     const type = attachment.mime.startsWith('video/') ? 'mp4' : 'jpg';
@@ -304,7 +311,7 @@ function createBuffer(owner: StoryOwner): SessionStoryPlaybackBuffer {
       holds.delete(url);
     },
     touch: touchTemporaryCache,
-    allowed: ({ peer }) => !owner.blocked.has(peer) && (peer === owner.publicKey || owner.dialogs.has(peer)),
+    allowed: ({ peer }) => !owner.blocked.has(peer) && !isRemoved(peer),
     exists,
   });
 }
