@@ -106,6 +106,12 @@ it('a file is read from its sealed parts, a recording from its message', async (
   expect((await read(recording.seq)).body).toEqual({ name: 'voice.m4a', base64: 'QUJD' });
 });
 
+it('what a changed app writes keeps nobody else waiting', async () => {
+  await write('voice', { voice: { mime: { toString: 1, valueOf: 1 }, duration: 5, bytes: 3, base64: 'QUJD' } });
+  await write('text', { text: 'Help!' });
+  expect(await talks()).toMatchObject([{ pending: 1 }]);
+});
+
 it('long talks are read page by page', async () => {
   for (let index = 0; index < 32; index++) await write('text', { text: `${index}` });
   const newest = await thread();

@@ -80,8 +80,8 @@ function readContent({ type, data }: Packet): Content | undefined {
     const { name, caption } = attachment;
     return attachedContent(attachment, name, isTextWithin(caption, 1, MESSAGE_TEXT_LIMIT) ? caption : '');
   }
-  if (type === 'voice' && isRecord(voice)) {
-    return attachedContent(voice, `voice.${String(voice.mime).replace('audio/', '').replace('mp4', 'm4a')}`);
+  if (type === 'voice' && isRecord(voice) && isTextWithin(voice.mime, 1, 100)) {
+    return attachedContent(voice, `voice.${voice.mime.replace('audio/', '').replace('mp4', 'm4a')}`);
   }
   return undefined;
 }
