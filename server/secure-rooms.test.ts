@@ -289,6 +289,8 @@ it('what a member puts among the messages of others changes nothing', async () =
     const body = { ...rest, ...(await head()), id: randomHex(32), kind: 'application', payload };
     expect((await post('append', body)).status).toBe(200);
   }
+  const invitation = { ...rest, ...(await head()), id: randomHex(32), kind: 'welcome', payload: 'AAAA' };
+  expect((await post('append', { ...invitation, recipients: [await boris.member()] })).status).toBe(403);
   await anna.say(room, 'three');
   await settle(all);
   await expectAgreement(room, all, ['one', 'two', 'three']);
@@ -301,7 +303,20 @@ it('what a member puts among the messages of others changes nothing', async () =
   await outsider.begin();
   const { device: foreign } = await outsider.member();
   const packet = { ...rest, ...(await head()), id: randomHex(32), payload: 'AAAA' };
+  const members = [...policy.members, await outsider.member()];
   const refused: [SecureClient, string, object][] = [
+    [
+      outsider,
+      'key-packages/claim',
+      {
+        device: foreign,
+        request: randomHex(32),
+        context: group,
+        policy: { ...policy, members, administrators: [foreign] },
+        kind: 'create',
+        targets: [await boris.member()],
+      },
+    ],
     [clara, 'append', { ...packet, kind: 'commit', nextPolicy: taken }],
     [clara, 'append', { ...packet, kind: 'application', metadata: close }],
     [outsider, 'append', { ...packet, kind: 'application', device: foreign }],

@@ -21,6 +21,7 @@ const PROOF_MS = 300_000;
 /** An answer waits as long as the chat that is built on it may take. */
 const ANSWER_MS = 86_400_000;
 const LONGEST_BOX = 400_000;
+const LONGEST_CHALLENGE = 2000;
 
 export const SECURE_PREFIX = '/api/secure-messaging/v3/';
 
@@ -122,9 +123,10 @@ function deviceRoutes(server: Server): Record<string, Route> {
         `SELECT item, box FROM secure_proofs WHERE owner_device = ? AND box IS NOT NULL AND expires > ?
          ORDER BY rowid LIMIT ${MOST_PROOFS / 2}`,
       ).all(device, now());
+      // Whoever asks again and again holds up nobody else.
       const challenges = sql<{ item: string }>(
         `SELECT item FROM secure_proofs WHERE recipient_device = ? AND box IS NULL AND expires > ?
-         ORDER BY rowid LIMIT ${MOST_PROOFS / 2}`,
+         ORDER BY ROW_NUMBER() OVER (PARTITION BY owner ORDER BY rowid), rowid LIMIT ${MOST_PROOFS / 2}`,
       ).all(device, now());
       return {
         challenges: challenges.map(({ item }) => JSON.parse(item)),
@@ -173,6 +175,7 @@ function askForProof(server: Server, caller: Person, body: Request['body']): voi
   const recipient = readKey(body.recipient);
   const recipientDevice = readId(body.recipientDevice);
   const challenge = readRecord(body.challenge);
+  readText(JSON.stringify(challenge), 1, LONGEST_CHALLENGE);
   const nonce = readId(challenge.nonce);
   readHex(challenge.peer, 64);
   readInteger(challenge.expiresAt, 1);

@@ -20,7 +20,7 @@ import {
 import { readFileSize } from '../records/group-files';
 import { idTaken, RETENTION_MS, tooMuchWaiting } from '../records/inbox';
 import type { Person } from '../records/people';
-import { requireDevice } from '../records/secure-devices';
+import { DEVICES_OF_OWNER, requireDevice } from '../records/secure-devices';
 import { requireAddressed, requireStay } from '../records/secure-rooms';
 import { SECURE_PREFIX } from './secure-devices';
 
@@ -30,7 +30,7 @@ interface SecureFile extends PartedFile {
   readonly seq: number;
 }
 
-/** What one device may have in all rooms together; every part counts as a full one. */
+/** What one person may have in all rooms together; every part counts as a full one. */
 const MOST_PARTS = (4 * 2 ** 30) / FILE_PART_BYTES;
 const TABLE = 'secure_file_parts';
 
@@ -121,9 +121,9 @@ function startFile(server: Server, room: string, device: string, id: string, bod
   if (held && held.bytes !== bytes) throw idTaken();
   if (held) return held;
   const { lastSeq } = requireAddressed(server, room, device, body);
-  const waiting = sql<{ parts: number }>('SELECT total(parts) AS parts FROM secure_files WHERE device = ?').get(
-    device,
-  )!;
+  const waiting = sql<{ parts: number }>(
+    `SELECT total(parts) AS parts FROM secure_files WHERE device IN (${DEVICES_OF_OWNER})`,
+  ).get(device)!;
   if (waiting.parts + parts > MOST_PARTS) throw tooMuchWaiting();
   sql('INSERT INTO secure_files (room, device, id, bytes, parts, seq, expires) VALUES (?, ?, ?, ?, ?, ?, ?)').run(
     ...[room, device, id, bytes, parts, lastSeq, now() + RETENTION_MS],

@@ -195,7 +195,7 @@ function claimPackages(server: Server, caller: Person, body: Request['body']): o
     target.device !== device.device &&
     (body.kind === 'create' || !members.some(member => member.device === target.device));
   if (!administrators.includes(device.device) || !targets.every(isNew)) throw foreignDevice();
-  requireAudience(server, context, targets);
+  requireAudience(server, context, [device, ...targets]);
   // Whoever has none left can't be invited by anybody else.
   server.tries.spend(`packages for ${caller.key}`, MOST_CLAIMS, HOUR);
   const reply = {

@@ -4,7 +4,7 @@ import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, LongReply, Reply, type Request, type Route, type Server } from '../ground/server';
 import { idTaken, RETENTION_MS, tooMuchWaiting } from '../records/inbox';
 import type { Person } from '../records/people';
-import { requireDevice } from '../records/secure-devices';
+import { DEVICES_OF_OWNER, requireDevice } from '../records/secure-devices';
 import { requireAddressed, requireStay } from '../records/secure-rooms';
 import {
   DOWNLOAD_TYPE,
@@ -137,7 +137,8 @@ function videoRoutes(server: Server): Record<string, Route> {
     if (!mayBegin) throw gone(404);
     const { lastSeq } = requireAddressed(server, room, device, body);
     const waiting = sql<{ bytes: number }>(
-      `SELECT total(reserved_bytes) AS bytes FROM secure_videos WHERE device = ? AND state IN ('open', 'final')`,
+      `SELECT total(reserved_bytes) AS bytes FROM secure_videos
+       WHERE device IN (${DEVICES_OF_OWNER}) AND state IN ('open', 'final')`,
     ).get(device)!;
     if (waiting.bytes + reservedBytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
     sql(

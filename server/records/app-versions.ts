@@ -16,6 +16,8 @@ export const appVersionTables = `
 
 const HOUR_MS = 3_600_000;
 const REMEMBERED_MS = 90 * 24 * HOUR_MS;
+/** Of one person: an app says of itself what it likes. */
+const MOST_REMEMBERED = 10;
 
 export interface AppVersion {
   readonly client: string;
@@ -30,10 +32,15 @@ export function noteAppVersion({ sql, now }: Server, key: string, headers: Incom
   const isKnown = isOneOf(client, ['android', 'ios', 'web']) && isNumber(version, 'v') && isNumber(build, '');
   if (!isKnown) return;
   const seen = now();
-  sql(
+  const { changes } = sql(
     `INSERT INTO app_versions VALUES (?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET seen = excluded.seen, expires = excluded.expires WHERE excluded.seen > seen + ${HOUR_MS}`,
   ).run(key, client, version, build, seen, seen + REMEMBERED_MS);
+  if (changes === 0) return;
+  sql(
+    `DELETE FROM app_versions WHERE key = @key AND rowid NOT IN (
+       SELECT rowid FROM app_versions WHERE key = @key ORDER BY seen DESC LIMIT ${MOST_REMEMBERED})`,
+  ).run({ key });
 }
 
 function isNumber(value: unknown, mark: string): boolean {
@@ -42,7 +49,7 @@ function isNumber(value: unknown, mark: string): boolean {
 
 /** The newest first. */
 export function appVersionsOf({ sql }: Server, key: string): AppVersion[] {
-  return sql<AppVersion>(
-    'SELECT client, version, build, seen FROM app_versions WHERE key = ? ORDER BY seen DESC LIMIT 10',
-  ).all(key);
+  return sql<AppVersion>('SELECT client, version, build, seen FROM app_versions WHERE key = ? ORDER BY seen DESC').all(
+    key,
+  );
 }

@@ -9,7 +9,7 @@ const DAY_MS = 86_400_000;
 export const RETENTION_MS = 30 * DAY_MS;
 const SIGNAL_MS = 120_000;
 
-/** Ciphertext that one sender may have waiting, all recipients together. */
+/** Ciphertext that one sender may have waiting, all recipients and secure rooms together. */
 const MOST_WAITING_BYTES = 2 ** 30;
 /** Signals of one sender that may wait for one person: a call takes a few dozen. */
 const MOST_WAITING_SIGNALS = 500;
@@ -81,10 +81,7 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
   if (held && held.digest !== content) throw idTaken();
   if (held) return;
 
-  const waiting = sql<{ bytes: number }>('SELECT bytes FROM waiting_bytes WHERE sender = ?').get(sender);
-  if ((waiting?.bytes ?? 0) + box.ciphertext.length > MOST_WAITING_BYTES) {
-    throw tooMuchWaiting();
-  }
+  requireWaitingRoom(server, sender, box.ciphertext.length);
   if (kind === 'signal' && waitingSignals(server, recipient, sender) >= MOST_WAITING_SIGNALS) throw tooMuchWaiting();
   const isBrief = kind === 'signal' && !isCallLog;
   sql(
@@ -101,6 +98,12 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
     box.ciphertext,
   );
   server.events.changed([recipient], 'personal');
+}
+
+/** Refuses what the server has no more room for until others have received what the sender sent before. */
+export function requireWaitingRoom({ sql }: Server, sender: string, bytes: number): void {
+  const waiting = sql<{ bytes: number }>('SELECT bytes FROM waiting_bytes WHERE sender = ?').get(sender);
+  if ((waiting?.bytes ?? 0) + bytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
 }
 
 /** Whether one of two people has a message of the other that they haven't received yet. */

@@ -36,6 +36,10 @@ export const secureDeviceTables = `
   CREATE INDEX IF NOT EXISTS secure_packages_by_device ON secure_packages (device, state);
   CREATE INDEX IF NOT EXISTS secure_packages_by_expiry ON secure_packages (expires);`;
 
+/** SQL for all devices that one person has or had: a new device brings no new room on the server. */
+export const DEVICES_OF_OWNER =
+  'SELECT device FROM secure_devices WHERE person = (SELECT person FROM secure_devices WHERE device = ?)';
+
 const MOST_DEVICES = 10;
 const MOST_PACKAGES = 16;
 const LONGEST_PACKAGE = 131_072;

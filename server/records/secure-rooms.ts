@@ -7,7 +7,7 @@ import { invalid, readId, readInteger, readKey, readList, readRecord, readText }
 import { Refusal } from '../ground/refusal';
 import type { Request, Server } from '../ground/server';
 import { findMember } from './groups';
-import { RETENTION_MS } from './inbox';
+import { RETENTION_MS, requireWaitingRoom } from './inbox';
 import { findPair, hasBlocked } from './pairs';
 
 /*
@@ -54,6 +54,14 @@ export const secureRoomTables = `
     UNIQUE (room, seq)
   ) STRICT;
   CREATE INDEX IF NOT EXISTS secure_log_by_expiry ON secure_log (expires);
+  CREATE TRIGGER IF NOT EXISTS count_logged AFTER INSERT ON secure_log BEGIN
+    INSERT INTO waiting_bytes VALUES (NEW.sender, length(NEW.payload) + length(coalesce(NEW.metadata, '')))
+      ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
+  END;
+  CREATE TRIGGER IF NOT EXISTS count_unlogged AFTER DELETE ON secure_log BEGIN
+    UPDATE waiting_bytes SET bytes = bytes - length(OLD.payload) - length(coalesce(OLD.metadata, ''))
+      WHERE sender = OLD.sender;
+  END;
   CREATE TABLE IF NOT EXISTS secure_messages (
     room TEXT NOT NULL REFERENCES secure_rooms ON DELETE CASCADE,
     device TEXT NOT NULL,
@@ -264,6 +272,7 @@ export function appendPacket(server: Server, roomId: string, sender: SecureMembe
   const { id, message, kind, payload, metadata, recipients, nextPolicy, announces } = packet;
   const seq = room.lastSeq + 1;
   const epoch = kind === 'commit' ? room.epoch + 1 : room.epoch;
+  requireWaitingRoom(server, sender.account, payload.length + (metadata?.length ?? 0));
   const isClosing = announces === 'close';
   if (isClosing && !mayClose(room.policy, sender)) return notInRoom();
   // Its own device can't know by itself how these end.
@@ -282,7 +291,9 @@ export function appendPacket(server: Server, roomId: string, sender: SecureMembe
   for (const { account, device } of recipients) {
     const isInvited = room.policy.members.some(member => member.device === device && member.account === account);
     if (!isInvited || kind !== 'welcome') throw invalid();
-    beginStay(server, roomId, device, seq - 1);
+    if (!room.policy.administrators.includes(sender.device)) return notInRoom();
+    // Whoever is there already would miss what they haven't read yet.
+    if (findStay(server, roomId, device)?.leftSeq !== null) beginStay(server, roomId, device, seq - 1);
   }
   const noted = { wire: id, seq, epoch };
   noteMessage(server, roomId, sender.device, { ...noted, message });
