@@ -41,10 +41,13 @@ export const DEVICES_OF_OWNER =
   'SELECT device FROM secure_devices WHERE person = (SELECT person FROM secure_devices WHERE device = ?)';
 
 const MOST_DEVICES = 10;
+/** Within a day. */
+const MOST_NEW_DEVICES = 50;
 const MOST_PACKAGES = 16;
 const LONGEST_PACKAGE = 131_072;
 const CLOCK_SKEW = 300_000;
-const WEEK = 604_800_000;
+const DAY = 86_400_000;
+const WEEK = 7 * DAY;
 
 /** Free to be fetched; fetched; fetched, and its device knows it. */
 const [FREE, CLAIMED, KNOWN] = [0, 1, 2];
@@ -75,6 +78,8 @@ export function registerDevice(server: Server, caller: Person, body: unknown): v
     'SELECT COUNT(*) AS count FROM secure_devices WHERE person = ? AND is_revoked = 0 AND card_until > ?',
   ).get(caller.key, server.now())!;
   if (!held && count >= MOST_DEVICES) throw new Refusal(409, 'У профиля уже слишком много устройств.');
+  // None of them is ever forgotten.
+  if (!held) server.tries.spend(`secure devices of ${caller.key}`, MOST_NEW_DEVICES, DAY);
   sql(
     `INSERT INTO secure_devices (device, person, signature_key, card, card_until) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET card = excluded.card, card_until = excluded.card_until`,
@@ -106,6 +111,12 @@ export function publishPackages(server: Server, caller: Person, { device }: Secu
   ).run(device, ids);
   const add = sql('INSERT OR IGNORE INTO secure_packages (id, device, package, expires) VALUES (?, ?, ?, ?)');
   for (const entry of offered) add.run(entry.id, device, JSON.stringify(entry), entry.expiresAt);
+  // A device offers all that it has, again and again: what is older than so many has left its pool.
+  sql(
+    `DELETE FROM secure_packages WHERE device = @device AND state = ${FREE} AND rowid <= (
+       SELECT rowid FROM secure_packages WHERE device = @device AND state = ${FREE}
+       ORDER BY rowid DESC LIMIT 1 OFFSET ${2 * MOST_PACKAGES})`,
+  ).run({ device });
   return sql<{ id: string }>(
     `SELECT id FROM secure_packages WHERE device = ? AND state <> ${FREE} AND id IN (SELECT value FROM json_each(?))`,
   )
@@ -130,7 +141,7 @@ export function takePackage({ sql, now }: Server, { device }: SecureMember): unk
     `SELECT id, package FROM secure_packages WHERE device = ? AND state = ${FREE} AND expires > ? ORDER BY expires LIMIT 1`,
   ).get(device, now());
   if (!free) throw new Refusal(409, 'Устройство собеседника пока недоступно. Попробуйте позже.');
-  sql(`UPDATE secure_packages SET state = ${CLAIMED} WHERE id = ?`).run(free.id);
+  sql(`UPDATE secure_packages SET state = ${CLAIMED}, package = '' WHERE id = ?`).run(free.id);
   return JSON.parse(free.package);
 }
 
