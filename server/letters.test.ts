@@ -1,5 +1,9 @@
+import Database from 'better-sqlite3';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { WebSocket } from 'ws';
+import { createSql } from './ground/database';
+import type { Server } from './ground/server';
+import { lettersOf, letterTables } from './records/letters';
 import { type RunningServer, startServer } from './start';
 import { connect, randomHex, registeredPerson, sendMessage, type TestPerson } from './testing/test-person';
 
@@ -139,4 +143,18 @@ it('a letter for two that nobody has opened is declined, taken back, or off when
     expect((await ask(anna, 'session/sync', { items: [letter] })).items[0].openAt).toBeUndefined();
     expect((await anna.post('/api/social/session/recall', letter)).status).toBe(200);
   }
+});
+
+it('a contact who floods somebody with letters hides none of the others', () => {
+  const database = new Database(':memory:');
+  database.exec(`PRAGMA foreign_keys = OFF; ${letterTables}`);
+  const sql = createSql(database);
+  const add = sql(`INSERT INTO letters
+    (owner, id, recipient, kind, created, delivered, revoked, ownerHidden, recipientHidden, ownerReady, recipientReady)
+    VALUES (?, ?, 'boris', 'together', ?, 0, 0, 0, 0, 0, 0)`);
+  add.run('anna', 'hers', 1);
+  for (let index = 0; index < 1000; index++) add.run('zoya', `${index}`, 2 + index);
+  const listed = lettersOf({ sql } as Server, 'boris', 'together').map(({ id }) => id);
+  expect(listed).toHaveLength(1000);
+  expect(listed).toContain('hers');
 });

@@ -76,10 +76,12 @@ export function findLetter({ sql }: Server, caller: string, owner: string, id: s
   );
 }
 
+/** The latest with each contact: whoever sends too many of them hides none of the others. */
 export function lettersOf({ sql }: Server, person: string, kind: LetterKind): Letter[] {
   return sql<Letter>(
-    `SELECT * FROM letters WHERE ? IN (owner, recipient) AND kind = ? ORDER BY created DESC LIMIT ${MOST_LISTED}`,
-  ).all(person, kind);
+    `SELECT * FROM letters WHERE @person IN (owner, recipient) AND kind = @kind ORDER BY ROW_NUMBER() OVER (
+       PARTITION BY iif(owner = @person, recipient, owner) ORDER BY created DESC), created DESC LIMIT ${MOST_LISTED}`,
+  ).all({ person, kind });
 }
 
 export function changeLetter(server: Server, letter: Letter, changes: Partial<Letter>): Letter {
@@ -100,16 +102,21 @@ export function announceLetter(server: Server, kind: LetterKind, body: Request['
   const held = findLetter(server, owner, owner, id);
   if (held && (held.kind !== kind || held.recipient !== peer)) throw idTaken();
   if (held) return held;
-  server.tries.spend(`letters of ${owner}`, MOST_LETTERS_A_DAY, 86_400_000);
+  countLetter(server, owner);
   // The sender isn't told of the block.
   const recipientHidden = hasBlocked(server, peer, owner) ? 1 : 0;
   return changeLetter(server, newLetter(server, kind, { owner, peer, id }), { recipientHidden });
+}
+
+function countLetter({ tries }: Server, owner: string): void {
+  tries.spend(`letters of ${owner}`, MOST_LETTERS_A_DAY, 86_400_000);
 }
 
 /** The author takes a letter back, with whatever of it still waits for its recipient. */
 export function revokeLetter(server: Server, kind: LetterKind, { owner, peer, id }: LetterRef): Letter {
   const held = findLetter(server, owner, owner, id);
   if (held && openedAt(server, held) !== undefined) throw new Refusal(409, 'Конверт уже открыт.');
+  if (!held) countLetter(server, owner);
   withdrawEnvelope(server, held?.recipient ?? peer, owner, id);
   const letter = held ?? newLetter(server, kind, { owner, peer, id });
   const changes = { revoked: 1, ownerHidden: 1, expires: server.now() + RETENTION_MS } as const;
