@@ -8,7 +8,7 @@ export type RussianText = { text: string; file: string; line: number; problem?: 
 type Node = { type: string; loc: { start: { line: number } }; leadingComments?: Comment[] } & Record<string, unknown>;
 type Comment = { value: string; start: number; loc: { start: { line: number }; end: { line: number } } };
 
-const CYRILLIC = /[а-яё]/i;
+const CYRILLIC = /[а-яё№]/i;
 const UNTRANSLATED = /^[\s*]*untranslated\b/;
 const NOT_TRANSLATED_FILE = /\.(words|test|fixture|memory)\.tsx?$|\.d\.ts$|\/gallery\/entries\//;
 

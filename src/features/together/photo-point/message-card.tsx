@@ -58,7 +58,9 @@ export function PhotoPointMessage({ card, onPress, receipt }: PhotoPointMessageP
       <View style={styles.row}>
         <PhotoPointIcon name="dot" size={17} color={finished ? '#229e48' : '#e53935'} />
         <SectionText numberOfLines={1} style={[styles.stats, { color: muted }]}>
-          {finished && finalPoint ? `№${finalPoint.number} · ${finalPoint.author}` : `${points} · ${counts.replies}`}
+          {finished && finalPoint
+            ? `${t('№{0}', [finalPoint.number])} · ${finalPoint.author}`
+            : `${points} · ${counts.replies}`}
         </SectionText>
         {!finished && receipt}
         <View style={[styles.pill, { backgroundColor: button }]}>

@@ -147,7 +147,7 @@ export function PhotoPointCanvas(props: PhotoPointCanvasProps) {
               key={key}
               testID="photo-point-other-marker"
               accessibilityRole="button"
-              accessibilityLabel={`№${other}`}
+              accessibilityLabel={t('№{0}', [other])}
               onPress={() => onMarker(key)}
               style={[styles.target, movedTo(placeInView(place, view))]}
             />

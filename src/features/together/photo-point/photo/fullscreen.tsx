@@ -50,7 +50,7 @@ export function PhotoPointFullscreen({ isPrecise = false, onClose, ...canvas }: 
   const maxHeight = isPrecise ? room : Math.min(room, width * (heights[id] ?? Number.POSITIVE_INFINITY));
   const view = canvasView({ width, maxHeight, ratio, focus: point });
   const isActive = isPrecise && isPlaced && !!onPoint;
-  const title = isPrecise ? `${t('Уточнить положение')} №${number}` : t('Покажи где');
+  const title = isPrecise ? `${t('Уточнить положение')} ${t('№{0}', [number])}` : t('Покажи где');
   const isFolder = id === 'tracing';
   return (
     <View

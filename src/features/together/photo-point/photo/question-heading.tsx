@@ -1,4 +1,6 @@
 import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { isPaperLook, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
@@ -6,8 +8,9 @@ import { PhotoPointIcon } from '../look/icon';
 
 /** Above the field where people write about a point. */
 export function PhotoPointQuestionHeading({ label, number }: { label: string; number?: number | undefined }) {
+  useLanguage();
   const { id, ink, blue } = usePhotoPointStyle();
-  const named = number === undefined ? '' : `№${number}`;
+  const named = number === undefined ? '' : t('№{0}', [number]);
   if (isPaperLook(id)) {
     return (
       <SectionText accessibilityRole="header" style={[styles.paper, { color: ink, fontFamily: photoPointSerif(id) }]}>

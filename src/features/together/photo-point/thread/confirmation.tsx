@@ -58,7 +58,7 @@ export function Confirmation({ control, company }: { control: ThreadControl; com
           <View style={styles.point}>
             <PhotoPointIcon name="dot" size={18} />
             <SectionText style={[styles.name, { color: ink }]}>
-              {`№${question.number} · ${company.nameOf(question.entry.author)}`}
+              {`${t('№{0}', [question.number])} · ${company.nameOf(question.entry.author)}`}
             </SectionText>
           </View>
           <SectionText testID="photo-point-confirm-hint" style={[styles.hint, { color: muted }]}>

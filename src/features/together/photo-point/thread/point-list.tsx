@@ -55,7 +55,7 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
       ? t('Выбрать №{0}', [number])
       : last
         ? author
-        : `№${number} · ${author}`;
+        : `${t('№{0}', [number])} · ${author}`;
   const press = () => select(question, true);
   return (
     <PhotoPointPanel id="photo-point-question" style={(isMine || isSelected) && { borderColor: blue }}>

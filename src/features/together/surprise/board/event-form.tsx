@@ -147,7 +147,7 @@ function Tasks({ event, go }: EventView) {
           // biome-ignore lint/suspicious/noArrayIndexKey: what is written goes from line to line, the lines stay
           key={index}
           id={`experiment-item-${index}`}
-          label={`${t('Дела')} ${index + 1}`}
+          label={t('Дела {0}', [index + 1])}
           value={item}
           index={index}
           count={items.length}

@@ -22,7 +22,7 @@ export function ExampleTasks({ event, go }: EventView) {
     <RolesEditableTask
       // biome-ignore lint/suspicious/noArrayIndexKey: what is written goes from line to line, the lines stay
       key={index}
-      label={`${t('Дела')} ${index + 1}`}
+      label={t('Дела {0}', [index + 1])}
       value={task}
       index={index}
       count={tasks.length}
