@@ -74,6 +74,12 @@ it('lists accounts page by page, finds them, and deletes the one that is named',
     client: 'android',
     appVersions: [{ client: 'android', version: 'v178', build: '196', seen: time }],
   });
+  // An app says of itself what it likes.
+  for (let build = 1; build <= 12; build++) {
+    const named = { ...headers, 'X-Rivu-Build': `${build}` };
+    await vera.request('/api/presence', { method: 'POST', body: JSON.stringify(report), headers: named });
+  }
+  expect((await userOf(vera)).appVersions).toHaveLength(10);
   const { self, users, nextUserCursor } = (await anna.get(`/api/admin/users?after=${anna.login}`)).body;
   expect([self, nextUserCursor]).toEqual([anna.key, null]);
   expect(users.map(({ login }: { login: string }) => login)).toEqual([boris.login, vera.login]);
