@@ -11,10 +11,11 @@ type EmptyChatProps = {
   isReady: boolean;
   error: string;
   isBlocked: boolean;
+  canCall: boolean;
 };
 
 /** In the place of the messages: an invitation to write the first one, or why there are none yet. */
-export function EmptyChat({ isReady, error, isBlocked }: EmptyChatProps) {
+export function EmptyChat({ isReady, error, isBlocked, canCall }: EmptyChatProps) {
   useLanguage();
   if (!isReady || isBlocked) {
     return (
@@ -35,7 +36,7 @@ export function EmptyChat({ isReady, error, isBlocked }: EmptyChatProps) {
           {t('Больше важных разговоров')}
         </SectionText>
         <View>
-          {[t('Напишите пару тёплых слов'), t('или просто позвоните.')].map(line => (
+          {[t('Напишите пару тёплых слов'), ...(canCall ? [t('или просто позвоните.')] : [])].map(line => (
             <SectionText key={line} style={[styles.line, { color: colors.text }]}>
               {line}
             </SectionText>

@@ -158,7 +158,14 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
         source={canMessage ? conversation : undefined}
         peerKey={peer}
         authorName={({ from }) => (from === 'me' ? t('Вы') : contact.name)}
-        empty={<EmptyChat isReady={source.isReady} error={source.error} isBlocked={chat.isBlocked} />}
+        empty={
+          <EmptyChat
+            isReady={source.isReady}
+            error={source.error}
+            isBlocked={chat.isBlocked}
+            canCall={contact.service !== 'support'}
+          />
+        }
         afterNewest={
           <>
             {error && <FailurePlate>{t(error)}</FailurePlate>}
