@@ -155,14 +155,12 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
 function State({ draft, dirty }: { draft: CatalogueDraft; dirty: boolean }) {
   useLanguage();
   const { publishedRevision, revision, publishedAt } = draft;
-  const state = dirty
-    ? 'Есть несохранённые изменения'
-    : publishedRevision === revision
-      ? 'Эта версия опубликована'
-      : 'Черновик готов к публикации';
+  const saved = publishedRevision === revision ? 'Эта версия опубликована' : 'Черновик готов к публикации';
+  // A catalogue that nobody has begun is neither.
+  const state = dirty ? 'Есть несохранённые изменения' : revision > 0 ? saved : '';
   return (
     <View>
-      <SectionText style={g.body}>{t(state)}</SectionText>
+      {state !== '' && <SectionText style={g.body}>{t(state)}</SectionText>}
       <SectionText style={g.small}>
         {publishedAt
           ? t('Последняя публикация: {0}', [formatTime(new Date(publishedAt).getTime())])
