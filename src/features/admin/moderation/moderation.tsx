@@ -16,6 +16,7 @@ import { AdminSuccess } from '../form/page-parts';
 import type { BackSlot } from '../section-props';
 import { ActionRow } from './action-row';
 import { alertCard } from './alert-card';
+import { ListEnd } from './list-end';
 import { type AdminModerationState, useAdminModeration } from './moderation-model';
 import { exportModerationVisible } from './partial-export';
 import { ReportCard } from './report-card';
@@ -122,20 +123,14 @@ export function AdminModeration({ client, onBack, backRef }: AdminModerationProp
             </Button>
           ))}
           {page?.items.length === 0 && <SectionText style={g.small}>{t('Жалоб пока нет.')}</SectionText>}
-          {page && page.nextCursor !== null && (
-            <Button secondary disabled={isBusy} onPress={() => void model.load(true)}>
-              {t('Показать ещё')}
-            </Button>
-          )}
           {page && (
-            <>
-              <Button secondary disabled={isBusy} onPress={() => void model.exportVisible(exportModerationVisible)}>
-                {t('Скачать показанные жалобы')}
-              </Button>
-              <SectionText style={g.small}>
-                {t('В файл попадут только уже загруженные записи. Неполная выгрузка будет отмечена.')}
-              </SectionText>
-            </>
+            <ListEnd
+              hasMore={page.nextCursor !== null}
+              disabled={isBusy}
+              onMore={() => void model.load(true)}
+              exportLabel="Скачать показанные жалобы"
+              onExport={() => void model.exportVisible(exportModerationVisible)}
+            />
           )}
 
           {selected === '' && <SectionText style={g.small}>{t('Выберите жалобу из очереди.')}</SectionText>}

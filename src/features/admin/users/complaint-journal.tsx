@@ -10,6 +10,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminPageHead, AdminSuccess } from '../form/page-parts';
+import { ListEnd } from '../moderation/list-end';
 import { exportModerationVisible } from '../moderation/partial-export';
 import { personName, shortTime } from '../moderation/wording';
 import type { BackSlot } from '../section-props';
@@ -61,20 +62,14 @@ export function AdminUserReports({ client, user, onBack, backRef }: AdminUserRep
             {t('Жалобы на пользователя')}
           </SectionText>
           {entries('subject')}
-          {page && page.nextCursor !== null && (
-            <Button secondary disabled={isBusy} onPress={() => void model.load(true)}>
-              {t('Показать ещё')}
-            </Button>
-          )}
           {page && (
-            <>
-              <Button secondary disabled={isBusy} onPress={() => void model.exportVisible(exportModerationVisible)}>
-                {t('Скачать журнал жалоб')}
-              </Button>
-              <SectionText style={g.small}>
-                {t('В файл попадут только уже загруженные записи. Неполная выгрузка будет отмечена.')}
-              </SectionText>
-            </>
+            <ListEnd
+              hasMore={page.nextCursor !== null}
+              disabled={isBusy}
+              onMore={() => void model.load(true)}
+              exportLabel="Скачать журнал жалоб"
+              onExport={() => void model.exportVisible(exportModerationVisible)}
+            />
           )}
         </>
       )}

@@ -6,6 +6,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { MailboxDraftAsset } from '@/model/envelopes/drafts/mailbox-draft';
 import { voiceTime } from '@/screens/media/recording/voice-time';
 import { SectionText } from '@/ui/kit/text/section-text';
+import type { Mailbox } from '../drafts/use-support-mailbox';
 import type { EnvelopePalette } from '../look/envelope-styles';
 import type { ReadAsset } from './draft-file';
 import { SupportDraftMedia } from './draft-media';
@@ -19,6 +20,22 @@ type MailboxDraftAttachmentProps = {
   onRemove?: () => void;
   disabled: boolean;
 };
+
+type DraftAttachmentsProps = { mailbox: Mailbox; palette: EnvelopePalette; disabled: boolean };
+
+/** All that goes with the letter in a mailbox, to look at and to take away. */
+export function MailboxDraftAttachments({ mailbox, palette, disabled }: DraftAttachmentsProps) {
+  return mailbox.draft.assets.map(asset => (
+    <MailboxDraftAttachment
+      key={asset.id}
+      asset={asset}
+      palette={palette}
+      read={mailbox.read}
+      disabled={disabled}
+      onRemove={() => void mailbox.remove(asset.id)}
+    />
+  ));
+}
 
 const names = { audio: 'Голосовое сообщение', image: 'Картинка', video: 'Видео' } as const;
 

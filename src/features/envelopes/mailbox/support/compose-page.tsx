@@ -12,7 +12,7 @@ import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { airMailEdge } from '../../look/support/pictures';
 import { useLetterContacts } from '../../runtime/use-letter-contacts';
 import { MailboxAttachmentTools } from '../attachment-tools';
-import { MailboxDraftAttachment } from '../draft-attachment';
+import { MailboxDraftAttachments } from '../draft-attachment';
 import { MailboxIdeaChoice } from '../idea-choice';
 import { LetterField } from '../letter-field';
 import { RecipientMenu } from '../recipient-menu';
@@ -103,16 +103,7 @@ export function SupportComposePage({ screen }: { screen: SupportScreen }) {
       {areToolsOpen && <MailboxAttachmentTools mailbox={mailbox} palette={palette} themeId={id} />}
       <MailboxIdeaChoice mailbox={mailbox} />
       {id === 's3' && <Image source={lowerLeaves} resizeMode="stretch" fadeDuration={0} style={styles.lowerLeaves} />}
-      {draft.assets.map(asset => (
-        <MailboxDraftAttachment
-          key={asset.id}
-          asset={asset}
-          palette={palette}
-          read={mailbox.read}
-          disabled={isBlocked}
-          onRemove={() => void mailbox.remove(asset.id)}
-        />
-      ))}
+      <MailboxDraftAttachments mailbox={mailbox} palette={palette} disabled={isBlocked} />
     </View>
   );
 }

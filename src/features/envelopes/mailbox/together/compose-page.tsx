@@ -9,7 +9,7 @@ import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { useLetterContacts } from '../../runtime/use-letter-contacts';
 import { MailboxAttachmentTools } from '../attachment-tools';
-import { MailboxDraftAttachment } from '../draft-attachment';
+import { MailboxDraftAttachments } from '../draft-attachment';
 import { MailboxIdeaChoice } from '../idea-choice';
 import { LetterField } from '../letter-field';
 import { nameOf } from '../name-of';
@@ -79,16 +79,7 @@ export function ComposePage({ joint }: { joint: JointMailbox }) {
         onPress={() => {}}
       />
       <MailboxIdeaChoice mailbox={mailbox} />
-      {draft.assets.map(asset => (
-        <MailboxDraftAttachment
-          key={asset.id}
-          asset={asset}
-          palette={palette}
-          read={mailbox.read}
-          disabled={isClosed}
-          onRemove={() => void mailbox.remove(asset.id)}
-        />
-      ))}
+      <MailboxDraftAttachments mailbox={mailbox} palette={palette} disabled={isClosed} />
     </View>
   );
 }
