@@ -36,7 +36,7 @@ export function locale(): string {
   return locales[current];
 }
 
-/** Calls `listener` after every change of language; gives back the function that ends it. */
+/** Calls `listener` after every change of language, and when its texts come later; gives back the function that ends it. */
 export function watchLanguage(listener: () => void): () => void {
   return listeners.add(listener);
 }
@@ -119,9 +119,14 @@ export function t(text: string | null | undefined, values: readonly (string | nu
 
 const wanted = new Set<Language>();
 watchCatalogues(language => {
-  shown[language].clear();
+  shown[language] = new Map();
   if (language === current) listeners.notify();
 });
+
+/** Another one whenever the same screen would read otherwise: in another language, or once its texts have come. */
+export function shownTexts(): object {
+  return shown[current];
+}
 
 /** Resolves when all texts of a language are there. Fails when a browser can't fetch them. */
 export async function loadTexts(language: Language): Promise<void> {

@@ -1,7 +1,8 @@
 import { useSyncExternalStore } from 'react';
-import { type Language, language, watchLanguage } from './language';
+import { type Language, language, shownTexts, watchLanguage } from './language';
 
 /** Called at the start of every component that shows text, so that it is drawn again when the language changes. */
 export function useLanguage(): Language {
-  return useSyncExternalStore(watchLanguage, language, language);
+  useSyncExternalStore(watchLanguage, shownTexts, shownTexts);
+  return language();
 }
