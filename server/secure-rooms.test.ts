@@ -335,6 +335,59 @@ it('what a member puts among the messages of others changes nothing', async () =
   await expect(outsider.relay.devices(anna.account)).rejects.toMatchObject({ status: 403 });
 });
 
+it('a room goes on after a member has changed its keys to something that nobody can open', async () => {
+  const { anna, boris, clara, all, group } = await friends();
+  const room = await anna.create(group, [boris, clara]);
+  for (const other of [boris, clara]) await other.join(group);
+  const texts = ['one', 'two'];
+  await anna.coordinator.update(room);
+  await anna.say(room, 'one');
+  await boris.say(room, 'two');
+  const { device } = await clara.member();
+  const { items } = (await clara.relay.stream(room, device, 1)) as { items: { payload: string; kind: string }[] };
+  const wires = ['application', 'commit'].map(kind => items.findLast(item => item.kind === kind)!.payload);
+  await settle(all);
+
+  const { policy: nextPolicy } = await clara.coordinator.localCheckpoint(room);
+  /** As `clara` would if her app were another one. */
+  const renew = async (payload: string, instead?: number) => {
+    const [head] = ((await clara.relay.rooms(device)) as { rooms: { epoch: number; lastSeq: number }[] }).rooms;
+    const { epoch, lastSeq: after } = head!;
+    const metadata = instead === undefined ? null : Buffer.from(JSON.stringify({ instead })).toString('base64');
+    const rest = { room, device, id: randomHex(32), kind: 'commit', recipients: [], nextPolicy };
+    const body = { ...rest, epoch: instead === undefined ? epoch : epoch - 1, after, payload, metadata };
+    const answer = await clara.person.post('/api/secure-messaging/v3/append', body);
+    return { status: answer.status, seq: answer.body.seq };
+  };
+  for (const payload of ['AAAA', ...wires]) {
+    const { seq } = await renew(payload);
+    expect((await renew(payload, seq)).status).toBe(409);
+    await renew(payload);
+    // Somebody writes without having seen it, and somebody who has.
+    const said = [`Anna ${payload.length}`, `Boris ${payload.length}`];
+    await anna.say(room, said[0]!);
+    await boris.synchronize();
+    await boris.say(room, said[1]!);
+    texts.push(...said);
+    await settle(all);
+    await expectAgreement(room, all, texts);
+  }
+
+  // What can be opened stays, whatever somebody says about it.
+  await anna.coordinator.update(room);
+  await boris.synchronize();
+  const before = await boris.coordinator.localCheckpoint(room);
+  const { lastSeq } = ((await clara.relay.rooms(device)) as { rooms: { lastSeq: number }[] }).rooms[0]!;
+  expect((await renew('AAAA', lastSeq)).status).toBe(200);
+  expect((await renew('AAAA', lastSeq + 1)).status).toBe(409);
+  await settle(all);
+  expect(await anna.coordinator.localCheckpoint(room)).toEqual(before);
+  await clara.say(room, 'three');
+  await settle(all);
+  await expectAgreement(room, all, [...texts, 'three']);
+  for (const client of all) expect(await client.waiting()).toEqual([]);
+});
+
 it('a room that was never published waits for another look, and holds up no other', async () => {
   const { anna, boris, pair, group, all } = await friends();
   const common = await anna.create(group, all.slice(1));

@@ -9,6 +9,7 @@ import type { Request, Server } from '../ground/server';
 import { findMember } from './groups';
 import { RETENTION_MS, requireWaitingRoom } from './inbox';
 import { findPair, hasBlocked } from './pairs';
+import { forgetRenewals, mayRenewInstead, noteRenewal, renewalTable } from './secure-renewals';
 
 /*
  * Each room is one ordered log of sealed messages. `secure_stays` says which part of it a device gets: from its invitation to its
@@ -72,7 +73,8 @@ export const secureRoomTables = `
     expires INTEGER NOT NULL,
     UNIQUE (room, device, message)
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS secure_messages_by_expiry ON secure_messages (expires);`;
+  CREATE INDEX IF NOT EXISTS secure_messages_by_expiry ON secure_messages (expires);
+  ${renewalTable}`;
 
 export interface SecureRoom {
   readonly id: string;
@@ -109,6 +111,8 @@ export interface Packet {
   readonly metadata: string | null;
   readonly recipients: readonly { readonly account: string; readonly device: string }[];
   readonly nextPolicy: SecurePolicy | null;
+  /** The place of the commit that the sender can't open, and offers this one for. */
+  readonly instead: number | undefined;
   /** What a member announces of the whole room. */
   readonly announces: string | undefined;
 }
@@ -196,10 +200,14 @@ export function tellRoom({ sql, events }: Server, room: string): void {
   );
 }
 
-type Recovery = { logicalId?: string; oldWireId?: string };
+type Metadata = {
+  lifecycle?: { action?: string };
+  recovery?: { logicalId?: string; oldWireId?: string };
+  instead?: unknown;
+};
 
 /** What stands beside a wire in the clear. */
-function readMetadata(metadata: string | null): { lifecycle?: { action?: string }; recovery?: Recovery } {
+function readMetadata(metadata: string | null): Metadata {
   if (metadata === null) return {};
   try {
     return readRecord(JSON.parse(Buffer.from(metadata, 'base64').toString()));
@@ -212,7 +220,7 @@ export function readPacket(body: Request['body']): Packet {
   const { kind, nextPolicy } = body;
   if (!isOneOf(kind, KINDS)) throw invalid();
   const metadata = body.metadata === null ? null : readText(body.metadata, 1, LONGEST_METADATA);
-  const { lifecycle, recovery } = readMetadata(metadata);
+  const { lifecycle, recovery, instead } = readMetadata(metadata);
   const id = readId(body.id);
   const payload = Buffer.from(readText(body.payload, 1, LONGEST_PAYLOAD), 'base64');
   if (payload.toString('base64') !== body.payload) throw invalid();
@@ -232,6 +240,7 @@ export function readPacket(body: Request['body']): Packet {
       return { account: readKey(account), device: readId(device) };
     }),
     nextPolicy: policy,
+    instead: instead === undefined ? undefined : readInteger(instead, 1),
     announces: kind === 'application' ? lifecycle?.action : undefined,
   };
 }
@@ -265,13 +274,15 @@ export function appendPacket(server: Server, roomId: string, sender: SecureMembe
   if (!room || !isMember || requireStay(server, roomId, sender.device).leftSeq !== null) return notInRoom();
   if (room.context.kind === 'peer' && !isOpenPair(server, room.context)) return notInRoom();
   if (room.isClosed) throw new Refusal(410, 'Чат закрыт.');
-  if (packet.after !== room.lastSeq || packet.epoch !== room.epoch) {
-    throw movedOn();
-  }
+  const { id, message, kind, payload, metadata, recipients, nextPolicy, instead, announces } = packet;
+  const isInTime =
+    instead === undefined
+      ? packet.after === room.lastSeq && packet.epoch === room.epoch
+      : nextPolicy !== null && isSamePolicy(room.policy, nextPolicy) && mayRenewInstead(server, room, sender, packet);
+  if (!isInTime) throw movedOn();
 
-  const { id, message, kind, payload, metadata, recipients, nextPolicy, announces } = packet;
   const seq = room.lastSeq + 1;
-  const epoch = kind === 'commit' ? room.epoch + 1 : room.epoch;
+  const epoch = kind === 'commit' ? packet.epoch + 1 : room.epoch;
   requireWaitingRoom(server, sender.account, payload.length + (metadata?.length ?? 0));
   const isClosing = announces === 'close';
   if (isClosing && !mayClose(room.policy, sender)) return notInRoom();
@@ -285,9 +296,15 @@ export function appendPacket(server: Server, roomId: string, sender: SecureMembe
     ...[JSON.stringify(recipients.map(({ device }) => device)), comesBack ? 1 : 0, now() + RETENTION_MS],
   );
   sql('UPDATE secure_rooms SET last_seq = ?, epoch = ?, is_closed = ? WHERE id = ?').run(
-    ...[seq, epoch, isClosing ? 1 : 0, roomId],
+    ...[seq, Math.max(epoch, room.epoch), isClosing ? 1 : 0, roomId],
   );
-  if (nextPolicy) changePolicy(server, room, sender, nextPolicy, seq);
+  if (nextPolicy) {
+    if (isSamePolicy(room.policy, nextPolicy)) noteRenewal(server, roomId, sender, packet, seq);
+    else {
+      changePolicy(server, room, sender, nextPolicy, seq);
+      forgetRenewals(server, roomId);
+    }
+  }
   for (const { account, device } of recipients) {
     const isInvited = room.policy.members.some(member => member.device === device && member.account === account);
     if (!isInvited || kind !== 'welcome') throw invalid();
@@ -325,7 +342,6 @@ function changePolicy(
   next: SecurePolicy,
   seq: number,
 ): void {
-  if (isSamePolicy(policy, next)) return;
   if (!isAllowedChange(policy, next, actor)) {
     throw new Refusal(403, 'Менять общий чат могут только его администраторы.');
   }

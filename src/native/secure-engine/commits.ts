@@ -121,7 +121,8 @@ async function commitTo(
     id = randomId(draft),
     keyPackages = [],
     change,
-  }: { id?: string; keyPackages?: string[]; change?: LifecycleChange } = {},
+    instead,
+  }: { id?: string; keyPackages?: string[]; change?: LifecycleChange; instead?: number } = {},
 ): Promise<Uint8Array | undefined> {
   const { conversation } = room;
   if (pendingCommit(room) !== undefined) throw new Error('SECURE_COMMIT_PENDING');
@@ -133,11 +134,40 @@ async function commitTo(
   const { wire, welcome, ...changed } = await changeGroup(draft.tools, group!, policy, packages);
   await keepGroup(draft, conversation, changed.group);
   draft.put(nextGroups, id, { ...changed.next, historicalReceiverData: new Map() });
-  const commit = { id, digest: await wireDigest(draft, wire), ended: room.epoch, state: 'waiting' } as const;
+  const digest = await wireDigest(draft, wire);
+  const commit = { id, digest, ended: room.epoch, state: 'waiting', instead } as const;
   keepRoom(draft, { ...room, commits: [...room.commits.filter(held => held.id !== id), commit] });
-  const metadata = change && { lifecycle: await lifecycleReceipt(draft, room, change, commit.digest) };
-  await queueJob(draft, room, { id, kind: 'commit', wire, recipients: [], nextPolicy: policy, metadata });
+  const lifecycle = change && (await lifecycleReceipt(draft, room, change, digest));
+  const metadata = lifecycle || instead !== undefined ? { lifecycle, instead } : undefined;
+  const job = await queueJob(draft, room, { id, kind: 'commit', wire, recipients: [], nextPolicy: policy, metadata });
+  // All that waits would be refused until then.
+  if (instead !== undefined) await outbox.prefer(draft, job.queueId);
   return welcome;
+}
+
+/**
+ * The relay has begun the next epoch with something that doesn't lead there: nobody could write any more. So each member offers
+ * new keys in its place, and the relay takes the first. Whoever has opened the commit after all passes over the offer.
+ */
+export async function replaceCommit(
+  draft: Draft,
+  conversation: string,
+  { seq, instead }: { seq: number; instead?: number },
+): Promise<void> {
+  const room = await roomOf(draft, conversation);
+  const { unopened = [] } = room;
+  // What others offer concerns only those who couldn't open the commit either.
+  const places = instead === undefined ? [...unopened, seq] : unopened.map(place => (place === instead ? seq : place));
+  const next = { ...room, unopened: places };
+  keepRoom(draft, next);
+  await offerCommit(draft, next);
+}
+
+async function offerCommit(draft: Draft, room: Room): Promise<void> {
+  const [place] = room.unopened ?? [];
+  const isOffered = room.commits.some(({ instead }) => instead === place);
+  if (place === undefined || isOffered || pendingCommit(room) !== undefined) return;
+  await commitTo(draft, room, room.policy, { instead: place });
 }
 
 /** By which the relay and others can tell who has changed the group. */
@@ -179,6 +209,7 @@ export async function refuseCommit(draft: Draft, conversation: string, id: strin
   const isRefused = (commit: OwnCommit) => commit.id === id && commit.state === 'waiting';
   const commits = room.commits.map(commit => (isRefused(commit) ? { ...commit, state: 'refused' as const } : commit));
   keepRoom(draft, { ...room, commits });
+  await offerCommit(draft, { ...room, commits });
 }
 
 /** `wire` is the commit that has ended the epoch before. */
@@ -189,13 +220,15 @@ export async function beginEpoch(
   wire: Uint8Array,
   commits: OwnCommit[] = [],
 ): Promise<Room> {
-  forgetCommits(draft, room);
+  await forgetCommits(draft, room);
   const facts = await groupFacts(draft.tools, group);
   const isMember = (account: string) => facts.policy.members.some(member => member.account === account);
-  const begun = { ...room, ...facts, leaving: room.leaving.filter(isMember), commits };
+  const unopened = room.unopened?.slice(1);
+  const begun = { ...room, ...facts, leaving: room.leaving.filter(isMember), commits, unopened };
   keepRoom(draft, begun);
   await keepGroup(draft, room.conversation, group);
   await prolongInvitations(draft, begun, wire);
+  await offerCommit(draft, begun);
   return begun;
 }
 
@@ -218,10 +251,13 @@ async function prolongInvitations(
   }
 }
 
-export function forgetCommits(draft: Draft, { commits }: Room): void {
-  for (const { id } of commits) {
+export async function forgetCommits(draft: Draft, { conversation, commits }: Room): Promise<void> {
+  for (const { id, instead } of commits) {
     draft.remove(nextGroups, id);
     draft.remove(invitations, id);
+    // Nobody waits to hear what became of an offer.
+    const [waiting] = instead === undefined ? [] : await outbox.list(draft, conversation, `commit ${id}`);
+    if (waiting) await outbox.drop(draft, waiting.job.queueId);
   }
 }
 

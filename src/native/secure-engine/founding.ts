@@ -124,7 +124,7 @@ export async function joinRoom(
   ) {
     throw new Error('SECURE_INVITATION_MISMATCH');
   }
-  if (earlier) forgetCommits(draft, earlier);
+  if (earlier) await forgetCommits(draft, earlier);
   dropGroup(draft, trust.room);
   await pinProven(draft, trust);
   raiseFence(draft, trust, anchor.context);

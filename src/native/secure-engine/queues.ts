@@ -53,6 +53,13 @@ function queue<Item>(name: string, labelOf: (item: Item) => string = () => '') {
       return found.filter(item => item !== undefined);
     },
 
+    /** Before all others. */
+    async prefer(draft: Draft, id: string): Promise<void> {
+      const entries = await entriesOf(draft);
+      const isMeant = (entry: Entry) => entry.id === id;
+      draft.put(order, '', [...entries.filter(isMeant), ...entries.filter(entry => !isMeant(entry))]);
+    },
+
     async drop(draft: Draft, id: string): Promise<void> {
       const entries = await entriesOf(draft);
       const left = entries.filter(entry => entry.id !== id);

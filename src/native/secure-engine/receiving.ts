@@ -4,13 +4,13 @@ import { decryptSenderData, type PrivateMessage } from 'ts-mls/privateMessage.js
 import { processPrivateMessage } from 'ts-mls/processMessages.js';
 import { emptyPskIndex } from 'ts-mls/pskIndex.js';
 import { encodeBase64 } from '@/basics/base64';
-import { acceptCommit, beginEpoch } from './commits';
+import { acceptCommit, beginEpoch, replaceCommit } from './commits';
 import { ownMember, randomId } from './devices';
 import { groupOf, hasMembers, keepGroup, memberAt, policyOf, readWire, withoutPast } from './groups';
 import { type Content, endRoom, readContent } from './messages';
 import { isAllowedChange, isAlone, mayClose } from './policies';
 import { inbox } from './queues';
-import type { SecureMember, SecurePolicy } from './records';
+import type { SecureMember, SecureOperation, SecurePolicy } from './records';
 import { bytesOf, cursorOf, keepRoom, moveCursor, type OwnCommit, type Room, roomOf, wireDigest } from './rooms';
 import type { Draft, Tools } from './state';
 
@@ -28,25 +28,40 @@ type Opened =
  */
 export async function receive(
   draft: Draft,
-  { conversation, wire }: { conversation: string; wire: string },
+  { conversation, wire, metadata, kind }: Omit<Extract<SecureOperation, { op: 'receive' }>, 'op'>,
   seq: number,
 ): Promise<void> {
   const room = await roomOf(draft, conversation);
   if (seq <= cursorOf(draft, conversation)) return;
   moveCursor(draft, conversation, seq);
   const bytes = readBase64(wire);
-  if (bytes) await takeWire(draft, room, bytes, seq);
+  const isFollowed = bytes && (await takeWire(draft, room, bytes, seq));
+  if (kind !== 'commit' || isFollowed || !(await groupOf(draft, conversation))) return;
+  await replaceCommit(draft, conversation, { seq, instead: replacedBy(metadata) });
 }
 
-export async function takeWire(draft: Draft, room: Room, bytes: Uint8Array, seq: number): Promise<void> {
+/** The place of the commit that the one with this metadata was offered for. */
+function replacedBy(metadata: string | null | undefined): number | undefined {
+  try {
+    return JSON.parse(new TextDecoder().decode(bytesOf(metadata ?? ''))).instead;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Tells whether it was a commit that could be followed. */
+export async function takeWire(draft: Draft, room: Room, bytes: Uint8Array, seq: number): Promise<boolean> {
   const { conversation } = room;
   const group = await groupOf(draft, conversation);
-  if (!group) return;
+  if (!group) return false;
 
   // Nobody can open what they have sealed themselves.
   const digest = await wireDigest(draft, bytes);
   const own = room.commits.find(commit => commit.digest === digest);
-  if (own) return takeOwnCommit(draft, conversation, own, bytes);
+  if (own) {
+    await takeOwnCommit(draft, conversation, own, bytes);
+    return true;
+  }
   if (room.announced?.wires.includes(digest)) {
     const { state, operationId } = room.lifecycle!;
     const content = {
@@ -54,11 +69,12 @@ export async function takeWire(draft: Draft, room: Room, bytes: Uint8Array, seq:
       id: operationId!,
       payload: new Uint8Array(),
     } as const;
-    return takeContent(draft, room, { sender: ownMember(draft), ...room, content }, seq);
+    await takeContent(draft, room, { sender: ownMember(draft), ...room, content }, seq);
+    return false;
   }
 
   const { message, length } = readWire(bytes);
-  if (message?.wireformat !== 'mls_private_message' || length < bytes.length) return;
+  if (message?.wireformat !== 'mls_private_message' || length < bytes.length) return false;
   const opened = await openWire(draft.tools, room, group, message.privateMessage).catch(() => undefined);
   if (opened?.kind === 'content') {
     await keepGroup(draft, conversation, withoutPast(opened.group, opened.epoch));
@@ -68,6 +84,7 @@ export async function takeWire(draft: Draft, room: Room, bytes: Uint8Array, seq:
   } else if (opened?.kind === 'removal') {
     endRoom(draft, { ...room, lifecycle: { ...room.lifecycle, state: 'left', seq } });
   }
+  return opened?.kind === 'commit';
 }
 
 function readBase64(text: string): Uint8Array | undefined {

@@ -290,7 +290,14 @@ export type SecureOperation =
       welcome: string;
     }
   | { op: 'send'; conversation: string; id: string; payload: string; notify: boolean }
-  | { op: 'receive'; conversation: string; wire: string; metadata?: string | null }
+  | {
+      op: 'receive';
+      conversation: string;
+      wire: string;
+      metadata?: string | null;
+      /** What the relay takes it for. */
+      kind?: SecureOutboxJob['kind'];
+    }
   | { op: 'self_update' | 'refresh_lifecycle' | 'commit_leave'; conversation: string }
   | { op: 'add'; conversation: string; policy: SecurePolicy; keyPackages: string[] }
   | { op: 'remove'; conversation: string; policy: SecurePolicy }

@@ -210,7 +210,7 @@ export async function replaceUnpublished(
   ) {
     throw new Error('SECURE_RECOVERY_CHANGED');
   }
-  forgetCommits(draft, room);
+  await forgetCommits(draft, room);
   const founding = { context: room.context, policy, keyPackages, attempt };
   const founded = await foundRoom(draft, founding, trust, guard.oldQueueId);
   for (const { job, originalSend } of await outbox.list(draft, conversation, '', Number.POSITIVE_INFINITY)) {

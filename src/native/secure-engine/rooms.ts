@@ -22,6 +22,8 @@ export type Room = Omit<SecureRoomState, 'active' | 'pendingCommit'> & {
   commits: OwnCommit[];
   /** In which epoch this device has last asked to leave or to close, and the digests of all that it wrote for it. */
   announced?: { epoch: number; wires: string[] };
+  /** The places of the commits that have ended this epoch and those behind it for the relay, but lead nowhere. */
+  unopened?: number[];
 };
 
 /** `ended` is the epoch that the commit ends, if the relay takes it. */
@@ -31,6 +33,8 @@ export type OwnCommit = {
   ended: number;
   /** The relay may have taken a refused one all the same, and only its answer was lost. A taken one is still to come back. */
   state: 'waiting' | 'refused' | 'taken';
+  /** The place of the commit that it is to take the place of. */
+  instead?: number;
 };
 
 export const rooms = jsonKind<Room>('room');
@@ -65,7 +69,7 @@ export function keepRoom(draft: Draft, room: Room): void {
 export async function roomStates(draft: Draft): Promise<SecureRoomState[]> {
   const all = await Promise.all(draft.status.fences.map(fence => roomOf(draft, fence.room)));
   return all.map(room => {
-    const { context, leaving, commits, announced, ...state } = room;
+    const { context, leaving, commits, announced, unopened, ...state } = room;
     const pending = pendingCommit(room);
     return { ...state, active: isActive(room), ...(pending !== undefined && { pendingCommit: pending }) };
   });

@@ -10,18 +10,20 @@ type StreamPage = { items: SecureStreamItem[]; through: number; hasMore: boolean
 
 /**
  * Takes in what the relay has of a room. With `reuseHead` the relay isn't told again what it was told before. An invitation
- * ends it: somebody has to approve that first.
+ * ends it: somebody has to approve that first. Tells whether the room has changed.
  */
-export async function syncRoomLocked(core: CoordinatorCore, room: string, reuseHead = false): Promise<void> {
+export async function syncRoomLocked(core: CoordinatorCore, room: string, reuseHead = false): Promise<boolean> {
   const known = reuseHead ? core.receivedHeads.get(room) : undefined;
   core.receivedHeads.delete(room);
   await core.drainArchiveLocked();
   const status = await core.device();
   const { instance, device } = status;
   let cursor = cursorOf(status, room);
+  let hasChanged = false;
   for (let page = 0; page < MOST_PAGES; page++) {
     const { items, through, hasMore } = await readPage(core, room, device.device, cursor);
     for (const item of items) await takeItem(core, room, item);
+    hasChanged ||= items.some(({ kind }) => kind === 'commit');
     if (through > cursor) {
       const reached = cursorOf(await core.device(), room);
       if (through > reached) await core.store.advanceCursor(core.owner, instance, room, reached, through);
@@ -35,7 +37,7 @@ export async function syncRoomLocked(core: CoordinatorCore, room: string, reuseH
     if (!hasMore) {
       const head = { instance, device: device.device, seq: through, checkedAt: Date.now() };
       if (!core.isDeferred) core.receivedHeads.set(room, head);
-      return;
+      return hasChanged;
     }
   }
   throw new SecureConversationError('SECURE_STREAM_BACKLOG');
@@ -45,8 +47,8 @@ async function takeItem(core: CoordinatorCore, room: string, item: SecureStreamI
   if (item.kind === 'welcome') {
     throw new SecureConversationError('SECURE_INVITATION_APPROVAL_REQUIRED', { room, item });
   }
-  const { payload: wire, metadata = null, seq } = item;
-  await core.execute({ op: 'receive', conversation: room, wire, metadata }, undefined, { room, seq });
+  const { payload: wire, metadata = null, kind, seq } = item;
+  await core.execute({ op: 'receive', conversation: room, wire, metadata, kind }, undefined, { room, seq });
   await core.drainArchiveLocked();
   core.lifecycleEpochs.delete(room);
 }

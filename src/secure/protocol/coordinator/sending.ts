@@ -17,7 +17,8 @@ const MOST_TRIES = 4;
 export async function prepareRoom(core: CoordinatorCore, room: string, reuseHead = false): Promise<void> {
   await flushLocked(core);
   core.assertDeliveryReady(room);
-  await syncRoomLocked(core, room, reuseHead);
+  // The engine may have an answer to what has come in.
+  if (await syncRoomLocked(core, room, reuseHead)) await flushLocked(core);
 }
 
 export async function sendMessage(
