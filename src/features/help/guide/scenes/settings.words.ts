@@ -57,7 +57,7 @@ export const settings: GuideScene = {
       ['Резервная копия', 'Backup'],
       [
         'Раздел «Дополнительно» внизу настроек сохраняет профиль и переписку в файл с паролем. Ключ восстановления храните отдельно: он может понадобиться, если вы забудете пароль аккаунта.',
-        '“Advanced”, at the bottom of the settings, saves your profile and chats to a file with a password. Keep your recovery key apart from it: you may need it if you forget your account’s password.',
+        '“Backup and more”, at the bottom of the settings, saves your profile and chats to a file with a password. Keep your recovery key apart from it: you may need it if you forget your account’s password.',
       ],
     ),
     control(

@@ -134,10 +134,10 @@ export const accountSteps: HelpSteps = {
       ],
       [
         'Откройте «Настройки → Дополнительно» и нажмите «Создать резервную копию».',
-        'Open “Settings → Advanced” and tap “Create backup”.',
-        'Öffne „Einstellungen → Mehr“ und tippe auf „Sicherung erstellen“.',
-        'Ouvrez « Réglages → Réglages avancés » et touchez « Créer une sauvegarde ».',
-        'Apri «Impostazioni → Altro» e tocca «Crea un backup».',
+        'Open “Settings → Backup and more” and tap “Create backup”.',
+        'Öffne „Einstellungen → Sicherung und mehr“ und tippe auf „Sicherung erstellen“.',
+        'Ouvrez « Réglages → Sauvegarde et plus » et touchez « Créer une sauvegarde ».',
+        'Apri «Impostazioni → Backup e altro» e tocca «Crea un backup».',
       ],
     ),
     step(
