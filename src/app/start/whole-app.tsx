@@ -2,6 +2,7 @@ import { ActivityIndicator } from 'react-native';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { AdminPanel } from '@/features/admin/admin-panel';
+import { EnvelopeLooks } from '@/features/envelopes/look/look-choices';
 import { ControlsGuide } from '@/features/help/guide/controls-guide';
 import { HelpTopics } from '@/features/help/help-topics';
 import { ToolLooks } from '@/features/together/tool-looks';
@@ -36,7 +37,12 @@ provideServices();
 provideCallOverlay(callOverlay);
 provideTutorialSurface(TutorialSurface);
 provideChatTools(chatTools);
-provideToolLooks(() => <ToolLooks />);
+provideToolLooks(() => (
+  <>
+    <EnvelopeLooks />
+    <ToolLooks />
+  </>
+));
 provideHelp(
   () => <HelpTopics />,
   () => <ControlsGuide />,

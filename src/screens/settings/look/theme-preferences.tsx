@@ -13,7 +13,7 @@ import { Choices } from '../hub/choices';
 
 let toolLooks = (): ReactNode => null;
 
-/** `draw` gives the choices of how the tools of the chats look. */
+/** `draw` gives the choices of how letters and the tools of the chats look. */
 export function provideToolLooks(draw: () => ReactNode): void {
   toolLooks = draw;
 }
@@ -39,6 +39,7 @@ export function ThemePreferences() {
         chosen={theme}
         save={saveThemePreference}
       />
+      {toolLooks()}
       <Choices
         title={t('Аура чата')}
         text={t(
@@ -50,7 +51,6 @@ export function ThemePreferences() {
         save={saveChatAuraPreference}
       />
       <DefaultChatWallpaper />
-      {toolLooks()}
       <HintPreference replay />
     </>
   );
