@@ -8,14 +8,16 @@ import { uiSize } from './ui-scale';
 
 const SWEEP_MS = 3500;
 const EASING = Easing.bezier(0.42, 0, 0.58, 1);
+/** Where the light stands for those who want less motion. */
+const STILL = 0.4;
 /** How far the light reaches to each side, as a part of the line. */
 const REACH = 0.45;
 
 /** A word over which a light wanders. The control around it has to say it aloud. */
 export function ShiningTitle({ children }: { children: string }) {
   const isDark = useThemePreference() === 'dark';
-  const isMoving = !useReducedMotion();
-  const way = useSwing(useAppVisible() && isMoving, SWEEP_MS, EASING);
+  const isStill = useReducedMotion();
+  const way = useSwing(useAppVisible() && !isStill, SWEEP_MS, EASING, isStill ? STILL : 0);
   const letters = [...children];
   const [base, light] = isDark ? ['#6cbcff', '#e4f5ff'] : ['#0765ca', '#71c4ff'];
   return (
