@@ -30,10 +30,7 @@ export function legacyWebShortcut(content: Uint8Array, file: FileNames): string 
   if (!kind || !content.length || content.length > WEB_SHORTCUT_MAX_BYTES) return undefined;
   const text = decoded(content)?.replace(/^\ufeff/, '');
   if (text === undefined || FORBIDDEN.test(text)) return undefined;
-  if (kind === 'uri-list') {
-    const [address, ...others] = filledLines(text).filter(line => !line.startsWith('#'));
-    return others.length ? undefined : safeWebUrl(address);
-  }
+  if (kind === 'uri-list') return safeWebUrl(onlyAddress(text));
   const whole = standaloneWebUrl(text);
   if (whole || kind === 'plain') return whole;
   return standaloneWebUrl(kind === 'url' ? iniAddress(text) : plistAddress(text));
@@ -64,18 +61,26 @@ function decoded(content: Uint8Array): string | undefined {
   return /\p{Cs}/u.test(text) ? undefined : text;
 }
 
-const filledLines = (text: string) =>
-  text
-    .split(LINE_END)
-    .map(line => line.trim())
-    .filter(Boolean);
+/** The only line of a list that is neither empty nor a comment. */
+function onlyAddress(text: string): string | undefined {
+  let address: string | undefined;
+  // A file may have 30,000 lines: it is left at the second address.
+  for (const [line] of text.matchAll(/[^\r\n]+/g)) {
+    const entry = line.trim();
+    if (!entry || entry.startsWith('#')) continue;
+    if (address !== undefined) return undefined;
+    address = entry;
+  }
+  return address;
+}
 
 /** `URL=…` in the section [InternetShortcut]. */
 function iniAddress(text: string): string | undefined {
-  if (text.split(LINE_END).length > MOST_LINES) return undefined;
+  const lines = text.split(LINE_END, MOST_LINES + 1);
+  if (lines.length > MOST_LINES) return undefined;
   const addresses: string[] = [];
   let section = '';
-  for (const line of filledLines(text)) {
+  for (const line of lines.map(line => line.trim())) {
     const opened = /^\[([^\]]+)\]$/.exec(line)?.[1];
     if (opened) section = opened.trim().toLowerCase();
     const address = /^URL\s*=\s*(.*)$/i.exec(line)?.[1];
