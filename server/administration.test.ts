@@ -138,6 +138,17 @@ it.each([
   expect((await boris.get(`/api/${path}`)).body).toEqual({ ...wanted, revision: held.revision + 1 });
 });
 
+it('invites people to the address at which they reach the server, unless administrators name another', async () => {
+  const held = (await anna.get('/api/admin/native-invitations')).body;
+  await anna.post('/api/admin/native-invitations', { ...held, invitationUrl: 'https://rivu.example/get' });
+  const home = `http://localhost:${server.port}`;
+  const answer = await fetch(`${home}/api/native-invitations`, { headers: { Authorization: `Bearer ${boris.token}` } });
+  expect(await answer.json()).toMatchObject({
+    invitationUrl: 'https://rivu.example/get',
+    invitationUrlEn: `${home}/web`,
+  });
+});
+
 it('gathers complaints into reports, tells of alarming people, and keeps what was decided', async () => {
   const members = await Promise.all(['gleb', 'dina', 'egor', 'zoya'].map(name => registeredPerson(name, server)));
   for (const member of members) await connect(boris, member);

@@ -1,8 +1,9 @@
 import { areDistinct, isOneOf, type UnknownRecord } from '@/basics/record-checks';
 import { invalid, readInteger, readList, readRecord, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
-import { type Area, forPeople, type Server } from '../ground/server';
+import { type Area, forPeople, LongReply, Reply, type Server } from '../ground/server';
 import { forAdministrators, noteAction } from '../records/administrators';
+import { publishedIdeas } from '../records/published-ideas';
 import { changedMeanwhile } from '../records/server-settings';
 
 const KINDS = ['together', 'support'] as const;
@@ -21,8 +22,6 @@ interface ListRow {
   readonly published_at: number | null;
 }
 
-type Published = { readonly revision: number; readonly settings: UnknownRecord; readonly items: UnknownRecord[] };
-
 /** What people could write a letter about: administrators prepare a list, and publish it. */
 export const ideas: Area = {
   tables: `
@@ -38,6 +37,7 @@ export const ideas: Area = {
   open(server) {
     const { sql } = server;
     const model = server.settings.region;
+    const shownIdeas = publishedIdeas(server);
     return {
       routes: {
         'GET /api/admin/together/ideas': forAdministrators(server, ({ query }) => draftOf(server, readKind(query))),
@@ -76,13 +76,23 @@ export const ideas: Area = {
           return draftOf(server, kind);
         }),
 
-        'GET /api/together/ideas': forPeople(({ query }) => ({ model, ...shownIdeas(server, readKind(query)) })),
+        'GET /api/together/ideas': forPeople(({ query }) => {
+          const { settings, ideas } = shownIdeas(readKind(query));
+          const begin = JSON.stringify({ model, settings, items: [] }).slice(0, -2);
+          const items = ideas.flatMap(({ json }, place) => (place > 0 ? [Buffer.from(','), json] : [json]));
+          const chunks = [Buffer.from(begin), ...items, Buffer.from(']}')];
+          return new LongReply(
+            'application/json',
+            chunks.reduce((sum, { length }) => sum + length, 0),
+            chunks,
+          );
+        }),
 
         'GET /api/together/ideas/offer': forPeople(({ query }) => {
           const id = query.get('id');
-          const idea = shownIdeas(server, readKind(query)).items.find(idea => idea.id === id);
+          const idea = shownIdeas(readKind(query)).ideas.find(idea => idea.id === id);
           if (!idea) throw new Refusal(404, 'Предложение недоступно.');
-          return idea;
+          return new Reply(200, idea.json);
         }),
       },
     };
@@ -106,21 +116,6 @@ function draftOf({ sql, settings: { region } }: Server, kind: Kind) {
     settings: JSON.parse(held?.settings ?? '{}') as UnknownRecord,
     items: JSON.parse(held?.items ?? '[]') as UnknownRecord[],
   };
-}
-
-/** The published ideas whose time it is, the highlighted ones first. */
-function shownIdeas({ sql, now }: Server, kind: Kind): Omit<Published, 'revision'> {
-  const held = sql<{ published: string | null }>('SELECT published FROM idea_lists WHERE kind = ?').get(kind);
-  if (!held?.published) return { settings: {}, items: [] };
-  const { revision, settings, items } = JSON.parse(held.published) as Published;
-  if (!settings.enabled) return { settings, items: [] };
-  const time = now();
-  const shown = items
-    .filter(
-      ({ active, startsAt, endsAt }) => active && Number(startsAt ?? 0) <= time && time < Number(endsAt ?? Infinity),
-    )
-    .sort((one, other) => Number(!!other.featured) - Number(!!one.featured) || Number(one.rank) - Number(other.rank));
-  return { settings, items: shown.map(idea => ({ ...idea, kinds: [kind], revision })) };
 }
 
 /** Members that the server doesn't know stay in it. */

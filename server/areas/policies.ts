@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http';
+import type { UnknownRecord } from '@/basics/record-checks';
 import type { NativeInvitationSettings } from '@/net/api/records/install-invitations';
 import { type Area, forPeople, type Route, type Server } from '../ground/server';
 import { forAdministrators, noteAction } from '../records/administrators';
@@ -14,7 +15,7 @@ export const policies: Area = {
       ...administered(server, storyPolicy),
       ...administered(server, callRouting),
       ...administered(server, qualityLimits),
-      ...administered(server, nativeInvitations, withBrowserApp),
+      ...administered(server, nativeInvitations, { shown: withBrowserApp, kept: withoutBrowserApp }),
       'GET /api/media/policy': forPeople(() => readSetting(server, mediaPolicy)),
       'GET /api/stories/policy': forPeople(() => readSetting(server, storyPolicy)),
       'GET /api/calls/routing': forPeople(() => readSetting(server, callRouting)),
@@ -25,28 +26,41 @@ export const policies: Area = {
   }),
 };
 
+/** How a setting looks to somebody who asks for it, and what is kept of one that comes back changed. */
+interface Views<Value> {
+  shown(value: Value, headers: IncomingHttpHeaders): Value;
+  kept(body: UnknownRecord, headers: IncomingHttpHeaders): UnknownRecord;
+}
+
 function administered<Value extends { readonly revision: number }>(
   server: Server,
   setting: ServerSetting<Value>,
-  shown: (value: Value, headers: IncomingHttpHeaders) => Value = value => value,
+  { shown, kept }: Views<Value> = { shown: value => value, kept: body => body },
 ): Record<string, Route> {
   const path = `/api/admin/${setting.name}`;
   return {
     [`GET ${path}`]: forAdministrators(server, ({ headers }) => shown(readSetting(server, setting), headers)),
     [`POST ${path}`]: forAdministrators(server, ({ body, headers }, caller) => {
-      const changed = changeSetting(server, setting, body);
+      const changed = changeSetting(server, setting, kept(body, headers));
       noteAction(server, caller, setting.name);
       return shown(changed, headers);
     }),
   };
 }
 
+const browserApp = ({ host }: IncomingHttpHeaders) => `http://${host}/web`;
+
 /** Whoever asks has reached the server at the address that they name. */
-function withBrowserApp(settings: NativeInvitationSettings, { host }: IncomingHttpHeaders): NativeInvitationSettings {
-  const browserApp = `http://${host}/web`;
+function withBrowserApp(settings: NativeInvitationSettings, headers: IncomingHttpHeaders): NativeInvitationSettings {
   return {
     ...settings,
-    invitationUrl: settings.invitationUrl || browserApp,
-    invitationUrlEn: settings.invitationUrlEn || browserApp,
+    invitationUrl: settings.invitationUrl || browserApp(headers),
+    invitationUrlEn: settings.invitationUrlEn || browserApp(headers),
   };
+}
+
+/** The link that an administrator has left as it was isn't kept: it may lead nowhere from where others are. */
+function withoutBrowserApp(body: UnknownRecord, headers: IncomingHttpHeaders): UnknownRecord {
+  const kept = (link: unknown) => (link === browserApp(headers) ? '' : link);
+  return { ...body, invitationUrl: kept(body.invitationUrl), invitationUrlEn: kept(body.invitationUrlEn) };
 }

@@ -5,10 +5,11 @@ import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import type { Server } from '../ground/server';
 import { publishedName } from './cards';
-import { loadPart } from './file-parts';
+import type { PartedFile } from './file-parts';
 import { RETENTION_MS, readInbox, takeEnvelope } from './inbox';
 import { personByKey } from './people';
 import type { Packet, SupportAccount } from './support-account';
+import { openedFile } from './support-files';
 
 /** Messages on one page of a talk. */
 const PAGE = 30;
@@ -193,29 +194,26 @@ function messageOf(server: Server, row: Row, names: { name: string; login: strin
   };
 }
 
-/** The file of a request, opened. */
-export function readAttached(server: Server, support: SupportAccount, seq: number): { name: string; base64: string } {
+/** The file of a request, opened: its name and its content. */
+export function readAttached(server: Server, support: SupportAccount, seq: number): object {
   const { sql } = server;
   const row = sql<Row & { person: string; recording_nonce: Buffer | null; recording: Buffer | null }>(
     'SELECT * FROM support_messages WHERE seq = ?',
   ).get(seq);
   const attached = row && contentOf(server, row).attached;
   if (!attached) throw goneFile();
+  const { name } = attached;
   const { person, id, recording_nonce: nonce, recording: ciphertext } = row;
   if (nonce && ciphertext) {
     const voice = support.open(person, { nonce, ciphertext })?.data.voice;
-    return { name: attached.name, base64: isRecord(voice) ? String(voice.base64) : '' };
+    if (!isRecord(voice) || typeof voice.base64 !== 'string') throw goneFile();
+    return { name, base64: voice.base64 };
   }
-  const file = sql<{ file: number; parts: number }>(
-    `SELECT file, parts FROM files WHERE sender = ? AND id = ? AND recipient = ? AND state = 'open'`,
+  const file = sql<PartedFile>(
+    `SELECT file, id, bytes, parts FROM files WHERE sender = ? AND id = ? AND recipient = ? AND state = 'open'`,
   ).get(person, id, support.key);
   if (!file) throw goneFile();
-  const parts = Array.from({ length: file.parts }, (_, index) => {
-    const packet = support.open(person, loadPart(server, 'file_parts', file, index));
-    if (packet?.id !== id || packet.type !== 'file-part' || packet.data.index !== index) throw goneFile();
-    return Buffer.from(String(packet.data.base64), 'base64');
-  });
-  return { name: attached.name, base64: Buffer.concat(parts).toString('base64') };
+  return openedFile(server, support, { ...file, name, person });
 }
 
 const goneFile = () => new Refusal(410, 'Этого файла больше нет на сервере.');
