@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { plainFileName } from '@/core/formats/plain-name';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import type { BoxBytes } from '../ground/fields';
@@ -88,7 +89,7 @@ function readContent({ type, data }: Packet): Content | undefined {
 }
 
 function attachedContent({ bytes }: UnknownRecord, name: unknown, text = ''): Content | undefined {
-  if (!isTextWithin(name, 1, 180) || !isIntegerWithin(bytes, 0)) return undefined;
+  if (!isTextWithin(name, 1, 180) || !isIntegerWithin(bytes, 0, ORDINARY_VIDEO_MAX_BYTES)) return undefined;
   return { text, attached: { name: plainFileName(name), bytes } };
 }
 
