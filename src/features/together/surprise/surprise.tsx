@@ -39,8 +39,11 @@ export const useSurprise: ChatTool<OpenExperiment> = tool => {
   const roots = [...presentation.index.threads.keys()].join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card can be opened once it is known what it belongs to
   const messageOf = useMemo(
-    () => (entry: ToolEntry) =>
-      chat && playMessage(entry, { chat, surprises, nameOf, open: what => open(useSurprise, what) }),
+    () => (entry: ToolEntry) => {
+      if (!isPlay(entry.message)) return undefined;
+      if (!chat) return readMessage(entry);
+      return playMessage(entry, { chat, surprises, nameOf, open: what => open(useSurprise, what) });
+    },
     [chat, surprises, nameOf, open, roots],
   );
   return {
@@ -64,8 +67,16 @@ type ShownSurprises = {
 const isPlay = (message: AnyMessage) =>
   !!(experimentMessage(message) ?? chooseTogetherMessage(message) ?? sharedRhythmMessage(message));
 
-function playMessage(entry: ToolEntry, { open, ...shown }: ShownSurprises): ToolMessage | undefined {
-  if (!isPlay(entry.message)) return undefined;
+/** Without a way to the server a chat can only be read, and it isn't known yet who wrote what. */
+function readMessage(entry: ToolEntry): ToolMessage {
+  const packet = experimentMessage(entry.message);
+  return {
+    isWide: packet?.kind === 'start' && packet.tool === 'surprise',
+    card: <TogetherPlayMessage entry={entry} organizerName="" />,
+  };
+}
+
+function playMessage(entry: ToolEntry, { open, ...shown }: ShownSurprises): ToolMessage {
   const key = entryKey(entry);
   const { index, roots } = shown.surprises.current();
   const thread = index.threads.get(index.targets.get(key) ?? '');

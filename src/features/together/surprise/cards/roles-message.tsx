@@ -33,7 +33,7 @@ export function RolesMessage({ packet, summary, organizer, opening }: RolesMessa
       key={place}
       id={`surprise-card-task-${place}`}
       title={task.title}
-      detail={!task.claimed ? t('Свободно') : task.mine && !task.conflict ? t('Моё дело') : task.people.join(' · ')}
+      detail={summary && claimOf(task)}
     />
   ));
   return (
@@ -80,6 +80,11 @@ export function RolesMessage({ packet, summary, organizer, opening }: RolesMessa
       </View>
     </RolesCard>
   );
+}
+
+function claimOf({ claimed, mine, conflict, people }: SurpriseSummary['tasks'][number]): string {
+  if (!claimed) return t('Свободно');
+  return mine && !conflict ? t('Моё дело') : people.join(' · ');
 }
 
 function stateOf({ membersChanged, tasks, uncertain, resolved, done, total }: SurpriseSummary): string {
