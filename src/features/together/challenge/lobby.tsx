@@ -68,7 +68,12 @@ export function ChallengeLobby(props: ChallengeLobbyProps) {
           onPress={() => onSelect([id])}
         />
       ))}
-      {!choices.length && <Words>{t('Челенджи живут в общих чатах')}</Words>}
+      {!choices.length && (
+        <>
+          <Words>{t('Челенджи живут в общих чатах')}</Words>
+          <Words>{t('Создайте чат на вкладке «Общие чаты».')}</Words>
+        </>
+      )}
       {isAsked && saved.isUnreadable && <Words accessibilityRole="alert">{t(DRAFT_UNREADABLE)}</Words>}
       {isAsked && saved.draft && (
         <ChallengeRow
