@@ -97,8 +97,8 @@ export function RolesHeading(props: RolesHeadingProps) {
           ) : (
             <HeadingLine
               isTitle
-              // The picture of the example begins right below.
-              isOneLine={!!titleInput || scene === 'example'}
+              // The picture of the example begins right below; this contest stands on a sheet of paper.
+              isOneLine={!!titleInput || scene === 'example' || (id === 'workshop' && scene === 'conflict')}
               text={title}
               input={titleInput}
               box={titleBox}
@@ -140,7 +140,7 @@ function HeadingLine({
 }: HeadingLineProps) {
   const { id, heading, ink, muted, font, px } = skin;
   const size = isTitle
-    ? titleSize(input ? input.value || input.label : text, box, letterWidth(skin), isOneLine)
+    ? titleSize(input ? input.value || input.label : text, box, LETTER_WIDTH[id], isOneLine)
     : box[3];
   const style: TextStyle = {
     color: light ?? (isTitle ? heading : ink),
@@ -175,12 +175,17 @@ function HeadingLine({
 }
 
 /** How wide a letter is, for its size: by the widest fonts that phones and browsers have. */
-const letterWidth = ({ id }: RolesSkin) => (id === 'workshop' ? 0.76 : 0.66);
+const LETTER_WIDTH: { readonly [look in RolesSkin['id']]: number } = {
+  workshop: 0.76,
+  theatre: 0.66,
+  garden: 0.71,
+  print: 0.71,
+};
 
 /** Titles that are a little too long are set smaller, others in several lines; no word is wider than its box. */
 function titleSize(text: string, [, , width, size]: HeadingTextBox, letter: number, isOneLine: boolean): number {
   const whole = width / (letter * Math.max(1, text.length));
-  if (isOneLine || whole > 0.7 * size) return Math.min(size, Math.max(whole, 17));
+  if (isOneLine || whole > 0.69 * size) return Math.min(size, Math.max(whole, 17));
   const longest = Math.max(...text.split(/\s+/).map(word => word.length));
   return Math.min(size, Math.max(17, Math.min(width / (letter * longest), 3 * whole)));
 }

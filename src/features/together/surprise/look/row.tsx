@@ -32,9 +32,13 @@ export function RolesRow(props: RolesRowProps) {
   const surface = surfaceKind(look, variant, selected);
   const { minHeight, gap, side, edge, size, lineHeight } = geometry(skin, variant);
   const isRuled = !surface && look !== 'print' && variant !== 'event';
+  // Where a word has no room beside what is at the end of the row, that goes below.
+  const isWrapped = variant === 'task';
+  const longest = Math.max(...title.split(/\s+/).map(word => word.length));
   const row = [
     styles.row,
     { minHeight: Math.max(44, px(minHeight)), gap: px(gap), paddingHorizontal: px(side), paddingVertical: px(edge) },
+    isWrapped && styles.wrapped,
     isRuled && { borderBottomWidth: StyleSheet.hairlineWidth, borderColor: line },
     disabled && styles.faded,
     style,
@@ -43,7 +47,13 @@ export function RolesRow(props: RolesRowProps) {
     <>
       {surface && <RolesSurface kind={surface} />}
       {leading && <View style={{ marginRight: px(isWorkshopAudience ? 12 : 0) }}>{leading}</View>}
-      <View style={[styles.words, { gap: px(look === 'print' ? 1 : 3) }]}>
+      <View
+        style={[
+          styles.words,
+          { gap: px(look === 'print' ? 1 : 3) },
+          isWrapped && { flexBasis: px(Math.min(longest * size * LETTER_WIDTH, WIDEST_WORD)) },
+        ]}
+      >
         <SectionText
           matchIos
           style={{
@@ -96,6 +106,10 @@ export function RolesRow(props: RolesRowProps) {
   );
 }
 
+/** For its size, in the widest fonts. */
+const LETTER_WIDTH = 0.72;
+const WIDEST_WORD = 200;
+
 function surfaceKind(
   look: RolesSkin['id'],
   variant: RowVariant | undefined,
@@ -122,6 +136,7 @@ function geometry({ id }: RolesSkin, variant: RowVariant | undefined) {
 
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'center' },
+  wrapped: { flexWrap: 'wrap', justifyContent: 'flex-end' },
   words: { flex: 1 },
   faded: { opacity: 0.55 },
 });
