@@ -98,6 +98,12 @@ it('a video goes to the members of a secure chat while it is still being made, a
   expect(await sender.start({ ...address, ...size, box })).toMatchObject({ delivered: true });
   await expect(receiver.status({ ...address, after: -1 })).rejects.toMatchObject({ status: 410 });
 
+  // One that is deleted before anybody has it.
+  const deleted = { ...address, id: randomHex(32) };
+  await sender.start({ ...deleted, ...size, box });
+  await anna.person.post('/api/personal/revoke', { peer: boris.account, id: deleted.id });
+  await expect(receiver.status({ ...deleted, after: -1 })).rejects.toMatchObject({ status: 410 });
+
   const identityOf = ({ person }: SecureClient) => ({
     publicKey: person.key,
     secretKey: Buffer.from(person.secretKey).toString('hex'),

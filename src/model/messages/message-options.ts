@@ -154,3 +154,11 @@ function parseReply(value: unknown, members: readonly string[] | undefined): Rep
 function isMember(key: string, members: readonly string[] | undefined): boolean {
   return !members || members.includes(key);
 }
+
+/** Fails for what never comes with a video that is sent while it is being encoded. */
+export function assertStreamable(options: MessageOptions): void {
+  const { statusStory, profileCover, location, sharedContact, frame } = options;
+  if (statusStory || profileCover || location || sharedContact || frame) {
+    throw new Error('Для этого вида сообщения потоковое видео не используется.');
+  }
+}

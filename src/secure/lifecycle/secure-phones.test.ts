@@ -1,46 +1,24 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { groupOfPhones, startGroupPhone } from '@/chat/groups/phones.fixture';
 import { newFile } from '@/chat/media/file.fixture';
 import type { OpenChat } from '@/chat/open-chat';
-import { connectPhones, restartableServer } from '@/chat/personal/phones.fixture';
+import { connectPhones } from '@/chat/personal/phones.fixture';
 import type { NewStory } from '@/chat/stories/publish';
 import { newStory } from '@/chat/stories/stories.fixture';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
+import { provideSecureChats, startSecureServer } from './phones.fixture';
 import { createShareHost } from './share/host.fixture';
 import type { SecureShareFile, SecureShareTarget } from './share/job';
 
-let folder = '';
-let server: Awaited<ReturnType<typeof restartableServer>>;
-
-/** As the app will be once every chat must be secure. */
+let server: Awaited<ReturnType<typeof startSecureServer>>;
 beforeAll(async () => {
-  const switches = { SECURE_MESSAGING_REQUIRED: true, SECURE_BROADCASTS_DISABLED: true };
-  vi.doMock('@/net/api/fence/secure-switches', () => switches);
-  folder = await mkdtemp(join(tmpdir(), 'rivu-'));
-  server = await restartableServer(folder, { hasSecureRelay: true });
+  server = await startSecureServer();
 });
-afterAll(async () => {
-  vi.doUnmock('@/net/api/fence/secure-switches');
-  await server.close();
-  await rm(folder, { recursive: true });
-});
+afterAll(() => server.close());
 
-/** With what the app hands in when it starts. */
 async function startSecurePhone(name: string, content?: DeviceContent) {
   const phone = await startGroupPhone(name, server, content);
-  const { provideSecureSessions } = await import('@/secure/protocol/chat/session-services');
-  const { secureProfileLifecycle } = await import('@/secure/protocol/profile/lifecycle');
-  const chats = await import('./automatic/service');
-  const { assertSecureMigrationReady } = await import('./migration/gate');
-  provideSecureSessions({
-    flushRetirements: secureProfileLifecycle.flushRetirements,
-    beforeMigration: assertSecureMigrationReady,
-    prepareChat: chats.automaticallyPrepareSecureChat,
-    prepareChats: chats.synchronizeAutomaticSecureChats,
-  });
+  await provideSecureChats();
   const { feedOf, serverStoryEntries } = await import('@/chat/stories/feed');
   const { refreshServerStories } = await import('@/chat/stories/refresh');
   const { publishServerStory } = await import('@/chat/stories/publish');

@@ -7,13 +7,16 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { parseMediaV2Status } from '@/net/api/frames/media-v2-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import type { ChatCore } from '../../personal/conversation/chat-core';
+import type { SecureSource } from '../../personal/reception/receive-packet';
 import type { MediaV2ReceiveJournal } from '../transfer/receive-journal';
-import { mediaV2PairEpoch } from '../transfer/transfer-guard';
-import { addressOf, isTransferGone, pairReceiver, type RunningReceive, startReceiving } from './receive-video';
-import { incomingCard, isAwaited, isComplete, isJournalOf, tellProcessed } from './video-card';
-import { keepHeader, openHeader, readHeader } from './video-header';
+import { isTransferGone, type RunningReceive, startReceiving } from './receive-video';
+import { addressOf, askStatus, bindReceiver } from './receiver-binding';
+import { readSecureHeader } from './secure-header';
+import { incomingCard, isAwaited, isComplete, isJournalOf, isOfMessage, tellProcessed } from './video-card';
+import { assertSameHeader, keepHeader, readHeader } from './video-header';
 import { loadMediaV2ReceiveJournal, mediaV2ReceiveJournalKey, removeMediaV2ReceiveJournal } from './video-journal';
 
+const NO_SERVER = 'Сервер потокового видео недоступен.';
 const NO_COPY = 'Локальная копия видео недоступна.';
 const MOST_RECEIVES = 2;
 const MOST_WAITING = 64;
@@ -42,44 +45,24 @@ export class IncomingVideos {
   /** Takes the header of a video. True when nothing is left to do for it. Until then it stays at the server and comes again. */
   async receivePairMediaV2Open(packet: PeerPacket, envelope: SealedBox): Promise<boolean> {
     const { chat } = this;
-    const { server, peer, identity } = chat;
-    const runtime = chat.hooks.mediaV2();
-    if (!server) throw new Error('Сервер потокового видео недоступен.');
+    const { server } = chat;
+    if (!server) throw new Error(NO_SERVER);
     const journal = readHeader(chat, server, packet, envelope);
-    const { id } = journal;
     const isNew = await keepHeader(chat, journal);
-    const card = incomingCard(chat, id);
-    // The user has deleted it: a header that nobody takes would come again for ever.
-    if (!card) return true;
-    this.scheduleMediaV2OpenReconciliation(server, 0);
-    if (isNew) {
-      promoteContact(peer, identity.publicKey).catch(() => {});
-      void tellProcessed(chat, id);
-    }
-    if (card.mediaV2Unavailable) return false;
-    if (!runtime) {
-      await this.noteMissingRuntime(id);
-      return false;
-    }
-    if (isComplete(card)) {
-      await this.assertReceivedCopy(card);
-      const receiver = pairReceiver(chat, runtime, journal);
-      await this.acknowledgeFinalMediaV2(id, () => receiver.acknowledge(addressOf(chat, journal)));
-      return true;
-    }
+    return this.take(server, journal, isNew);
+  }
 
-    const mayStart = () =>
-      !chat.closed &&
-      chat.server === server &&
-      !this.mediaV2Receives.has(id) &&
-      this.mediaV2Receives.size < MOST_RECEIVES;
-    if (this.mediaV2Waiting.has(id) || !mayStart()) return false;
-    await chat.changeMessage({ id, from: 'peer' }, ({ mediaV2NativeOnly: _, ...waiting }) =>
-      isAwaited(waiting) && waiting.mediaDownload === 'failed' ? { ...waiting, mediaDownload: 'pending' } : undefined,
-    );
-    const awaited = incomingCard(chat, id);
-    if (awaited && isAwaited(awaited) && mayStart()) startReceiving(this, runtime, server, journal);
-    return false;
+  /**
+   * Takes the message of a video in a secure chat. It comes once, so all that is needed later is stored by the end. Nothing of
+   * the video is awaited: that asks the relay, which waits until this message has been taken.
+   */
+  async receiveSecureMediaV2(packet: PeerPacket, source: SecureSource): Promise<void> {
+    const { chat } = this;
+    const { server } = chat;
+    if (!server) throw new Error(NO_SERVER);
+    const journal = await readSecureHeader(chat, server, packet, source);
+    const isNew = await keepHeader(chat, journal);
+    this.take(server, journal, isNew).catch(() => {});
   }
 
   /** Goes on with a video from what is stored of its header. */
@@ -93,16 +76,14 @@ export class IncomingVideos {
     if (!runtime || !server) throw new Error('Получение потокового видео сейчас недоступно.');
     const journal = await loadMediaV2ReceiveJournal(chat, id);
     if (!journal) throw new Error('Нет проверенного заголовка для возобновления видео.');
-    if (journal.kind !== 'pair' || card.time !== journal.time || card.secureRoom || card.secureSender) {
-      throw new Error('Карточка видео относится к другой беседе.');
-    }
+    if (!isOfMessage(journal, card)) throw new Error('Карточка видео относится к другой беседе.');
     if (isComplete(card)) await this.assertReceivedCopy(card);
     else if (!isJournalOf(journal, card)) throw new Error('Описание потокового видео изменилось.');
+    if (journal.kind === 'pair') assertSameHeader(chat, journal);
 
-    const receiver = pairReceiver(chat, runtime, journal);
-    const packet = openHeader(chat, journal);
     try {
-      parseMediaV2Status(await receiver.status({ ...addressOf(chat, journal), after: -1 }));
+      const { transport } = bindReceiver(chat, runtime, journal);
+      parseMediaV2Status(await transport.status({ ...addressOf(chat, journal), after: -1 }));
     } catch (error) {
       if (!isTransferGone(error) || !(await this.confirmedMediaV2TerminalStatus(journal, server))) throw error;
       // The server forgets a video once it was acknowledged: the reply was lost then.
@@ -110,7 +91,7 @@ export class IncomingVideos {
       return held && isComplete(held) ? this.acknowledgeFinalMediaV2(id) : this.end(id);
     }
     this.mediaV2Waiting.delete(id);
-    await this.receivePairMediaV2Open(packet, journal.box);
+    await this.take(server, journal, false);
   }
 
   /** Tells the sender that their video is here, and the server with `acknowledge`. Last of all the journal goes. */
@@ -124,21 +105,14 @@ export class IncomingVideos {
   }
 
   /** One refusal may be a passing fault of the server. Whether it also says no to a second question. */
-  async confirmedMediaV2TerminalStatus(
-    { owner, peer, mode, origin, id, checkpoint }: MediaV2ReceiveJournal,
-    server: ServerClient,
-  ): Promise<boolean> {
+  async confirmedMediaV2TerminalStatus(journal: MediaV2ReceiveJournal, server: ServerClient): Promise<boolean> {
     const { chat } = this;
+    const { owner, peer, mode, origin } = journal;
     const isCurrent = () => !chat.closed && chat.server === server;
     const isOfThisChat =
-      owner === chat.identity.publicKey &&
-      peer === chat.peer &&
-      mode === chat.mode &&
-      origin === server.origin &&
-      checkpoint.protocol === 'pair-v2' &&
-      checkpoint.epoch === mediaV2PairEpoch(chat);
+      owner === chat.identity.publicKey && peer === chat.peer && mode === chat.mode && origin === server.origin;
     if (!isCurrent() || !isOfThisChat) return false;
-    const failure = await server.mediaV2Status(peer, id, { signal: chat.historySignal() }).then(
+    const failure = await askStatus(chat, server, journal).then(
       () => undefined,
       (error: unknown) => error,
     );
@@ -218,15 +192,52 @@ export class IncomingVideos {
     }, delayMs ?? pause);
   }
 
+  /** Begins to fetch a video whose header is stored, or finishes one that is here. True when nothing is left to do for it. */
+  private async take(server: ServerClient, journal: MediaV2ReceiveJournal, isNew: boolean): Promise<boolean> {
+    const { chat } = this;
+    const { id } = journal;
+    const runtime = chat.hooks.mediaV2();
+    const card = incomingCard(chat, id);
+    // The user has deleted it: a header that nobody takes would come again for ever.
+    if (!card) return true;
+    this.scheduleMediaV2OpenReconciliation(server, 0);
+    if (isNew) {
+      promoteContact(chat.peer, chat.identity.publicKey).catch(() => {});
+      void tellProcessed(chat, id);
+    }
+    if (card.mediaV2Unavailable) return false;
+    if (!runtime) {
+      await this.noteMissingRuntime(id);
+      return false;
+    }
+    if (isComplete(card)) {
+      await this.assertReceivedCopy(card);
+      const { transport } = bindReceiver(chat, runtime, journal);
+      await this.acknowledgeFinalMediaV2(id, () => transport.acknowledge(addressOf(chat, journal)));
+      return true;
+    }
+
+    const mayStart = () =>
+      !chat.closed &&
+      chat.server === server &&
+      !this.mediaV2Receives.has(id) &&
+      this.mediaV2Receives.size < MOST_RECEIVES;
+    if (this.mediaV2Waiting.has(id) || !mayStart()) return false;
+    await chat.changeMessage({ id, from: 'peer' }, ({ mediaV2NativeOnly: _, ...waiting }) =>
+      isAwaited(waiting) && waiting.mediaDownload === 'failed' ? { ...waiting, mediaDownload: 'pending' } : undefined,
+    );
+    const awaited = incomingCard(chat, id);
+    if (awaited && isAwaited(awaited) && mayStart()) startReceiving(this, runtime, server, journal);
+    return false;
+  }
+
   private async reconcile(server: ServerClient, card: ChatMessage): Promise<void> {
     const { chat, mediaV2Receives: receives } = this;
     const { id } = card;
     const journal = await loadMediaV2ReceiveJournal(chat, id);
     if (!journal || !isJournalOf(journal, card)) return;
-    const { checkpoint } = journal;
-    if (checkpoint.protocol !== 'pair-v2' || checkpoint.epoch !== mediaV2PairEpoch(chat)) return;
     try {
-      const status = await server.mediaV2Status(chat.peer, id, { signal: chat.historySignal() });
+      const status = await askStatus(chat, server, journal);
       const known = this.mediaV2Waiting.get(id);
       if (known !== undefined && status.state === 'open' && status.segmentCount <= known) return;
     } catch (error) {

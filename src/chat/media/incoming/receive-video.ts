@@ -5,20 +5,14 @@ import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnosti
 import { mediaV2FinalCard } from '@/model/messages/streaming-video-card';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
-import { randomBytes } from '@/platform/random';
-import type { ChatCore } from '../../personal/conversation/chat-core';
 import type { MediaV2Runtime } from '../runtime/native-runtime';
 import { createMediaV2ReceiverEngine } from '../transfer/content-key';
 import { MediaV2ReceiveWaiting } from '../transfer/failures';
-import { createPairMediaV2Transport } from '../transfer/pair-transport';
 import { assertSameMediaV2Manifest, type MediaV2ReceiveJournal } from '../transfer/receive-journal';
 import type { MediaV2ReceiveProgress, MediaV2ReceiveResult } from '../transfer/receive-options';
 import { receiveMediaV2 } from '../transfer/receiver';
-import { createPairMediaV2AuthenticatedControl } from '../transfer/sealed-headers';
-import { guardTransfer, mediaV2PairEpoch } from '../transfer/transfer-guard';
-import type { MediaV2ReceiverTransport } from '../transfer/transport';
 import type { IncomingVideos } from './incoming-videos';
+import { addressOf, bindReceiver } from './receiver-binding';
 import { incomingCard, isAwaited, isComplete, tellProcessed } from './video-card';
 
 /** How long nothing may come of a video that its sender is still encoding. */
@@ -31,39 +25,12 @@ export type RunningReceive = {
   cancel(): void;
 };
 
-export type PairJournal = Extract<MediaV2ReceiveJournal, { kind: 'pair' }>;
-
-/** The server's half for one incoming video, for as long as the chat keeps its connection and its pairing. */
-export function pairReceiver(
-  chat: ChatCore,
-  runtime: MediaV2Runtime,
-  { checkpoint }: MediaV2ReceiveJournal,
-): MediaV2ReceiverTransport {
-  if (checkpoint.protocol !== 'pair-v2' || checkpoint.epoch !== mediaV2PairEpoch(chat)) {
-    throw new Error('Контакт изменился. Откройте чат снова.');
-  }
-  if (!chat.server) throw new Error('Сервер потокового видео недоступен.');
-  return createPairMediaV2Transport({
-    client: chat.server,
-    owner: chat.identity.publicKey,
-    peer: chat.peer,
-    epoch: checkpoint.epoch,
-    wire: runtime.pairWire,
-    assertCurrent: guardTransfer(chat, 'Контакт или подключение изменились.'),
-  }).receiver;
-}
-
-/** How the server is asked for an incoming video. */
-export function addressOf(chat: ChatCore, { id, checkpoint }: MediaV2ReceiveJournal) {
-  return { sender: chat.peer, recipient: chat.identity.publicKey, id, checkpoint, signal: chat.historySignal() };
-}
-
 /** Fetches a video behind its message, which shows how it goes. */
 export function startReceiving(
   videos: IncomingVideos,
   runtime: MediaV2Runtime,
   server: ServerClient,
-  journal: PairJournal,
+  journal: MediaV2ReceiveJournal,
 ): void {
   const { controller, close } = followSignals(videos.chat.historySignal());
   const { id } = journal;
@@ -81,7 +48,7 @@ async function receiveToEnd(
   videos: IncomingVideos,
   runtime: MediaV2Runtime,
   server: ServerClient,
-  journal: PairJournal,
+  journal: MediaV2ReceiveJournal,
   signal: AbortSignal,
 ): Promise<void> {
   const { chat } = videos;
@@ -104,38 +71,19 @@ async function receiveToEnd(
 async function receive(
   videos: IncomingVideos,
   runtime: MediaV2Runtime,
-  journal: PairJournal,
+  journal: MediaV2ReceiveJournal,
   progress: MediaReceiveHandle,
   signal: AbortSignal,
 ): Promise<void> {
   const { chat } = videos;
-  const { identity, peer, mode, server } = chat;
-  const { id, time, checkpoint, box, options, attachment } = journal;
-  const owner = identity.publicKey;
-  const assertCurrent = guardTransfer(chat, 'Подключение изменилось. Откройте чат снова.');
-  const authenticated = createPairMediaV2AuthenticatedControl({
-    identity,
-    peer,
-    mode,
-    time,
-    options,
-    caption: attachment.caption,
-    random: randomBytes,
-    async authorize(stepSignal) {
-      await assertLegacyWrite(owner, { kind: 'peer', peer }, server?.origin);
-      chat.assertSending(stepSignal);
-    },
-    assertCurrent,
-  });
+  const { id } = journal;
+  const { transport, authenticated, assertCurrent } = bindReceiver(chat, runtime, journal);
   const isPatient = runtime.fastReceiveReconcile || runtime.receiver.contiguousOnly;
   const result = await receiveMediaV2({
-    sender: peer,
-    recipient: owner,
-    id,
-    box,
-    checkpoint,
+    ...addressOf(chat, journal),
+    box: journal.kind === 'pair' ? journal.box : journal.descriptor.control,
     engine: createMediaV2ReceiverEngine({ authenticated, native: { ...runtime.keys, ...runtime.receiver } }),
-    transport: pairReceiver(chat, runtime, journal),
+    transport,
     signal,
     assertCurrent,
     openIdleMs: runtime.fastReceiveReconcile ? PATIENT_IDLE_MS : IDLE_MS,
@@ -154,7 +102,7 @@ async function receive(
 /** A video is here whole: its message shows it, and then its sender and the server hear. False when it was deleted. */
 async function commitMediaV2Receive(
   videos: IncomingVideos,
-  { id, attachment }: PairJournal,
+  { id, attachment }: MediaV2ReceiveJournal,
   runtime: MediaV2Runtime,
   { manifest, actualBytes, acknowledge }: MediaV2ReceiveResult,
   progress: MediaReceiveHandle,
@@ -203,7 +151,7 @@ async function noteFailure(
   videos: IncomingVideos,
   runtime: MediaV2Runtime,
   server: ServerClient,
-  journal: PairJournal,
+  journal: MediaV2ReceiveJournal,
   progress: MediaReceiveHandle,
   error: unknown,
 ): Promise<void> {
@@ -228,7 +176,7 @@ async function noteFailure(
   const left = incomingCard(chat, id);
   // Deleted since: nobody waits for it. And where the whole video is here, only the server has forgotten it.
   if (!left || (isGone && isComplete(left))) return;
-  chat.hooks.error(isGone ? 'Медиа больше недоступно.' : textOf(error as Error));
+  chat.hooks.error(isGone ? 'Медиа больше недоступно.' : textOf(error as Error, journal));
 }
 
 /** The server no longer knows the transfer, as far as one request can tell. */
@@ -237,7 +185,7 @@ export function isTransferGone(error: unknown): boolean {
 }
 
 /** What the device's module says of its failures is for developers. */
-function textOf({ message }: Error): string {
-  const isForPeople = /[а-яё]/i.test(readableNetworkError(message));
-  return isForPeople ? message : 'Не удалось получить потоковое видео.';
+function textOf({ message }: Error, { kind }: MediaV2ReceiveJournal): string {
+  if (/[а-яё]/i.test(readableNetworkError(message))) return message;
+  return kind === 'pair' ? 'Не удалось получить потоковое видео.' : 'Не удалось получить защищённое потоковое видео.';
 }

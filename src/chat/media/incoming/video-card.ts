@@ -19,13 +19,17 @@ export function isAwaited({ from, deleted, mediaV2, mediaDownload, mediaV2Unavai
   return from === 'peer' && !deleted && mediaV2?.state === 'open' && !!mediaDownload && !mediaV2Unavailable;
 }
 
-/** Whether a journal was written for this very card. */
-export function isJournalOf({ time, attachment, manifest, kind }: MediaV2ReceiveJournal, card: ChatMessage): boolean {
+/** Whether a journal was written for the message of this card. */
+export function isOfMessage(journal: MediaV2ReceiveJournal, { time, secureRoom, secureSender }: ChatMessage): boolean {
+  const { room, senderDevice } = journal.kind === 'secure' ? journal.descriptor : {};
+  return time === journal.time && secureRoom === room && secureSender === senderDevice;
+}
+
+/** Whether it also describes the video that the card shows. */
+export function isJournalOf(journal: MediaV2ReceiveJournal, card: ChatMessage): boolean {
+  const { attachment, manifest } = journal;
   return (
-    kind === 'pair' &&
-    !card.secureRoom &&
-    !card.secureSender &&
-    card.time === time &&
+    isOfMessage(journal, card) &&
     card.attachment?.name === attachment.name &&
     card.attachment.bytes === attachment.bytes &&
     card.mediaV2?.sourceBytes === manifest.sourceBytes &&

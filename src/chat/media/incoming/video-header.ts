@@ -9,10 +9,10 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { ChatCore } from '../../personal/conversation/chat-core';
-import { assertSameMediaV2Manifest } from '../transfer/receive-journal';
+import { RefusedContentError } from '../../personal/reception/refused-content';
+import { assertSameMediaV2Manifest, type MediaV2ReceiveJournal, type PairJournal } from '../transfer/receive-journal';
 import { pairMediaV2OpenControl, parseMediaV2OpenControl } from '../transfer/sealed-headers';
 import { mediaV2PairEpoch } from '../transfer/transfer-guard';
-import type { PairJournal } from './receive-video';
 import { incomingCard, isComplete } from './video-card';
 import { saveMediaV2ReceiveJournal } from './video-journal';
 
@@ -54,7 +54,7 @@ export function readHeader(
 }
 
 /** The journal first: a message without it could never be completed. True when the message is new. */
-export function keepHeader(chat: ChatCore, journal: PairJournal): Promise<boolean> {
+export function keepHeader(chat: ChatCore, journal: MediaV2ReceiveJournal): Promise<boolean> {
   const { id, time, attachment, manifest, options } = journal;
   const { sourceBytes, reservedBytes, maxSegments, durationMs, segmentDurationMs } = manifest;
   return chat.serialize(async () => {
@@ -66,8 +66,12 @@ export function keepHeader(chat: ChatCore, journal: PairJournal): Promise<boolea
         mediaV2?.sourceBytes === sourceBytes &&
         mediaV2.durationMs === durationMs &&
         held.attachment?.name === attachment.name;
-      if (!isSame) throw new Error('Описание потокового видео изменилось.');
-      if (!isComplete(held)) await saveMediaV2ReceiveJournal(chat, journal);
+      if (journal.kind === 'secure') {
+        if (!isSame) throw new RefusedContentError('Повторная карточка защищённого видео изменилась.');
+      } else {
+        if (!isSame) throw new Error('Описание потокового видео изменилось.');
+        if (!isComplete(held)) await saveMediaV2ReceiveJournal(chat, journal);
+      }
       return false;
     }
     await markStreamedVideo(chat.identity, chat.peer, 'peer', id);
@@ -83,14 +87,18 @@ export function keepHeader(chat: ChatCore, journal: PairJournal): Promise<boolea
       time,
       receivedAt: Date.now(),
       status: 'delivered',
+      ...(journal.kind === 'secure' && {
+        secureRoom: journal.descriptor.room,
+        secureSender: journal.descriptor.senderDevice,
+      }),
     };
     await chat.commit([card]);
     return incomingCard(chat, id) !== undefined;
   });
 }
 
-/** The packet that a header came in, as it is kept. */
-export function openHeader({ identity, peer }: ChatCore, journal: PairJournal): PeerPacket {
+/** Fails when the header, as it is kept, says something else than the journal around it. */
+export function assertSameHeader({ identity, peer }: ChatCore, journal: PairJournal): void {
   const { id, box, time, mode, options, manifest } = journal;
   const packet = open(box, identity, peer);
   const isSame =
@@ -100,5 +108,4 @@ export function openHeader({ identity, peer }: ChatCore, journal: PairJournal): 
     sameRecord(parseMessageOptions(packet.data, [identity.publicKey, peer]), options);
   if (!isSame) throw new Error('Сохранённый конверт видео изменился.');
   assertSameMediaV2Manifest(parseMediaV2OpenControl(pairMediaV2OpenControl(packet)).manifest, manifest);
-  return packet;
 }

@@ -141,7 +141,7 @@ async function finalize(
 ): Promise<void> {
   const { checkpoint, sender, recipient } = manifest;
   const signal = chat.historySignal();
-  const { transport } = await mediaV2OutgoingBinding(chat, { checkpoint, time, attachment, options, signal });
+  const { transport } = await mediaV2OutgoingBinding(chat, { id, checkpoint, time, attachment, options, signal });
   const { actualBytes, actualSegments } = final;
   const request = { sender, recipient, id, checkpoint, actualBytes, actualSegments, box: finalBox!, signal };
   await retryMediaV2Finalize(() => transport.finalize(request), signal);

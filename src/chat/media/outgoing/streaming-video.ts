@@ -1,18 +1,24 @@
 import { attachmentLabel } from '@/core/formats/attachment';
 import type { AttachmentDelivery } from '@/core/formats/progressive-preview';
 import { markStreamedVideo, unmarkStreamedVideo } from '@/core/storage/media/streamed-video-marks';
-import { parseMessageOptions } from '@/model/messages/message-options';
+import { assertStreamable, parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import { randomBytes } from '@/platform/random';
+import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { Conversation } from '../../personal/conversation/conversation';
-import type { OutgoingClaim } from '../../personal/sending/accept-message';
+import { type OutgoingClaim, withAudience } from '../../personal/sending/accept-message';
 import type { NativeProducer } from '../runtime/native-producer';
 import type { MediaV2Runtime } from '../runtime/native-runtime';
 import { type PickedVideo, videoBeginnings } from '../runtime/picked-video';
 import { createMediaV2SenderControl } from '../transfer/content-key';
 import { isMediaV2Producer } from '../transfer/receive-journal';
-import { type MediaV2OpenManifest, type MediaV2Plan, parseMediaV2Plan } from '../transfer/records';
+import {
+  type MediaV2Checkpoint,
+  type MediaV2OpenManifest,
+  type MediaV2Plan,
+  parseMediaV2Plan,
+} from '../transfer/records';
 import { mediaV2PairEpoch } from '../transfer/transfer-guard';
 import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
@@ -47,10 +53,7 @@ export const streamingVideoOperations = {
     if (!runtime) throw new Error('Обновите Rivu: потоковая отправка видео недоступна в этой сборке.');
     const { identity, peer } = this;
     const options = parseMessageOptions(request.options ?? {}, [identity.publicKey, peer]);
-    const { statusStory, profileCover, location, sharedContact, frame } = options;
-    if (statusStory || profileCover || location || sharedContact || frame) {
-      throw new Error('Для этого вида сообщения потоковое видео не используется.');
-    }
+    assertStreamable(options);
     const { signal = this.historySignal(), replaces } = request;
     const claim = this.claimOutgoing('media');
     const video = await storeVideo(this, runtime, { ...request, options, signal }, claim);
@@ -80,7 +83,11 @@ async function storeVideo(
       ...mediaV2ProvisionalAttachment({ name, reservedBytes, ...(caption && { caption }) }),
       delivery: (await request.delivery) ?? { v: 1 },
     };
-    const checkpoint = { protocol: 'pair-v2', epoch: mediaV2PairEpoch(chat) } as const;
+    // Whether an ordinary chat may be written to, its own binding asks.
+    const audience = await prepareSecureChat(identity.publicKey, chat.secureTarget, true);
+    const checkpoint: MediaV2Checkpoint = audience
+      ? { protocol: 'secure-v3', ...audience }
+      : { protocol: 'pair-v2', epoch: mediaV2PairEpoch(chat) };
     const video = { id, time, checkpoint, attachment, options };
     const { transport, authenticated } = await mediaV2OutgoingBinding(chat, { ...video, signal });
 
@@ -122,7 +129,7 @@ async function storeVideo(
       status: 'pending',
       ...options,
     };
-    await chat.serialize(() => chat.appendOutgoing(message));
+    await chat.serialize(() => chat.appendOutgoing(withAudience(message, audience)));
     place.phase = 'committed';
     return { ...video, plan, producer, crypto, transport, signal };
   } catch (error) {

@@ -2,10 +2,12 @@ import type { Attachment } from '@/core/formats/attachment';
 import type { MessageOptions } from '@/model/messages/message-records';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
+import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import type { ChatCore } from '../../personal/conversation/chat-core';
 import { createPairMediaV2Transport } from '../transfer/pair-transport';
 import { type MediaV2Checkpoint, parseMediaV2ConversationCheckpoint } from '../transfer/records';
 import { createPairMediaV2AuthenticatedControl, type MediaV2AuthenticatedControl } from '../transfer/sealed-headers';
+import { mediaV2SecureBinding } from '../transfer/secure-binding';
 import { guardTransfer, mediaV2PairEpoch } from '../transfer/transfer-guard';
 import type { MediaV2SenderTransport } from '../transfer/transport';
 
@@ -13,6 +15,7 @@ export const NO_SERVER = 'Сначала подключите VPS. Видео о
 
 /** A video as its message shows it, and what its transfer is bound to. */
 export type BoundVideo = {
+  readonly id: string;
   readonly checkpoint: MediaV2Checkpoint;
   readonly time: number;
   readonly attachment: Attachment;
@@ -22,13 +25,23 @@ export type BoundVideo = {
 /** Ties a video that is sent to the chat as it is now: after a change of server or pairing nothing of it leaves any more. */
 export async function mediaV2OutgoingBinding(
   chat: ChatCore,
-  { checkpoint, time, attachment, options, signal }: BoundVideo & { readonly signal: AbortSignal },
+  video: BoundVideo & { readonly signal: AbortSignal },
 ): Promise<{ transport: MediaV2SenderTransport; authenticated: MediaV2AuthenticatedControl }> {
   const runtime = chat.hooks.mediaV2();
   if (!runtime) throw new Error('Обновите Rivu: потоковая отправка видео недоступна.');
-  const binding = parseMediaV2ConversationCheckpoint(checkpoint);
-  if (binding.protocol !== 'pair-v2') throw new Error('Защищённая беседа изменилась. Передача остановлена.');
-  const { identity, peer, mode, server } = chat;
+  const { time, attachment, options, signal } = video;
+  const binding = parseMediaV2ConversationCheckpoint(video.checkpoint);
+  const { identity, peer, mode, server, secureTarget } = chat;
+  if (binding.protocol === 'secure-v3') {
+    if (!(await isSecureChatActive(identity.publicKey, secureTarget))) {
+      throw new Error('Защищённая беседа изменилась. Передача остановлена.');
+    }
+    chat.assertSending(signal);
+    if (!chat.server) throw new Error(NO_SERVER);
+    const { protocol: _, ...checkpoint } = binding;
+    const { transport, authenticated } = mediaV2SecureBinding(chat, runtime, { ...video, checkpoint });
+    return { transport: transport.sender, authenticated };
+  }
   const assertWritable = () => assertLegacyWrite(identity.publicKey, { kind: 'peer', peer }, server?.origin);
   await assertWritable();
   chat.assertSending(signal);

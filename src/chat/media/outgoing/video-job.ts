@@ -23,7 +23,6 @@ import { commitMediaV2ResumeFinal, commitSentVideo, freeLane, markMediaV2Outgoin
 
 /** A video whose message is stored, with all that its transfer needs. */
 export type OutgoingVideo = BoundVideo & {
-  readonly id: string;
   readonly plan: MediaV2Plan;
   readonly producer: MediaV2Producer;
   readonly crypto: MediaV2SenderControl;

@@ -52,9 +52,16 @@ export async function commitMediaV2ResumeFinal(
 export async function recoverMediaV2Outgoing(
   chat: ChatCore,
   id: string,
-  { manifest, box }: MediaV2OutgoingResume,
+  { manifest, box, time, attachment, options }: MediaV2OutgoingResume,
   signal: AbortSignal,
 ): Promise<MediaV2StartReply> {
+  const { checkpoint } = manifest;
+  if (checkpoint.protocol === 'secure-v3') {
+    const { transport } = await mediaV2OutgoingBinding(chat, { id, checkpoint, time, attachment, options, signal });
+    const reply = await transport.recover!({ ...manifest, box, signal });
+    chat.assertSending(signal);
+    return reply as MediaV2StartReply;
+  }
   const { server, peer } = chat;
   if (!server) throw new Error(NO_SERVER);
   const check = guardTransfer(chat, 'Подключение или профиль изменились. Откройте чат снова.');
@@ -107,7 +114,7 @@ async function cancelOnServer(
   signal: AbortSignal,
 ): Promise<void> {
   const { checkpoint } = manifest;
-  const { transport } = await mediaV2OutgoingBinding(chat, { checkpoint, time, attachment, options, signal });
+  const { transport } = await mediaV2OutgoingBinding(chat, { id, checkpoint, time, attachment, options, signal });
   chat.assertSending(signal);
   const { controller, close } = followWithin(MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS, signal);
   try {

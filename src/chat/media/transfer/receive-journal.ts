@@ -33,6 +33,9 @@ export type MediaV2ReceiveJournal = Expected & {
     | { kind: 'secure'; descriptor: SecureMediaV2OpenDescriptor; receiverDevice: string }
   );
 
+export type PairJournal = Extract<MediaV2ReceiveJournal, { kind: 'pair' }>;
+export type SecureJournal = Extract<MediaV2ReceiveJournal, { kind: 'secure' }>;
+
 const PAIR_FIELDS = 13;
 const SECURE_FIELDS = 14;
 

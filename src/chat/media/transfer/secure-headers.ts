@@ -21,8 +21,37 @@ export type SecureHeaderConfig = {
 };
 
 const CANCELLED = 'Передача видео отменена.';
-const OPEN_FIELD = 'secureMediaV2Control';
-const FINAL_FIELD = 'secureMediaV2Final';
+const OPEN = {
+  field: 'secureMediaV2Control',
+  isControl: isOpenControl,
+  damaged: 'Повреждён заголовок защищённого видео.',
+} as const;
+const FINAL = {
+  field: 'secureMediaV2Final',
+  isControl: isFinalControl,
+  damaged: 'Повреждён итог защищённого видео.',
+} as const;
+
+type Reader = Pick<SecureHeaderConfig, 'identity' | 'peer' | 'checkpoint'>;
+
+/** What the open header of a video says, whoever belongs to the chat by now. */
+export function openSecureMediaV2Control(reader: Reader, box: SealedBox): UnknownRecord {
+  return openHeader(reader, box, OPEN);
+}
+
+function openHeader(
+  { identity, peer, checkpoint }: Reader,
+  box: SealedBox,
+  { field, isControl, damaged }: typeof OPEN | typeof FINAL,
+): UnknownRecord {
+  const { type, data } = open(box, identity, peer);
+  if (JSON.stringify(data.checkpoint) !== JSON.stringify(checkpoint)) {
+    throw new Error('Изменился состав защищённой беседы.');
+  }
+  const control = data[field];
+  if (type !== 'attachment' || !isControl(control)) throw new Error(damaged);
+  return control;
+}
 
 /** Headers between the two accounts of a secure chat. Each says for whom the video is: for others it counts for nothing. */
 export function createSecureMediaV2AuthenticatedControl(config: SecureHeaderConfig): MediaV2AuthenticatedControl {
@@ -44,27 +73,15 @@ export function createSecureMediaV2AuthenticatedControl(config: SecureHeaderConf
     return box;
   }
 
-  async function opened(
-    box: SealedBox,
-    field: string,
-    isControl: (value: unknown) => value is UnknownRecord,
-    damaged: string,
-    signal: AbortSignal,
-  ): Promise<UnknownRecord> {
+  async function opened(box: SealedBox, header: typeof OPEN | typeof FINAL, signal: AbortSignal) {
     await check(signal);
-    const { type, data } = open(box, identity, peer);
-    if (JSON.stringify(data.checkpoint) !== JSON.stringify(checkpoint)) {
-      throw new Error('Изменился состав защищённой беседы.');
-    }
-    const control = data[field];
-    if (type !== 'attachment' || !isControl(control)) throw new Error(damaged);
-    return control;
+    return openHeader({ identity, peer, checkpoint }, box, header);
   }
 
   return {
-    sealOpen: (control, signal) => sealed(control.manifest.id, { [OPEN_FIELD]: control }, signal),
-    openOpen: (box, signal) => opened(box, OPEN_FIELD, isOpenControl, 'Повреждён заголовок защищённого видео.', signal),
-    sealFinal: (control, signal) => sealed(control.manifest.id, { [FINAL_FIELD]: control }, signal),
-    openFinal: (box, signal) => opened(box, FINAL_FIELD, isFinalControl, 'Повреждён итог защищённого видео.', signal),
+    sealOpen: (control, signal) => sealed(control.manifest.id, { [OPEN.field]: control }, signal),
+    openOpen: (box, signal) => opened(box, OPEN, signal),
+    sealFinal: (control, signal) => sealed(control.manifest.id, { [FINAL.field]: control }, signal),
+    openFinal: (box, signal) => opened(box, FINAL, signal),
   };
 }

@@ -22,8 +22,9 @@ export function publishedSecure(conversation: Conversation, id: string, guard: (
     if (message.secureFailure) {
       throw new Error('Противоречивое подтверждение доставки. Сообщение сохранено.');
     }
-    const { status, securePending } = message;
-    if (status !== 'pending' && !securePending) return;
+    const { status, securePending, mediaV2 } = message;
+    // Only the message of a video has left: the film is still on its way.
+    if (mediaV2?.state === 'open' || (status !== 'pending' && !securePending)) return;
     const next = { ...message, securePending: false, status: status === 'delivered' ? status : 'queued' } as const;
     await conversation.commit([next], guard);
   });

@@ -1,3 +1,4 @@
+import type { Attachment } from '@/core/formats/attachment';
 import type { SecureMedia } from '@/core/formats/secure-media';
 import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { saveVoice } from '@/core/storage/media/voice-store';
@@ -38,6 +39,13 @@ export async function archiveSecureOwn(
     case 'receipt':
       return archiveReceipt(conversation, source, said.content);
   }
+}
+
+/** A streamed video is stored before its message leaves. Another own device can't fetch it: it is sealed for the peer. */
+export function assertOwnVideo({ messages }: Conversation, id: string, { name }: Attachment): void {
+  const held = findMessage(messages, { id, from: 'me' });
+  if (held?.deleted || (held?.mediaV2 && held.attachment?.name === name)) return;
+  throw new RefusedContentError('Не найдена локальная отправка защищённого видео.');
 }
 
 async function archiveMessage(

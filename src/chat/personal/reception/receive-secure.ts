@@ -11,7 +11,7 @@ import { downloadSecureVoice } from '@/secure/protocol/chat/media-download';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket, type MessagePacket, type MessageType } from '../transport/packet-kinds';
-import { archiveSecureOwn } from './own-secure-copies';
+import { archiveSecureOwn, assertOwnVideo } from './own-secure-copies';
 import { CLOCK_TOLERANCE_MS, type MessageContent, type PacketContent, parsePacketContent } from './packet-content';
 import { isDeletedHere } from './receive-message';
 import type { SecureSource } from './receive-packet';
@@ -60,6 +60,10 @@ async function takeIn(conversation: Conversation, message: SecureReceivedMessage
   await assertSameSource(conversation, message, ref);
   const packet = await packetOf(conversation, message);
   const said = parsePacketContent(packet);
+  if (said.type === 'attachment' && packet.data.secureMediaV2Open !== undefined) {
+    if (own) return assertOwnVideo(conversation, id, said.content.attachment);
+    return conversation.incomingVideos.receiveSecureMediaV2(packet, message);
+  }
   const media = fileOf(packet, message, said);
   if (own) return archiveSecureOwn(conversation, message, said, media);
 
