@@ -22,6 +22,7 @@ import {
   makeKeyPackageRef,
   type PrivateKeyPackage,
 } from 'ts-mls/keyPackage.js';
+import { defaultLifetime } from 'ts-mls/lifetime.js';
 import { decodeMlsMessage, encodeMlsMessage, type MlsMessageContent } from 'ts-mls/message.js';
 import type { Proposal } from 'ts-mls/proposal.js';
 import { decodeRatchetTree, encodeRatchetTree, type RatchetTree } from 'ts-mls/ratchetTree.js';
@@ -36,8 +37,6 @@ import type { Draft, Kind, Tools } from './state';
 /** The policy stands in the group itself: whoever belongs to it agrees on it. */
 const POLICY = 0xf3a1;
 const ACCOUNT = 32;
-const DAY = 86_400;
-const WEEK = 7 * DAY;
 
 const clientConfig = {
   ...defaultClientConfig,
@@ -86,11 +85,10 @@ export function dropGroup(draft: Draft, room: string): void {
 export type OwnKeyPackage = { publicPackage: KeyPackage; secret: PrivateKeyPackage; reference: string };
 
 export async function makeKeyPackage(
-  { suite, now }: Tools,
+  { suite }: Tools,
   { account, device, signatureKey }: SecureMember,
   signKey: string,
 ): Promise<OwnKeyPackage> {
-  const seconds = Math.floor(now() / 1000);
   const { publicPackage, privatePackage: secret } = await generateKeyPackageWithKey(
     { credentialType: 'basic', identity: concatBytes(hexToBytes(account), hexToBytes(device)) },
     {
@@ -100,8 +98,8 @@ export async function makeKeyPackage(
       proposals: [],
       credentials: ['basic'],
     },
-    // The clocks of two phones differ.
-    { notBefore: BigInt(seconds - DAY), notAfter: BigInt(seconds + WEEK + DAY) },
+    // The signed record around it says when it is good. The library would go by the clock of whoever uses it.
+    defaultLifetime,
     [],
     { signKey: hexToBytes(signKey), publicKey: hexToBytes(signatureKey) },
     suite,

@@ -107,6 +107,17 @@ test('a group from its beginning to its end', async () => {
   await expectSound(room);
 });
 
+test('a phone whose clock is days behind lets others in', async () => {
+  await begin(2);
+  const [anna, boris] = phones as [SecurePhone, SecurePhone];
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3 * 86_400_000 });
+  const room = await anna.create(group, [members[1]!]).finally(() => vi.useRealTimers());
+  await settle();
+  await boris.say(room, id(1));
+  await settle();
+  await expectSound(room);
+});
+
 test('administrators who leave at the same time leave the group to the others', async () => {
   await begin(3);
   const [anna, boris, clara] = phones as [SecurePhone, SecurePhone, SecurePhone];
