@@ -362,8 +362,14 @@ it('a room goes on after a member has changed its keys to something that nobody 
   for (const payload of ['AAAA', ...wires]) {
     const { seq } = await renew(payload);
     expect((await renew(payload, seq)).status).toBe(409);
-    await renew(payload);
-    // Somebody writes without having seen it, and somebody who has.
+    // One more comes while Anna's text is on its way.
+    anna.network = async (send, path) => {
+      if (path.endsWith('/append')) {
+        anna.network = resend => resend();
+        await renew(payload);
+      }
+      return send();
+    };
     const said = [`Anna ${payload.length}`, `Boris ${payload.length}`];
     await anna.say(room, said[0]!);
     await boris.synchronize();

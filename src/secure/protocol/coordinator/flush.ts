@@ -167,7 +167,8 @@ async function catchUp(round: Round, job: QueuedOutboxJob, { lifecycle }: Secure
     await syncRoomLocked(core, conversation);
     await core.execute({ op: 'refresh_lifecycle', conversation });
   } else if (!(await retireTerminalApplicationLocked(core, status, job, lifecycle)) && !(await sendAnew(core, job))) {
-    held.add(conversation);
+    // Where this device has a commit to offer, the message can follow it in the next pass.
+    if (!(await core.room(conversation))?.pendingCommit) held.add(conversation);
   }
 }
 
