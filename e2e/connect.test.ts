@@ -74,6 +74,8 @@ browserTest('the installation link leads somebody new to the person who sent it'
   const link = new URL(/http\S+?#invite=[0-9a-f.]+/.exec(message)![0]);
 
   const vera = await open('Vera', { path: link.pathname + link.hash });
+  await say(vera).sees('Значок на главном экране');
+  await say(vera).press('Вход в web-приложение');
   await register({ page: vera, server, language: 'ru', login: 'vera' });
   expect(vera.url()).not.toContain('invite');
   await say(vera).press('Принять приглашение и запросить код');

@@ -14,6 +14,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
+import { isInstallLink } from './install-link';
 import { isSomebodyNew } from './somebody-new';
 
 /** By then the start menu has been painted. */
@@ -34,13 +35,13 @@ async function loadWholeApp() {
  * menu at once, and the rest comes while they read.
  */
 export function Entrance({ isLanguageReady }: { isLanguageReady: boolean }) {
-  const [place, setPlace] = useState<'unknown' | 'menu' | 'app' | 'unreachable'>('unknown');
-  const enter = useCallback(() => {
+  const [place, setPlace] = useState<'unknown' | 'menu' | 'install' | 'app' | 'unreachable'>('unknown');
+  const enter = useCallback((first: 'install' | 'app' = 'app') => {
     // Whoever has gone back to the menu meanwhile stays there.
-    const leadTo = (next: 'app' | 'unreachable') => setPlace(place => (place === 'menu' ? place : next));
+    const leadTo = (next: typeof first | 'unreachable') => setPlace(place => (place === 'menu' ? place : next));
     setPlace('unknown');
     loadWholeApp().then(
-      () => leadTo('app'),
+      () => leadTo(first),
       () => leadTo('unreachable'),
     );
   }, []);
@@ -50,7 +51,14 @@ export function Entrance({ isLanguageReady }: { isLanguageReady: boolean }) {
   };
   useLayoutEffect(() => {
     // Whatever is wrong with the device, the whole app tells it.
-    isSomebodyNew().then(isNew => (isNew ? setPlace('menu') : enter()), enter);
+    isSomebodyNew().then(
+      isNew => {
+        if (!isNew) enter();
+        else if (isInstallLink()) enter('install');
+        else setPlace('menu');
+      },
+      () => enter(),
+    );
   }, [enter]);
   const isInApp = place === 'app';
   useEffect(() => {
@@ -62,8 +70,9 @@ export function Entrance({ isLanguageReady }: { isLanguageReady: boolean }) {
   }, [isInApp]);
 
   if (isInApp && loaded) return <loaded.WholeApp isLanguageReady={isLanguageReady} />;
+  if (place === 'install' && loaded) return <loaded.InstallPage goOn={() => setPlace('menu')} />;
   if (place === 'menu' && isLanguageReady) return <FirstMenu begin={begin} />;
-  if (place === 'unreachable') return <UnreachablePage retry={enter} />;
+  if (place === 'unreachable') return <UnreachablePage retry={() => enter()} />;
   return (
     <Waiting>
       <Spinner />

@@ -58,6 +58,7 @@ provideContactPictures({
 });
 
 export { GalleryPage } from '../gallery/gallery-page';
+export { InstallPage } from './install-page';
 export { clearRecoveryExports as tidyUp };
 
 /** Everything that stands between the window and the screens, from the outside in. */

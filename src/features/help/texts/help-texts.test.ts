@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { canonicalTranslationSource } from '@/core/i18n/catalogue';
 import { type Language, languageLabels, t } from '@/core/i18n/language';
+import { guideCopy, guideScenes } from '../guide/guide-copy';
 import { helpTopics } from '../topic-list';
 import type { FiveTexts } from './action-step';
 import { helpActionCatalogue, helpActionSteps } from './action-steps';
@@ -38,22 +38,37 @@ const quotes: Readonly<Record<Language, RegExp>> = {
   it: /«(.+?)»/g,
 };
 
-/** Buttons and titles are called what they are called on the screen, in the same language. */
-const isOnScreen = (label: string, language: Language) => {
-  const source = canonicalTranslationSource(label);
-  return t(source, [], 'en') !== source && t(source, [], language) === label;
-};
+/** All that the help says, in the same order in every language. The guide speaks Russian and English. */
+const allTexts = (language: Language): string[] => [
+  ...helpTopics().flatMap(({ id }) =>
+    ['android', ''].flatMap(platform => helpActionSteps(id, platform, language).map(({ detail }) => detail)),
+  ),
+  ...[...Object.values(helpCopy), ...passwordHelp].map(text => t(text, [], language)),
+  ...guideScenes.flatMap(({ controls }) =>
+    language === 'ru' || language === 'en' ? controls.map(({ detail }) => guideCopy(detail, language)) : [],
+  ),
+];
 
-test.each(languages)('whatever the help quotes is written just so on the screen: %s', language => {
-  const texts = [
-    ...helpTopics().flatMap(({ id }) => ['android', ''].flatMap(platform => helpActionSteps(id, platform, language))),
-    ...[...Object.values(helpCopy), ...passwordHelp].map(text => ({ detail: t(text, [], language) })),
-  ].map(({ detail }) => detail);
-  const quoted = texts.flatMap(text =>
-    [...text.matchAll(quotes[language])].flatMap(([, words]) => words!.split(' → ')),
+/** The buttons and titles that a text names. */
+const labelsIn = (text: string, language: Language) =>
+  [...text.matchAll(quotes[language])].flatMap(([, words]) => words!.split(' → '));
+
+/** In Russian people prove their phone number when they register, and otherwise their address. */
+const shownIn = (language: Language) => (label: string) =>
+  label === 'Получить проверочный номер' && language !== 'ru' ? ['Получить код на e-mail', 'Принять код'] : [label];
+
+test.each(languages)('buttons are called what they are called on the screen: %s', language => {
+  const inRussian = allTexts('ru').map(text => labelsIn(text, 'ru'));
+  const unknown = inRussian.flat().filter(label => t(label, [], 'en') === label);
+  expect(unknown).toEqual([]);
+  const named = allTexts(language).map(text => ({ text, labels: labelsIn(text, language).sort() }));
+  expect(named.flatMap(({ labels }) => labels).length).toBeGreaterThan(100);
+  expect(named).toEqual(
+    named.map(({ text }, place) => {
+      const labels = inRussian[place]!.flatMap(shownIn(language));
+      return { text, labels: labels.map(label => t(label, [], language)).sort() };
+    }),
   );
-  expect(quoted.length).toBeGreaterThan(100);
-  expect(quoted.filter(label => !isOnScreen(label, language))).toEqual([]);
 });
 
 test.each([

@@ -1,17 +1,19 @@
 import { Circle, G } from 'react-native-svg';
+import { useLanguage } from '@/core/i18n/use-language';
 import { colors } from '@/ui/theme/themed-styles';
 import { Arrow, Stroke } from '../shapes/lines';
 import { Panel } from '../shapes/panel';
 import { Document } from '../shapes/paper-shapes';
 import { Phone } from '../shapes/phone-frame';
-import { Mark } from '../shapes/pictograms';
+import { Action, Mark } from '../shapes/pictograms';
 import type { Scene } from './scene';
 
 /** The way back into an account: who it is, the code of a letter, and a key with a new password. */
 export const password: Scene = (phase, topicId) => {
   if (phase === 1) return { touch: [137, 87], drawing: <SignIn /> };
-  if (phase === 2) return { touch: [138, 126], drawing: <Code /> };
-  if (topicId === 'registration') return { touch: [137, 137], drawing: <KeptKey /> };
+  const isNew = topicId === 'registration';
+  if (phase === 2) return { touch: [138, 126], drawing: isNew ? <Proof /> : <Code /> };
+  if (isNew) return { touch: [137, 137], drawing: <KeptKey /> };
   return { touch: [137, 137], drawing: <NewPassword /> };
 };
 
@@ -24,6 +26,24 @@ function SignIn() {
       <Stroke d="M99 87H130" />
       <Panel x={89} y={112} width={96} height={22} look="chosen" />
       <Dots x={101} y={123} count={5} />
+    </Phone>
+  );
+}
+
+/** In Russian people register with their phone number, and otherwise with their email alone. */
+function Proof() {
+  return useLanguage() === 'ru' ? <Call /> : <Code />;
+}
+
+/** A number to call, and the call. */
+function Call() {
+  return (
+    <Phone>
+      <Mark kind="phone" x={137} y={47} scale={1.5} accent />
+      <Panel x={89} y={75} width={96} height={24} look="lit" />
+      <Stroke d="M100 87H105M113 87H124M132 87H143M151 87H158M166 87H173" accent width={4} />
+      <Action x={137} y={126} kind="phone" active />
+      <Mark kind="check" x={107} y={141} scale={0.9} accent />
     </Phone>
   );
 }

@@ -29,8 +29,8 @@ export const composer: GuideScene = {
       'photo',
       ['Галерея', 'Gallery'],
       [
-        'Перед отправкой видно всё, что вы выбрали, и к каждому фото и видео можно добавить подпись. На Android «Чистая копия» закрывает на фото то, чего другим видеть не нужно.',
-        'Before you send, you see all that you have chosen, and each photo or video can have a caption. On Android, “Clean copy” covers what others shouldn’t see in a photo.',
+        'Перед отправкой видно всё, что вы выбрали, и к каждому фото и видео можно добавить подпись. «Чистая копия» закрывает на фото то, чего другим видеть не нужно.',
+        'Before you send, you see all that you have chosen, and each photo or video can have a caption. “Clean copy” covers what others shouldn’t see in a photo.',
       ],
     ),
     control(

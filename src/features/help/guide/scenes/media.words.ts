@@ -20,8 +20,8 @@ export const media: GuideScene = {
       'more',
       ['Меню фото', 'Photo menu'],
       [
-        'Удерживайте фото или видео, чтобы переслать, сохранить или удалить его. На Android под ⋯ в углу фото есть ещё «Переслать чистую копию»: на ней можно закрыть личное.',
-        'Hold a photo or video to forward, save or delete it. On Android, the ⋯ in the corner of a photo also has “Forward a clean copy”, on which you can cover what is private.',
+        'Удерживайте фото или видео, чтобы переслать, сохранить или удалить его. Под ⋮ в углу фото есть ещё «Переслать чистую копию»: на ней можно закрыть личное.',
+        'Hold a photo or video to forward, save or delete it. The ⋮ in the corner of a photo also has “Forward a clean copy”, on which you can cover what is private.',
       ],
       HOLD_MESSAGE,
     ),

@@ -34,11 +34,11 @@ export const accountSteps: HelpSteps = {
         'Conferma che sei tu',
       ],
       [
-        'Отметьте согласия, нажмите «Получить проверочный номер» и позвоните на него со своего телефона.',
-        'Read and tick the terms. Tap “Email me a code”, then enter the 6 digits and tap “Confirm code”.',
-        'Stimme den Bedingungen zu. Hol dir mit „Code per E-Mail holen“ 6 Ziffern und tippe auf „Code bestätigen“.',
-        'Acceptez les conditions. Touchez « Recevoir un code par e-mail », saisissez les 6 chiffres, puis « Valider le code ».',
-        'Accetta le condizioni. Tocca «Ricevi il codice via email», scrivi le 6 cifre e tocca «Conferma il codice».',
+        'Отметьте согласия, нажмите «Получить проверочный номер» и позвоните на него со своего телефона. Затем «Создать аккаунт».',
+        'Read and tick the terms. Tap “Email me a code”, enter the 6 digits, tap “Confirm code”, then “Create account”.',
+        'Stimme allem zu. „Code per E-Mail holen“ schickt dir 6 Ziffern. Dann „Code bestätigen“ und „Konto erstellen“.',
+        '« Recevoir un code par e-mail » vous envoie 6 chiffres. Ensuite : « Valider le code », puis « Créer un compte ».',
+        'Accetta le condizioni. «Ricevi il codice via email», 6 cifre, «Conferma il codice», poi «Crea un account».',
       ],
     ),
     step(

@@ -72,7 +72,7 @@ export const chatSteps: HelpSteps = {
         'The wave and the time show that it is recording. Let go on the button to pause.',
         'Welle und Zeit zeigen, dass aufgenommen wird. Lass auf dem Knopf los: Pause.',
         'L’onde et le temps montrent que ça enregistre. Relâchez sur le bouton pour faire une pause.',
-        'L’onda e il tempo mostrano che sta registrando. Lascia il dito sul pulsante per la pausa.',
+        'L’onda e il tempo mostrano che sta registrando. Stacca il dito dal pulsante per la pausa.',
       ],
     ),
     step(
