@@ -119,7 +119,9 @@ function Thumbnail(props: ThumbnailProps) {
   const sent = message.attachment?.delivery?.preview;
   return (
     <View style={styles.thumbnail}>
-      <Icon name={kind === 'video' ? 'video' : 'photo'} size={26} color={colors.muted} />
+      <View style={kind === 'video' && styles.besidePlay}>
+        <Icon name={kind === 'video' ? 'video' : 'photo'} size={26} color={colors.muted} />
+      </View>
       {sent ? (
         <Image source={{ uri: sent }} resizeMode="cover" style={StyleSheet.absoluteFill} />
       ) : (
@@ -174,6 +176,7 @@ const looks = themedStyles(() => ({
 
 const styles = StyleSheet.create({
   thumbnail: { flex: 1, alignItems: 'center', justifyContent: 'center' },
+  besidePlay: { position: 'absolute', top: uiSize(8), left: uiSize(8) },
   play: {
     width: uiSize(38),
     height: uiSize(38),

@@ -1,6 +1,6 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { useCallback, useState } from 'react';
-import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View, type ViewProps } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -46,6 +46,7 @@ export function ChatFileArchive({ files, peer, onOpen, ...host }: ChatFileArchiv
   const archive = useChatFileArchive(files, host, onOpen);
   const { filter, shown, picked, toDelete, isSelecting, isAsking, isBusy, menuFile } = archive;
   const error = archive.errorText || host.filesError;
+  const room = useTallest(files.length);
   return (
     <View style={styles.panel}>
       <ChatFileFilters value={filter} onChange={archive.setFilter} />
@@ -109,22 +110,36 @@ export function ChatFileArchive({ files, peer, onOpen, ...host }: ChatFileArchiv
           </View>
         </View>
       )}
-      {shown.length ? (
-        <FileList key={filter} archive={archive} peer={peer} mediaSource={host.mediaSource} />
-      ) : (
-        <SectionText style={looks.empty}>
-          {t(
-            host.filesLoading
-              ? 'Читаем сохранённую переписку…'
-              : files.length
-                ? 'По этому запросу файлов нет.'
-                : 'Фото, видео, документы и голосовые из этого чата появятся здесь.',
-          )}
-        </SectionText>
-      )}
+      <View {...room}>
+        {shown.length ? (
+          <FileList key={filter} archive={archive} peer={peer} mediaSource={host.mediaSource} />
+        ) : (
+          <SectionText style={looks.empty}>
+            {t(
+              host.filesLoading
+                ? 'Читаем сохранённую переписку…'
+                : files.length
+                  ? 'По этому запросу файлов нет.'
+                  : 'Фото, видео, документы и голосовые из этого чата появятся здесь.',
+            )}
+          </SectionText>
+        )}
+      </View>
       {menuFile && <ChatFileMenu file={menuFile} archive={archive} />}
     </View>
   );
+}
+
+/** Keeps the height of the longest list: the filters stay under the finger while people go through them. */
+function useTallest(count: number): ViewProps {
+  const [tallest, setTallest] = useState({ count, height: 0 });
+  const height = tallest.count === count ? tallest.height : 0;
+  return {
+    style: { minHeight: height },
+    onLayout: ({ nativeEvent: { layout } }) => {
+      if (layout.height > height) setTallest({ count, height: layout.height });
+    },
+  };
 }
 
 /** Opens and closes the files of a chat. */
