@@ -24,16 +24,22 @@ export function useChatMessages(peer: string, live: readonly ChatMessage[] | und
   useEffect(() => {
     if (isLive) return;
     const reading = new AbortController();
-    loadLocalChatMessages(peer, reading.signal).then(
-      messages => {
-        if (!reading.signal.aborted) setSaved(messages);
-      },
-      () => {
-        if (!reading.signal.aborted) {
-          setError(t('Не удалось прочитать сохранённую переписку. Данные не удалены.'));
-        }
-      },
-    );
+    const read = () => loadLocalChatMessages(peer, reading.signal);
+    // What the server tells of the contact meanwhile ends the reading; the next one goes by it.
+    read()
+      .catch(read)
+      .then(
+        messages => {
+          if (reading.signal.aborted) return;
+          setSaved(messages);
+          setError('');
+        },
+        () => {
+          if (!reading.signal.aborted) {
+            setError(t('Не удалось прочитать сохранённую переписку. Данные не удалены.'));
+          }
+        },
+      );
     return () => reading.abort();
   }, [peer, isLive]);
   return { messages: live ?? saved ?? nothing, isReady: isLive || saved !== undefined, error: isLive ? '' : error };
