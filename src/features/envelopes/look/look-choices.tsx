@@ -4,6 +4,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { ServiceThemeChoices } from '@/ui/kit/pages/service-theme-choices';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import {
   type EnvelopeMode,
@@ -20,7 +21,7 @@ export function EnvelopeLooks() {
   useThemePreference();
   return (
     <View style={g.card}>
-      <SectionText accessibilityRole="header" style={g.heading}>
+      <SectionText accessibilityRole="header" style={[g.heading, { fontSize: uiSize(22) }]}>
         {t('Оформление конвертов')}
       </SectionText>
       <ModeLooks mode="support" label={t('Открой, когда понадобится')} />
