@@ -44,8 +44,8 @@ browserTest(
     await anna.goBack();
 
     await openSettings(anna, 'Темы');
-    await radio(anna, 'Тёмная тема').click();
-    await radio(anna, 'Объятие').click();
+    const looks = ['Тёмная тема', 'Книжная полка', 'Объятие'];
+    for (const look of looks) await radio(anna, look).click();
     const picture = await anna.screenshot({ type: 'png' });
     await choose(anna, 'Выбрать обои', { name: 'sky.png', mimeType: 'image/png', buffer: picture });
     await button(anna, 'Использовать фото').click();
@@ -66,7 +66,7 @@ browserTest(
 
     await anna.reload();
     await openSettings(anna, 'Темы');
-    for (const name of ['Тёмная тема', 'Объятие']) await expect.poll(() => radio(anna, name).isChecked()).toBe(true);
+    for (const look of looks) await expect.poll(() => radio(anna, look).isChecked()).toBe(true);
     await anna.goBack();
     await button(anna, 'Звук, звонки').click();
     await expect.poll(() => radio(anna, 'Звонкий колокольчик').isChecked()).toBe(true);

@@ -14,8 +14,11 @@ export function assertSender(from: MediaSender): void {
 
 /** Holds a value while the media of a message is removed from this device, though the message itself may stay. */
 export function mediaRemovedKey(owner: string, peer: string, { from, id }: MediaMessageRef): string {
-  return `roda.media-removed.v1:${owner}:${peer}:${from}:${id}`;
+  return `${mediaRemovedKeys(owner, peer)}${from}:${id}`;
 }
+
+/** How all of these keys of one chat begin. */
+export const mediaRemovedKeys = (owner: string, peer: string) => `roda.media-removed.v1:${owner}:${peer}:`;
 
 /** One operation on the media of a personal message. Its session is closed in every outcome. */
 export type PersonalMediaWork = {

@@ -3,7 +3,7 @@ import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { SIGN_IN_FIRST } from '@/core/crypto/profile/session-records';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
-import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
+import { mediaRemovedKey, mediaRemovedKeys } from '@/core/storage/media/personal-media-guards';
 import { removeVoice } from '@/core/storage/media/voice-store';
 import { listSocialLettersFor } from '@/model/envelopes/letter-store';
 import { loadLocalChatMessages, personalHistoryKeys, removeLocalVideo } from '@/model/messages/local/chat-loaders';
@@ -32,7 +32,8 @@ export async function removedPersonalMedia(
   const keys = new Map(
     messages.map(message => [mediaRemovedKey(identity.publicKey, peer, message), historyKey(message)]),
   );
-  const marks = [...keys.keys()];
+  // Hardly any exist: asking for each would take as long as the chat.
+  const marks = (await keyValueStore.getKeys(mediaRemovedKeys(identity.publicKey, peer))).filter(key => keys.has(key));
   const removed = new Set<string>();
   for (let at = 0; at < marks.length; at += BATCH) {
     for (const [key, mark] of await keyValueStore.multiGet(marks.slice(at, at + BATCH))) {
