@@ -5,6 +5,7 @@ import { pictureHeaderOf } from '@/basics/picture-header';
 import { browserTest } from './browser-test';
 import { openChat } from './home-steps';
 import { drawPhotos, pick } from './picked-files';
+import { openPhones } from './received-media';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const press = (page: Page, ...names: string[]) =>
@@ -73,10 +74,73 @@ browserTest(
   { expected: /status of 4(03|09)/ },
 );
 
+browserTest(
+  'what two administrators have set holds from somebody’s next call and invitation on',
+  async stage => {
+    const [boris, anna] = await openPhones(stage, 'Boris', 'Anna');
+    await Promise.all(['Anna', 'Vera'].map(stage.appoint));
+    const vera = await stage.open('Vera', { account: true });
+    const takeOver = (page: Page) => press(page, 'Загрузить актуальные настройки', 'Продолжить');
+
+    await Promise.all([anna, vera].map(page => openPanel(page, 'Приглашения в нативное приложение')));
+    const link = (page: Page) => page.getByLabel('Ссылка на Rivu · русский интерфейс');
+    await link(anna).fill('https://rivu.example/first');
+    await press(anna, 'Сохранить изменения');
+    await saved(anna);
+    await link(vera).fill('https://rivu.example/second');
+    await press(vera, 'Сохранить изменения');
+    await takeOver(vera);
+    await expect.poll(() => link(vera).inputValue()).toBe('https://rivu.example/first');
+
+    await Promise.all([anna, vera].map(page => press(page, 'Назад', 'Маршрут звонков')));
+    await choose(vera, 'Только TURN');
+    await press(vera, 'Сохранить изменения');
+    await saved(vera);
+
+    await press(boris, 'Добавить собеседника', 'Пригласить пользователя', 'Ссылка');
+    await boris.getByText('https://rivu.example/first').waitFor();
+    await press(boris, 'OK');
+    await press(boris, 'RUVI — на главный экран');
+    await openChat(boris, 'Anna');
+    await press(boris, 'Позвонить');
+    // It comes up over the panel.
+    await press(anna, 'Принять');
+    for (const page of [anna, boris]) await page.getByText('TURN · через сервер').waitFor();
+    await press(anna, 'Завершить разговор');
+  },
+  { expected: /status of 409/ },
+);
+
+/** Loads a page anew, and from then on tells whether the module of the panel has run in it. */
+async function watchPanel(page: Page): Promise<() => Promise<boolean>> {
+  await page.addInitScript(() => {
+    type Module = (...given: unknown[]) => void;
+    let define: ((module: Module, ...rest: unknown[]) => void) | undefined;
+    const note = (module: Module, ...rest: unknown[]) => {
+      const run: Module = (...given) => {
+        Object.assign(globalThis, { panelHasRun: true });
+        module(...given);
+      };
+      define!(String(module).includes('native-admin-') ? run : module, ...rest);
+    };
+    const keep = (given: typeof define) => {
+      define = given;
+    };
+    Object.defineProperty(globalThis, '__d', { set: keep, get: () => define && note });
+  });
+  await page.reload();
+  return () => page.evaluate(() => 'panelHasRun' in globalThis);
+}
+
 browserTest('an administrator looks up a consent and saves it, and no copy stays on the device', async stage => {
   const login = await stage.appoint('Anna');
   const anna = await stage.open('Anna', { account: true });
-  await openPanel(anna, 'Согласия пользователей');
+  const hasPanelRun = await watchPanel(anna);
+  await anna.getByRole('tab', { name: 'Настройки' }).click();
+  await button(anna, 'Администрирование').waitFor();
+  expect(await hasPanelRun()).toBe(false);
+  await press(anna, 'Администрирование', 'Согласия пользователей');
+  expect(await hasPanelRun()).toBe(true);
   await anna.getByLabel('Логин или открытый ключ').fill('nobody');
   await press(anna, 'Найти согласия');
   await anna.getByText('Сохранённые согласия не найдены.').waitFor();

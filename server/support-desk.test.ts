@@ -75,13 +75,13 @@ it('a request is answered once, for what was read of it', async () => {
   ]);
 });
 
-it('a file is read from its sealed parts, a recording from its message', async () => {
-  const content = randomBytes(300_000);
+/** Announces a file of so many bytes, and sends its parts. */
+async function sendFile(bytes: number, parts: readonly Buffer[]) {
   const id = randomHex(32);
-  const attachment = { name: 'log.txt', mime: 'text/plain', bytes: content.length, parts: 2, kind: 'file' };
+  const attachment = { name: 'log.txt', mime: 'text/plain', bytes, parts: parts.length, kind: 'file' };
   const { publicKey: recipient, pairEpoch } = support;
   const header = sealed(id, 'attachment', { attachment });
-  await anna.post('/api/files/start', { recipient, pairEpoch, id, bytes: content.length, parts: 2, ...header });
+  await anna.post('/api/files/start', { recipient, pairEpoch, id, bytes, parts: parts.length, ...header });
   await anna.post('/api/envelope', {
     recipient,
     pairEpoch,
@@ -90,19 +90,31 @@ it('a file is read from its sealed parts, a recording from its message', async (
     contentType: 'attachment',
     ...header,
   });
-  const { seq, attachments } = (await thread()).items[0];
-  expect(attachments).toEqual([{ part: 0, name: 'log.txt', bytes: content.length }]);
-  const read = (entry: number) => zoya.get(`/api/admin/help/file?entry=${entry}&part=0`);
+  const { seq, attachments } = (await thread()).items.at(-1);
+  expect(attachments).toEqual([{ part: 0, name: 'log.txt', bytes }]);
   // It is still on its way.
   expect((await read(seq)).status).toBe(425);
-  for (const index of [0, 1]) {
-    const base64 = content.subarray(index * 262_144, (index + 1) * 262_144).toString('base64');
-    await anna.post('/api/files/part', { id, part: index, ...sealed(id, 'file-part', { index, base64 }) });
+  for (const [index, part] of parts.entries()) {
+    const data = { index, base64: part.toString('base64') };
+    await anna.post('/api/files/part', { id, part: index, ...sealed(id, 'file-part', data) });
   }
-  expect((await read(seq)).body).toEqual({ name: 'log.txt', base64: content.toString('base64') });
+  return seq;
+}
+
+const read = (entry: number) => zoya.get(`/api/admin/help/file?entry=${entry}&part=0`);
+
+it('a file is read from its sealed parts, a recording from its message', async () => {
+  const content = randomBytes(600_000);
+  const parts = [0, 1, 2].map(index => content.subarray(index * 262_144, (index + 1) * 262_144));
+  expect((await read(await sendFile(content.length, parts))).body).toEqual({
+    name: 'log.txt',
+    base64: content.toString('base64'),
+  });
+  // One that isn't what it was said to be breaks off.
+  await expect(read(await sendFile(content.length, [...parts.slice(0, 2), randomBytes(5)]))).rejects.toThrow();
 
   await write('voice', { voice: { mime: 'audio/mp4', duration: 5, bytes: 3, base64: 'QUJD' } });
-  const recording = (await thread()).items[1];
+  const recording = (await thread()).items.at(-1);
   expect((await read(recording.seq)).body).toEqual({ name: 'voice.m4a', base64: 'QUJD' });
 });
 

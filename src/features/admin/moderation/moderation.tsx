@@ -20,7 +20,7 @@ import { ListEnd } from './list-end';
 import { type AdminModerationState, useAdminModeration } from './moderation-model';
 import { exportModerationVisible } from './partial-export';
 import { ReportCard } from './report-card';
-import { personName, shortTime, statusLabels, statusOptions } from './wording';
+import { personName, queueLabel, shortTime, statusLabels, statusOptions } from './wording';
 
 type AdminModerationProps = { client: ServerClient; onBack: () => void; backRef: BackSlot };
 
@@ -114,12 +114,12 @@ export function AdminModeration({ client, onBack, backRef }: AdminModerationProp
 
           {page?.items.map(({ id, target, reason, updatedAt, status }) => (
             <Button key={id} secondary disabled={isHeld} onPress={() => guarded(() => void model.select(id))}>
-              {[
+              {queueLabel(
                 personName(target),
                 t(moderationReasonLabel(reason)),
                 shortTime(updatedAt),
                 t(statusLabels[status]),
-              ].join(' · ')}
+              )}
             </Button>
           ))}
           {page?.items.length === 0 && <SectionText style={g.small}>{t('Жалоб пока нет.')}</SectionText>}

@@ -14,6 +14,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminChoices, AdminField } from '../form/fields';
+import { WrittenText } from '../form/written-text';
 import type { AdminModerationModel, AdminModerationState } from './moderation-model';
 import { personName, shortTime, statusOptions } from './wording';
 
@@ -53,9 +54,7 @@ export function ReportCard({ model, state, detail, onFilter }: ReportCardProps) 
       {submissions.map(({ id, createdAt, text }) => (
         <View key={id}>
           <SectionText style={g.small}>{shortTime(createdAt)}</SectionText>
-          <SectionText selectable style={g.body}>
-            {text}
-          </SectionText>
+          <WrittenText text={text} />
         </View>
       ))}
       {nextCursor && (

@@ -8,6 +8,11 @@ export function personName({ name, login, publicKey }: { name: string; login: st
   return name || login || publicKey.slice(0, 12);
 }
 
+/** What the button of somebody in a queue says. None of the facts is torn apart at the end of a line. */
+export function queueLabel(name: string, ...facts: string[]): string {
+  return [name, ...facts.map(fact => fact.replaceAll(' ', '\u00a0'))].join(' · ');
+}
+
 /** Russian source texts. */
 export const statusLabels: { readonly [status in ModerationStatus]: string } = {
   open: 'Новые',

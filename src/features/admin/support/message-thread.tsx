@@ -7,6 +7,8 @@ import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { WrittenText } from '../form/written-text';
 import { personName, shortTime } from '../moderation/wording';
 import type { AdminHelpEntry, AdminHelpMessage } from './help-records';
 import type { SupportMailbox } from './support-mailbox';
@@ -42,18 +44,16 @@ const MessageCard = memo(function MessageCard({ mailbox, message, person }: Mess
   useThemePreference();
   const isFetching = usePart(mailbox, ({ download }) => download !== '');
   const { seq, isAnswer, name, login, time, text, attachments, actor, answered } = message;
+  // Whoever calls themselves “support” must not look like it.
+  const look = isAnswer && { backgroundColor: colors.blueLight };
   const status = isAnswer ? t('Ответил: {0}', [actor || '—']) : t(answered ? 'Ответ отправлен' : 'Ожидает ответа');
   return (
-    <View style={g.card}>
+    <View style={[g.card, look]}>
       <View>
         <SectionText style={g.label}>{isAnswer ? t('Служба поддержки') : name || login || person}</SectionText>
         <SectionText style={g.small}>{shortTime(time)}</SectionText>
       </View>
-      {text !== '' && (
-        <SectionText selectable style={g.body}>
-          {text}
-        </SectionText>
-      )}
+      {text !== '' && <WrittenText text={text} />}
       {attachments.map(attachment => (
         <Button
           key={attachment.part}

@@ -6,7 +6,7 @@ import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { AdminChoices, AdminField } from '../form/fields';
-import { personName } from '../moderation/wording';
+import { personName, queueLabel } from '../moderation/wording';
 import type { AdminHelpOverview } from './help-records';
 import type { SupportMailbox } from './support-mailbox';
 
@@ -44,12 +44,15 @@ export function RequestQueue({ mailbox }: { mailbox: SupportMailbox }) {
           disabled={isLocked}
           onPress={() => void mailbox.select(entry.publicKey)}
         >
-          {`${personName(entry)} · ${entry.pending > 0 ? t('Без ответа: {0}', [entry.pending]) : t('Ответ отправлен')}`}
+          {queueLabel(
+            personName(entry),
+            entry.pending > 0 ? t('Без ответа: {0}', [entry.pending]) : t('Ответ отправлен'),
+          )}
         </Button>
       ))}
       {entries?.length === 0 && (
         <SectionText style={g.small}>
-          {t(shown === 'all' ? 'Обращений пока нет.' : 'Нет обращений без ответа.')}
+          {t(search ? 'Ничего не найдено' : shown === 'all' ? 'Обращений пока нет.' : 'Нет обращений без ответа.')}
         </SectionText>
       )}
     </>

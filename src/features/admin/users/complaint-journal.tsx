@@ -10,6 +10,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminPageHead, AdminSuccess } from '../form/page-parts';
+import { WrittenText } from '../form/written-text';
 import { ListEnd } from '../moderation/list-end';
 import { exportModerationVisible } from '../moderation/partial-export';
 import { personName, shortTime } from '../moderation/wording';
@@ -93,9 +94,7 @@ function EntryCard({ entry }: { entry: ModerationJournalItem }) {
       <SectionText style={g.body}>{`${t('Автор жалобы')}: ${personName(reporter)}`}</SectionText>
       <SectionText style={g.body}>{`${t('На кого пожаловались')}: ${personName(target)}`}</SectionText>
       <SectionText style={g.small}>{`${t('Общий чат')}: ${groupTitle}`}</SectionText>
-      <SectionText selectable style={g.body}>
-        {text}
-      </SectionText>
+      <WrittenText text={text} />
       <SectionText selectable style={g.small}>{`ID: ${reportId}`}</SectionText>
     </View>
   );

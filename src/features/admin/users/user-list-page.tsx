@@ -74,6 +74,7 @@ export function UserListPage(props: UserListPageProps) {
           {t(error)}
         </SectionText>
       ))}
+      {page && users.length === 0 && <SectionText style={g.small}>{t('Ничего не найдено')}</SectionText>}
       {users.map(user => (
         <UserCard
           key={user.publicKey}

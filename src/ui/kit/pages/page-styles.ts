@@ -52,7 +52,14 @@ export const g = themedStyles(() => ({
     alignItems: 'center',
     justifyContent: 'center',
   },
-  buttonText: { fontSize: uiSize(16), fontWeight: '600', color: colors.onAccent, textAlign: 'center' },
+  // A name without a blank breaks at the edge.
+  buttonText: {
+    maxWidth: '100%',
+    fontSize: uiSize(16),
+    fontWeight: '600',
+    color: colors.onAccent,
+    textAlign: 'center',
+  },
   secondary: { backgroundColor: colors.blueLight },
   danger: { backgroundColor: colors.errorSurface },
   input: {
