@@ -379,6 +379,10 @@ it('a room goes on after a member has changed its keys to something that nobody 
     await expectAgreement(room, all, texts);
   }
 
+  for (let count = 0; count < 12; count++) await renew('AAAA');
+  await settle(all);
+  await expectAgreement(room, all, texts);
+
   // What can be opened stays, whatever somebody says about it.
   await anna.coordinator.update(room);
   await boris.synchronize();

@@ -30,6 +30,8 @@ export type SecureMetadata = {
   admission?: SecureAdmission;
   lifecycle?: SecureLifecycleReceipt;
   recovery?: { oldWireId: string };
+  /** Of a commit that the engine offers by itself: the place of the one that nobody could open. */
+  instead?: number;
 };
 
 const MOST_TRIES = 4;

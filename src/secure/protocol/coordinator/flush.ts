@@ -13,6 +13,8 @@ import { drainRecoveryArchiveLocked, recoverableLocked, recoverSendLocked } from
 const MOST_PASSES = 10;
 const MOST_JOBS = 100;
 const MOST_JOBS_OF_ROOM = 16;
+/** Each leads to the next one, while somebody spoils a room's keys again and again. */
+const MOST_OFFERS = 5;
 
 /** One round of carrying the engine's outbox to the relay. */
 type Round = {
@@ -23,6 +25,7 @@ type Round = {
   held: Set<string>;
   /** Single messages that do. */
   retained: Set<string>;
+  offers: number;
 };
 
 /** Carries everything that waits in the engine to the relay. A room in trouble doesn't hold up the others. */
@@ -30,7 +33,7 @@ export async function flushLocked(core: CoordinatorCore): Promise<void> {
   const held = await drainRecoveryArchiveLocked(core);
   await core.drainArchiveLocked();
   const status = await core.device();
-  const round: Round = { core, status, heads: new RoomHeads(core, status), held, retained: new Set() };
+  const round: Round = { core, status, heads: new RoomHeads(core, status), held, retained: new Set(), offers: 0 };
   for (let pass = 0; pass < MOST_PASSES; pass++) {
     let jobs = await pendingForFlushLocked(round);
     if (jobs.length === 0) {
@@ -65,6 +68,10 @@ async function pendingForFlushLocked({ core, status, held, retained }: Round): P
 async function deliver(round: Round, job: QueuedOutboxJob): Promise<void> {
   const { core, status, heads } = round;
   const metadata = readMetadata(job.metadata);
+  if (metadata.instead !== undefined && ++round.offers > MOST_OFFERS) {
+    round.held.add(job.conversation);
+    return;
+  }
   if (job.kind === 'welcome' && metadata.genesis && !(await createRoom(round, job, metadata.genesis))) return;
   if (isClosing(job, metadata) && !(await mayAnnounceClose(round, job, metadata))) return;
 
@@ -153,13 +160,15 @@ async function isWithdrawn({ core, status }: Round, job: QueuedOutboxJob, { life
 }
 
 /** The room has begun another epoch before the message got there. */
-async function catchUp(round: Round, job: QueuedOutboxJob, { lifecycle }: SecureMetadata): Promise<void> {
+async function catchUp(round: Round, job: QueuedOutboxJob, { lifecycle, instead }: SecureMetadata): Promise<void> {
   const { core, status, held } = round;
   const { conversation, id, kind } = job;
   if (kind === 'commit') {
     await core.execute({ op: 'discard_commit', conversation, id });
-    core.discardedUpdates.add(conversation);
-    core.updateCounts.delete(conversation);
+    if (instead === undefined) {
+      core.discardedUpdates.add(conversation);
+      core.updateCounts.delete(conversation);
+    }
     await acknowledge(core, job);
     await syncRoomLocked(core, conversation);
   } else if (lifecycle) {
