@@ -236,11 +236,15 @@ it('a message that missed its chance goes to those for whom it was written, or i
 
   boris.network = offline;
   await expect(boris.say(room, 'for both')).rejects.toThrow('No connection');
+  // What can't leave keeps nothing from coming in.
+  await anna.say(room, 'hello');
+  await expect(boris.synchronize()).rejects.toThrow('No connection');
+  expect(boris.textsIn(room)).toContain('hello');
   await anna.changeMembers(room, ({ members }) => members.filter(one => !isClara(one)));
   boris.network = send => send();
   await settle(all);
-  expect(anna.textsIn(room)).toEqual(['for both']);
-  expect(clara.textsIn(room)).toEqual([]);
+  expect(anna.textsIn(room)).toEqual(['hello', 'for both']);
+  expect(clara.textsIn(room)).toEqual(['hello']);
   expect(boris.recoveries).toEqual(['superseded']);
 
   // Somebody is there now who wasn't meant.
@@ -265,8 +269,8 @@ it('a message that missed its chance goes to those for whom it was written, or i
   await clara.join(group);
   await boris.say(room, 'for all');
   await settle(all);
-  expect(anna.textsIn(room)).toEqual(['for both', 'for all']);
-  expect(clara.textsIn(room)).toEqual(['for all']);
+  expect(anna.textsIn(room)).toEqual(['hello', 'for both', 'for all']);
+  expect(clara.textsIn(room)).toEqual(['hello', 'for all']);
 });
 
 it('what a member puts among the messages of others changes nothing', async () => {

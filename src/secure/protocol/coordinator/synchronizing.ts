@@ -16,7 +16,8 @@ const OF_ONE_ROOM = ['SECURE_REJOIN_REQUIRED', 'SECURE_INVITATION_APPROVAL_REQUI
 /** Receives what all rooms have, those with news first, and sends what waits. */
 export async function synchronizeRooms(core: CoordinatorCore): Promise<void> {
   await core.drainArchiveLocked();
-  await flushLocked(core);
+  // What can't leave keeps nothing from coming in. The last step tries again, and tells.
+  await flushLocked(core).catch(() => core.assertOpen());
   const status = await core.device();
   const relay = new Map((await relayRooms(core, status)).map(room => [room.id, room]));
   const hasNews = ({ conversation }: SecureRoomState) =>
