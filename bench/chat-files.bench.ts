@@ -75,7 +75,12 @@ try {
   const device = await page.context().newCDPSession(page);
   await device.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
   const times: [few: number, many: number][] = [];
-  for (let round = 0; round < ROUNDS; round++) times.push([await timeFiles('Boris'), await timeFiles('Clara')]);
+  for (let round = 0; round < ROUNDS; round++) {
+    // Whichever chat is opened first pays for leaving the one before.
+    const manyFirst = round % 2 ? await timeFiles('Clara') : undefined;
+    const few = await timeFiles('Boris');
+    times.push([few, manyFirst ?? (await timeFiles('Clara'))]);
+  }
   judge('the files of a chat with 2,000 are opened, against 60', 1 / 1.5, times);
 } finally {
   await browser.close();
