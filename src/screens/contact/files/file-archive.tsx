@@ -137,7 +137,8 @@ function useTallest(count: number): ViewProps {
   return {
     style: { minHeight: height },
     onLayout: ({ nativeEvent: { layout } }) => {
-      if (layout.height > height) setTallest({ count, height: layout.height });
+      // Less than a point is rounding.
+      if (layout.height > height + 1) setTallest({ count, height: layout.height });
     },
   };
 }
