@@ -73,7 +73,7 @@ export async function archiveHash(
   provider: BackupCryptoProvider,
   watch: BackupWatch,
 ): Promise<string> {
-  const pass = archiveRecords(uri, archive, provider, watch);
+  const pass = archivePieces(uri, archive, provider, watch);
   let step = await pass.next();
   while (!step.done) step = await pass.next();
   return step.value;
@@ -87,15 +87,37 @@ export async function* archiveRecords(
   uri: string,
   archive: ArchiveKey,
   provider: BackupCryptoProvider,
-  { signal, progress }: BackupWatch = {},
+  watch: BackupWatch = {},
 ): AsyncGenerator<BackupRecord, string, undefined> {
+  const pass = archivePieces(uri, archive, provider, watch);
+  let pieces: RecordPiece[] = [];
+  let step = await pass.next();
+  for (; !step.done; step = await pass.next()) {
+    const piece = step.value;
+    const [first = piece] = pieces;
+    if (first.store !== piece.store || first.key !== piece.key) throw archiveDamaged();
+    pieces.push(piece);
+    if (piece.more) continue;
+    const body = pieces.length > 1 ? joined(...pieces.map(part => part.body)) : piece.body;
+    pieces = [];
+    yield { store: piece.store, key: piece.key, value: bodyValue(piece, body) };
+  }
+  if (pieces.length) throw archiveDamaged();
+  return step.value;
+}
+
+async function* archivePieces(
+  uri: string,
+  archive: ArchiveKey,
+  provider: BackupCryptoProvider,
+  { signal, progress }: BackupWatch,
+): AsyncGenerator<RecordPiece & { store: BackupRecord['store'] }, string, undefined> {
   const size = (await files.info(uri))?.size ?? 0;
   const header = await files.read(uri, 0, HEADER_BYTES + LENGTH_BYTES);
   if (!archive.header.every((byte, at) => header[at] === byte)) throw archiveDamaged();
   let next = header.subarray(HEADER_BYTES);
   let at = HEADER_BYTES + LENGTH_BYTES;
   let chain: Uint8Array = new Uint8Array(32);
-  let pieces: RecordPiece[] = [];
   for (let index = 0; index <= MOST_RECORDS; index++) {
     throwIfAborted(signal, CANCELLED);
     const length = next.length === LENGTH_BYTES ? readUint32(next) : 0;
@@ -109,18 +131,12 @@ export async function* archiveRecords(
     const piece = decodeRecord(await openRecord(archive, index, sealed));
     if (piece.store === 'end') {
       const hash = hex(chain);
-      if (pieces.length || next.length || !isEnd(piece, index, hash)) throw archiveDamaged();
+      if (next.length || !isEnd(piece, index, hash)) throw archiveDamaged();
       return hash;
     }
     chain = await nextHash(chain, sealed, provider);
     progress?.(Math.min(1, at / size));
-    const [first = piece] = pieces;
-    if (first.store !== piece.store || first.key !== piece.key) throw archiveDamaged();
-    pieces.push(piece);
-    if (piece.more) continue;
-    const body = pieces.length > 1 ? joined(...pieces.map(part => part.body)) : piece.body;
-    pieces = [];
-    yield { store: piece.store, key: piece.key, value: bodyValue(piece, body) };
+    yield { ...piece, store: piece.store };
   }
   throw archiveDamaged();
 }

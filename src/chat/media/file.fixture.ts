@@ -5,6 +5,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import { FILE_PART_BYTES, partCount } from '@/core/formats/attachment-limits';
 import type { SealedFilePart } from '@/core/formats/file-part-batch';
 import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
+import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { type Friend, newChat, newFriend } from '../personal/conversation/conversation.fixture';
 
@@ -58,7 +59,7 @@ export function newFileServer(friend: Friend = newFriend()) {
     async beginFile(_peer: string, id: string, _bytes: number, count: number, header: SealedBox) {
       await server.call('start');
       const file = files.get(id) ?? { header: header.ciphertext, count, parts: new Map(), isTaken: false };
-      if (file.header !== header.ciphertext) throw new Error('Another file has this id');
+      if (file.header !== header.ciphertext) throw new ServerRequestError('Another file has this id', 409);
       files.set(id, file);
       return { uploaded: [...file.parts.keys()], delivered: file.isTaken, ...server.offers };
     },
@@ -83,7 +84,8 @@ export function newFileServer(friend: Friend = newFriend()) {
     },
     async send(_peer: string, id: string, _kind: string, box: SealedBox) {
       await server.call('envelope');
-      if ((envelopes.get(id) ?? box.ciphertext) !== box.ciphertext) throw new Error('Another envelope has this id');
+      if ((envelopes.get(id) ?? box.ciphertext) !== box.ciphertext)
+        throw new ServerRequestError('Another envelope has this id', 409);
       envelopes.set(id, box.ciphertext);
     },
     async fileStatus(_sender: string, id: string) {

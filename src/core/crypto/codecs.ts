@@ -94,9 +94,11 @@ export function decodeBase64(text: string): Uint8Array {
   } catch {
     throw new Error(MALFORMED);
   }
-  // The engine's own reader takes other forms too.
-  if (btoa(characters) !== text) throw new Error(MALFORMED);
   const { length } = characters;
+  const padding = paddingOf(text);
+  // The engine's own reader takes other forms too. White space shows in the length, and spare bits are in the last group.
+  const isExact = length === (text.length / 4) * 3 - padding;
+  if (!isExact || (padding && btoa(characters.slice(padding - 3)) !== text.slice(-4))) throw new Error(MALFORMED);
   const bytes = new Uint8Array(length);
   for (let index = 0; index < length; index++) bytes[index] = characters.charCodeAt(index);
   return bytes;

@@ -8,7 +8,7 @@ import { writeMediaPartBatches } from '@/core/formats/part-pipelines';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { findMessage } from '@/model/messages/history-merge';
-import { ServerRequestError } from '@/net/api/client/request-errors';
+import { isSentBefore, ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
@@ -96,7 +96,13 @@ async function run(
   const { bytes, parts, delivery } = attachment;
   const header = await chat.stableEnvelope(packet, seal(packet, chat.identity, randomBytes));
   check();
-  const reply = await server.beginFile(chat.peer, id, bytes, parts, header, mediaKindOf(packet, attachment));
+  const reply = await server
+    .beginFile(chat.peer, id, bytes, parts, header, mediaKindOf(packet, attachment))
+    .catch(failure => {
+      // The phone that was lost began it after the backup, and may have been cut off: the server keeps what it lacks.
+      if (!isSentBefore(failure)) throw failure;
+      return {};
+    });
   const { isDelivered, uploaded, takesAnnouncements, batches } = parseStart(reply);
   check();
   if (isDelivered) {

@@ -3,6 +3,7 @@ import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/cryp
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
+import type { ChatMessage } from '@/model/messages/message-records';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { idOf } from '../../personal/conversation/conversation.fixture';
 import { BATCHES, eventually, newFile, newFileServer, partOf, startChat } from '../file.fixture';
@@ -79,6 +80,19 @@ test('progress is what the server has, from the first attempt to the last', asyn
   await chat.retry(failed!.id);
   expect(server.calls).toEqual(['start', 'announce', 'bytes 4', 'envelope']);
   expect(steps).toEqual(['preparing 0', 'uploading 80', 'uploading 99', 'publishing 99', 'complete 100']);
+});
+
+test('a photo that a lost phone was cut off from sending is whole in the end', async () => {
+  const server = newFileServer();
+  const { chat, shown, identity } = await startChat(server);
+  const file = await newFile('a.jpg', 2 * FILE_PART_BYTES + 1);
+  const startOnLostPhone = (id: string) => {
+    server.files.set(id, { header: 'sealed there', count: 3, parts: new Map(), isTaken: false });
+  };
+  await chat.sendAttachment(file.meta, file.bytes, {}, startOnLostPhone);
+  const [{ id, status }] = shown.messages as [ChatMessage];
+  expect(server.partsOf(identity.publicKey, id)).toEqual([0, 1, 2].map(index => partOf(file, index)));
+  expect(status).toBe('queued');
 });
 
 test('a photo that can not leave holds back no other, and one that was refused for good waits for the user', async () => {

@@ -2,7 +2,7 @@ import { loadVoiceForSend } from '@/core/storage/media/voice-store';
 import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
-import { ServerRequestError, statusOf } from '@/net/api/client/request-errors';
+import { isSentBefore, ServerRequestError } from '@/net/api/client/request-errors';
 import { beginReelSendProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
 import type { Conversation } from '../conversation/conversation';
 import type { SendLane } from './message-send-queue';
@@ -13,8 +13,6 @@ const ATTEMPT_MS = 15_000;
 const LONGEST_PAUSE_MS = 36_000;
 /** The server will never take this message. */
 const GONE = 410;
-/** It has this message already, sealed in another way. */
-const TAKEN = 409;
 
 export const outboxOperations = {
   /** Sends an own message that waits, or joins the attempt that is running. Nothing for one that needs no sending. */
@@ -46,8 +44,7 @@ export const outboxOperations = {
     const progress = beginProgress(this, message);
     try {
       const isDelivered = await transmit(this, message, signal, published, progress).catch(failure => {
-        // A restored backup still has it waiting: the phone that was lost has sent it since.
-        if (statusOf(failure) === TAKEN) return false;
+        if (isSentBefore(failure)) return false;
         throw failure;
       });
       this.assertSending(signal);

@@ -4,6 +4,7 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { voiceBlobs } from '@/core/storage/media/blob-store';
 import { listSocialLettersFor, removeSocialLetter } from '@/model/envelopes/letter-store';
+import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { withdrawOutgoingEnvelope } from '../../envelopes/withdrawals';
 import { newChat, newFriend } from '../conversation/conversation.fixture';
@@ -86,6 +87,14 @@ test('without a connection a letter waits, with the reason, and two callers send
   await chat.letters.retrySocial(id);
   expect(server.send).toHaveBeenCalledOnce();
   expect(chat.letters.socialSendError(id)).toBeUndefined();
+});
+
+test('a letter that the phone that was lost has sent since does not wait for ever', async () => {
+  const { chat, server, connect, letters } = await startChat();
+  connect();
+  server.send.mockRejectedValueOnce(new ServerRequestError('This id is taken', 409));
+  await chat.letters.sendSocial(content);
+  expect(await letters()).toMatchObject([{ status: 'queued' }]);
 });
 
 test.each([

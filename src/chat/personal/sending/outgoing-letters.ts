@@ -14,6 +14,7 @@ import {
 } from '@/model/envelopes/letter-store';
 import type { SocialBundleItem } from '@/model/envelopes/social-bundle';
 import { parseSocialContent, type SocialContent, type SocialLetter } from '@/model/envelopes/social-letter';
+import { isSentBefore } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
@@ -87,7 +88,10 @@ async function transmitSocial(chat: LetterSendingChat, id: string): Promise<void
   if (!server) throw new Error('Сначала подключите VPS. Конверт остался на устройстве.');
   if (!(await announce(chat, server, letter))) return;
   try {
-    const isDelivered = await transmit(chat, letter);
+    const isDelivered = await transmit(chat, letter).catch(failure => {
+      if (isSentBefore(failure)) return false;
+      throw failure;
+    });
     await setSocialStatus(identity, peer, [id], isDelivered ? 'delivered' : 'queued');
   } finally {
     // Deleted while it was being sent: that has stored some of it again.

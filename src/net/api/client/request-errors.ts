@@ -21,6 +21,14 @@ export function isRefusal(failure: unknown): boolean {
   return status !== undefined && status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }
 
+/**
+ * Whether the server has something under this id that was sealed in another way: what still waits in a restored backup, the
+ * phone that was lost has sent since.
+ */
+export function isSentBefore(failure: unknown): boolean {
+  return statusOf(failure) === 409;
+}
+
 /** The recipient's app is too old for streamed video. */
 export class MediaV2UpdateRequiredError extends Error {
   readonly status = 426;
