@@ -49,6 +49,7 @@ export async function createSocialBackup(
     return sealed;
   };
   for await (const record of records) {
+    if (index >= MOST_RECORDS) throw tooLarge();
     await inspector.add(record);
     for (const plain of encodeRecord(record)) chain = await nextHash(chain, await append(plain), provider);
   }

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { applyLanguage } from '@/core/i18n/language';
+import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
 import {
   loadLocalChatMediaV2,
@@ -127,4 +128,12 @@ test('a full disk or a cancellation ends a backup at once, and leaves nothing of
   const work = prepareSocialBackup(PASSWORD, { signal: control.signal, progress });
   await expect(work).rejects.toMatchObject({ name: 'AbortError' });
   await expect.poll(leftovers).toEqual([]);
+});
+
+test('whoever has more files than a backup holds hears of it before any is read', async () => {
+  const { publicKey } = await fillPhone();
+  const part = (index: number) => `file:${publicKey}:${hexOf(1)}:peer:${hexOf(9, 32)}:part:${index}`;
+  await Promise.all(Array.from({ length: 320 }, (_, index) => attachmentBlobs.set(part(index), 'unread')));
+  const failure = /^Файлы чатов занимают 8\d\.\d МБ, а в копию их поместится 75\.0 МБ\./;
+  await expect(prepareSocialBackup(PASSWORD)).rejects.toThrow(failure);
 });

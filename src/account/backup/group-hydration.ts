@@ -6,8 +6,8 @@ import { decryptLocal } from '@/core/crypto/local-sealing';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { isRefusal } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store';
-import { socialBackupLimit } from './archive-format';
 import { type BackupWatch, CANCELLED } from './archive-reader';
+import { MOST_FILES } from './room';
 
 /** Brings all that the server still has of the group chats onto the device. */
 export async function hydrateGroupsForBackup(identity: Identity, { signal, progress }: BackupWatch): Promise<void> {
@@ -31,7 +31,7 @@ export async function hydrateGroupsForBackup(identity: Identity, { signal, progr
       media.push([chat, message]);
     }
   }
-  if (bytes > socialBackupLimit) throw new Error('Полная копия превышает 100 МиБ. Ничего не пропущено.');
+  if (bytes > MOST_FILES) throw new Error('Полная копия превышает 100 МиБ. Ничего не пропущено.');
   for (const [at, [chat, message]] of media.entries()) {
     throwIfAborted(signal, CANCELLED);
     await fetchMedia(chat, message);

@@ -48,13 +48,14 @@ export class Inspector {
   #contacts = 0;
   #letters = 0;
   #hasMedia = false;
+  #records = 0;
 
   constructor(private readonly provider: BackupCryptoProvider) {}
 
   async add(record: BackupRecord): Promise<void> {
     const { store, key, value } = record;
     const name = `${store}\0${key}`;
-    if (this.#seen.has(name) || this.#seen.size >= MOST_RECORDS) throw archiveDamaged();
+    if (this.#seen.has(name) || ++this.#records > MOST_RECORDS) throw archiveDamaged();
     this.#seen.add(name);
     const isMedia = store === 'attachment' || store === 'voice';
     this.#hasMedia ||= isMedia;

@@ -1,6 +1,7 @@
 import { secureArchiveBlobPrefixes, selectSecureArchiveBlobKeys } from '@/core/crypto/archive/archive-keys';
 import type { Identity } from '@/core/crypto/identity';
 import type { ProfileLease } from '@/core/crypto/profile/profile-lease';
+import { partCount } from '@/core/formats/attachment-limits';
 import { personalHistoryDisk } from '@/core/storage/history/history-pages';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
@@ -11,7 +12,7 @@ import type { BackupRecord } from './archive-format';
 import { backupLocalContentRecord } from './local-records';
 import { backupPreferenceKeys } from './preferences';
 import { exportProfile, nativeVoiceArchiveKeys } from './profile-export';
-import { isVideoMark, streamedVideoRecords } from './streamed-videos';
+import { isVideoMark, streamedVideoRecords, streamedVideos } from './streamed-videos';
 
 /** Somebody wrote while the records were read: they may not belong together. */
 export class RecordsChanged extends Error {
@@ -19,6 +20,9 @@ export class RecordsChanged extends Error {
     super('Во время подготовки данные изменились. Повторите создание полной копии.');
   }
 }
+
+/** The way through the records: the rest is that through files and recordings. */
+const RECORDS = 0.2;
 
 const SEALED_PART = /:wire(?:-compact)?:|:outbox:|:wire:/;
 
@@ -45,9 +49,10 @@ export async function* profileRecords(
     }
     const letters = await keyValueStore.getItem(lettersKey);
     if (letters !== null) yield await backupLocalContentRecord('social', lettersKey, letters, identity);
-    for (const key of others) {
+    for (const [at, key] of others.entries()) {
       const value = await profile.wait(personalHistoryDisk.getItem(key));
       if (value !== null) yield { store: 'value', key, value };
+      progress((RECORDS * (at + 1)) / others.length);
     }
     for (const { folderOf, mediaKey } of Object.values(draftStores)) {
       for (const { uri, name } of await files.list(folderOf(identity.publicKey))) {
@@ -60,9 +65,11 @@ export async function* profileRecords(
   }
 
   const { parts, marks } = await attachmentKeys(identity);
-  const total = parts.length + marks.length + voices.length;
+  const videos = await streamedVideos(marks);
+  const ofVideos = videos.reduce((sum, { bytes }) => sum + partCount(bytes), 0);
+  const total = parts.length + ofVideos + voices.length;
   let done = 0;
-  const step = () => progress(++done / total);
+  const step = () => progress(RECORDS + ((1 - RECORDS) * ++done) / total);
   for (const key of parts) {
     const value = await profile.wait(attachmentBlobs.get(key));
     if (value !== null) yield await backupLocalContentRecord('attachment', key, value, identity);
@@ -70,10 +77,12 @@ export async function* profileRecords(
     else if (!SEALED_PART.test(key)) throw new Error('Список файлов изменился. Повторите создание копии.');
     step();
   }
-  for (const mark of marks) {
-    yield* streamedVideoRecords(mark, identity);
-    profile.check();
-    step();
+  for (const video of videos) {
+    for await (const record of streamedVideoRecords(video, identity)) {
+      profile.check();
+      yield record;
+      step();
+    }
   }
   for (const key of voices) {
     const value = await profile.wait(voiceBlobs.get(key));
@@ -84,7 +93,7 @@ export async function* profileRecords(
 }
 
 /** The parts of a file in their order, one file after the other; and what tells of streamed videos. */
-async function attachmentKeys(identity: Identity): Promise<{ parts: string[]; marks: string[] }> {
+export async function attachmentKeys(identity: Identity): Promise<{ parts: string[]; marks: string[] }> {
   const { publicKey } = identity;
   const media = [
     ...(await attachmentBlobs.keys(`file:${publicKey}:`)),

@@ -3,6 +3,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { FILE_PART_BYTES, partCount } from '@/core/formats/attachment-limits';
 import { encryptLocalAsync } from '@/core/storage/media/native-sealing';
 import { loadLocalChatMediaV2, loadLocalChatMessages } from '@/model/messages/local/chat-loaders';
+import type { ChatMessage } from '@/model/messages/message-records';
 import { files } from '@/platform/files';
 import type { BackupRecord } from './archive-format';
 import { isOnDevice } from './message-media';
@@ -11,16 +12,32 @@ const MARK = /^(file:[0-9a-f]{64}:([0-9a-f]{64}):(me|peer):([0-9a-f]{32}):)strea
 
 export const isVideoMark = (key: string) => MARK.test(key);
 
+/** `prefix` is what the keys of its parts begin with. */
+type StreamedVideo = { readonly prefix: string; peer: string; message: ChatMessage; readonly bytes: number };
+
+/** The streamed videos that the device has whole. `marks` are the keys that tell of them, those of a chat together. */
+export async function streamedVideos(marks: readonly string[]): Promise<StreamedVideo[]> {
+  const videos: StreamedVideo[] = [];
+  let chat: { peer: string; messages: ChatMessage[] } | undefined;
+  for (const mark of marks) {
+    const [, prefix, peer, from, id] = MARK.exec(mark) as unknown as string[];
+    if (chat?.peer !== peer) chat = { peer: peer!, messages: await loadLocalChatMessages(peer!) };
+    const message = chat!.messages.find(each => each.id === id && each.from === from);
+    if (message?.mediaV2?.state !== 'final' || !isOnDevice(message)) continue;
+    videos.push({ prefix: prefix!, peer: peer!, message, bytes: message.mediaV2.actualBytes });
+  }
+  return videos;
+}
+
 /**
  * The device's video module keeps streamed videos as whole files. Another device gets them in parts, as it has all other
- * files. `mark` is the key that tells of one.
+ * files.
  */
-export async function* streamedVideoRecords(mark: string, identity: Identity): AsyncGenerator<BackupRecord> {
-  const [, prefix, peer, from, id] = MARK.exec(mark)!;
-  const messages = await loadLocalChatMessages(peer!);
-  const message = messages.find(each => each.id === id && each.from === from);
-  if (message?.mediaV2?.state !== 'final' || !isOnDevice(message)) return;
-  const { uri, bytes } = await loadLocalChatMediaV2(peer!, message);
+export async function* streamedVideoRecords(
+  { prefix, peer, message }: StreamedVideo,
+  identity: Identity,
+): AsyncGenerator<BackupRecord> {
+  const { uri, bytes } = await loadLocalChatMediaV2(peer, message);
   for (let index = 0; index < partCount(bytes); index++) {
     const part = await files.read(uri, index * FILE_PART_BYTES, FILE_PART_BYTES);
     const clear = { index, base64: encodeBase64(part) };

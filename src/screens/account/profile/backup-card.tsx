@@ -47,7 +47,7 @@ export function ProfileBackup({ restoreOnly = false }: { restoreOnly?: boolean }
       )}
       {step === 'choose' && (
         <>
-          <Button compact disabled={isDisabled} onPress={() => backup.change('create')}>
+          <Button compact disabled={isDisabled} onPress={backup.create}>
             {t('Создать резервную копию')}
           </Button>
           <Button compact secondary disabled={isDisabled} onPress={() => backup.change('restore')}>

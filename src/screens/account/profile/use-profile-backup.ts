@@ -2,7 +2,9 @@ import { useEffect, useRef, useState } from 'react';
 import type { BackupWatch } from '@/account/backup/archive-reader';
 import { type PreparedBackup, prepareSocialBackup } from '@/account/backup/prepare';
 import { type InspectedBackup, inspectBackupFile, restoreBackupFile } from '@/account/backup/restore';
+import { requireRoom } from '@/account/backup/room';
 import { isAbortError, raceAbort } from '@/basics/abort';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import { mediaPicker } from '@/platform/media-picker';
@@ -91,6 +93,14 @@ export function useProfileBackup(restoreOnly: boolean) {
       clearPasswords();
       say('');
       setStep(next);
+    },
+    /** Whoever has more files than a backup holds hears of it before choosing a password. */
+    create() {
+      if (isDisabled) return;
+      void run(async () => {
+        await requireRoom(await nativeProfile.getIdentity());
+        setStep('create');
+      }, say);
     },
     prepare() {
       if (password !== repeated) say('Пароли не совпадают.');
