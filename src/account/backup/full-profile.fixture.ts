@@ -1,9 +1,11 @@
+import { groupStorage } from '@/chat/groups/storage/group-storage';
 import { digestFile, encodeMediaBase64 } from '@/core/crypto/codecs';
 import { type Identity, makeIdentity } from '@/core/crypto/identity';
 import { device, sealed, signedInDevice } from '@/core/crypto/profile/device.fixture';
 import { type PeerPacketType, seal } from '@/core/crypto/sealed-packets';
 import { FILE_PART_BYTES, partCount } from '@/core/formats/attachment-limits';
-import { writeLocalHistory } from '@/core/storage/history/history-envelope';
+import { type GroupHistoryValue, readGroupHistory, writeGroupHistory } from '@/core/storage/history/group-history';
+import { localHistoryKind, writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { personalHistoryDisk } from '@/core/storage/history/history-pages';
 import { attachmentPrefix, saveAttachment } from '@/core/storage/media/attachment-store';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
@@ -138,12 +140,20 @@ export async function fillPhone({
     time: 2,
     attachment: await fileOf(new Uint8Array(3)),
   };
+  // So many that they lie in pages.
+  const talk = Array.from({ length: 100 }, (_, number) => ({
+    ...own,
+    id: hexOf(1000 + number, 32),
+    text: 'Всем привет',
+    time: 3 + number,
+  }));
   const group = {
-    messages: [{ ...own, id: hexOf(1, 32), text: 'Всем привет', time: 1 }, groupFile],
+    messages: [groupFile, ...talk],
     controls: [],
     muted: false,
   };
-  device.disk.set(groupKey, writeLocalHistory(groupKey, group, identity, randomBytes));
+  const nothing = { value: { messages: [] }, text: null, pages: new Map(), unlisted: [] };
+  await writeGroupHistory<GroupHistoryValue>(groupKey, groupStorage, identity, nothing, group);
   const part = { index: 0, base64: encodeMediaBase64(new Uint8Array(3)) };
   await attachmentBlobs.set(
     `group-file:${owner}:${place}:${owner}:${hexOf(2, 32)}:part:0`,
@@ -186,7 +196,10 @@ export async function fillPhone({
 export async function foundOnPhone(identity: Identity): Promise<Map<string, string | null>> {
   const found = new Map<string, string | null>();
   for (const key of await keyValueStore.getAllKeys()) {
-    if (!key.includes(':history-page:')) found.set(key, await personalHistoryDisk.getItem(key));
+    if (localHistoryKind(key, identity.publicKey) === 'group') {
+      const { value } = await readGroupHistory(key, groupStorage, identity, value => value as GroupHistoryValue);
+      found.set(key, JSON.stringify(value));
+    } else if (!/:(?:history-)?page:/.test(key)) found.set(key, await personalHistoryDisk.getItem(key));
   }
   for (const [key, value] of device.blobs) {
     if (value !== null && key.includes(identity.publicKey)) found.set(key, value);

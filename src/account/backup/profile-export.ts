@@ -1,12 +1,12 @@
 import { hasRecording } from '@/chat/personal/transport/packet-kinds';
 import type { Identity } from '@/core/crypto/identity';
 import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
-import { personalHistoryDisk } from '@/core/storage/history/history-pages';
 import { voiceBlobs } from '@/core/storage/media/blob-store';
 import { OUTGOING_KEY } from '@/core/storage/media/media-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import { inspectOutgoingEnvelope } from '../profile-copy/outgoing-envelope';
 import { profileCopyAllowsKey, profileCopyPrefix } from '../profile-copy/profile-copy';
+import { storedValue } from './stored-value';
 
 /**
  * A profile's copy, and the keys of the records that found no room in it. In a copy of this length the signs of any
@@ -40,7 +40,7 @@ export async function exportProfile(identity: Identity, voices: readonly string[
       others.push(key);
       continue;
     }
-    const value = await personalHistoryDisk.getItem(key);
+    const value = await storedValue(key, identity);
     if (value === null) continue;
     const entry = JSON.stringify([key, value]);
     if (entry.length > room) others.push(key);

@@ -2,7 +2,6 @@ import { secureArchiveBlobPrefixes, selectSecureArchiveBlobKeys } from '@/core/c
 import type { Identity } from '@/core/crypto/identity';
 import type { ProfileLease } from '@/core/crypto/profile/profile-lease';
 import { partCount } from '@/core/formats/attachment-limits';
-import { personalHistoryDisk } from '@/core/storage/history/history-pages';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
 import { files } from '@/platform/files';
@@ -12,6 +11,7 @@ import type { BackupRecord } from './archive-format';
 import { backupLocalContentRecord } from './local-records';
 import { backupPreferenceKeys } from './preferences';
 import { exportProfile, nativeVoiceArchiveKeys } from './profile-export';
+import { storedValue } from './stored-value';
 import { isVideoMark, streamedVideoRecords, streamedVideos } from './streamed-videos';
 
 /** Somebody wrote while the records were read: they may not belong together. */
@@ -50,7 +50,7 @@ export async function* profileRecords(
     const letters = await keyValueStore.getItem(lettersKey);
     if (letters !== null) yield await backupLocalContentRecord('social', lettersKey, letters, identity);
     for (const [at, key] of others.entries()) {
-      const value = await profile.wait(personalHistoryDisk.getItem(key));
+      const value = await profile.wait(storedValue(key, identity));
       if (value !== null) yield { store: 'value', key, value };
       progress((RECORDS * (at + 1)) / others.length);
     }

@@ -4,6 +4,7 @@ import { type Identity, validateIdentity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import { parseSettings } from '@/core/formats/account-settings';
+import { isGroupHistoryPage } from '@/core/storage/history/group-history';
 import { isLocalHistoryKey, readLocalHistory } from '@/core/storage/history/history-envelope';
 import { personalHistoryPageKey } from '@/core/storage/history/page-format';
 import { OUTGOING_KEY } from '@/core/storage/media/media-records';
@@ -29,7 +30,7 @@ const MOST_RECORDS = 20_000;
 
 /** Whether a record may travel in a copy of the profile `owner`. */
 export function profileCopyAllowsKey(key: string, owner: string): boolean {
-  if (personalHistoryPageKey(key)) return false;
+  if (personalHistoryPageKey(key) || isGroupHistoryPage(key)) return false;
   if (key === SETTINGS_KEY || isTogetherCardReceiptKey(key, owner) || secureArchiveKey(key, owner, 'ledger'))
     return true;
   return profileRecordName(key, owner) !== undefined;

@@ -44,6 +44,9 @@ const MOST_ROUNDS = 4;
 const pause = () => new Promise<void>(resolve => setTimeout(resolve));
 const pageKey = (key: string, id: string) => `${key}:page:${id}`;
 
+/** Whether a key is that of a page, which says nothing without its history. */
+export const isGroupHistoryPage = (key: string) => /^roda\.group-history\.v1:[0-9a-f:]+:page:/.test(key);
+
 /** Reads a history. `parse` makes the record of what was stored; nothing is stored for `undefined`. */
 export async function readGroupHistory<Value extends GroupHistoryValue>(
   key: string,

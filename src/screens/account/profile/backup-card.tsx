@@ -193,7 +193,9 @@ function Progress({ progress: { share, cancel } }: { progress: BackupProgress })
         accessible
         accessibilityRole="progressbar"
         accessibilityLabel={t('Резервная копия')}
-        accessibilityValue={{ min: 0, max: 100, now: percent }}
+        aria-valuemin={0}
+        aria-valuemax={100}
+        aria-valuenow={percent}
         style={[styles.track, { backgroundColor: colors.line }]}
       >
         <View style={[styles.bar, { width: `${percent}%`, backgroundColor: colors.blue }]} />
