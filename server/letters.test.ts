@@ -158,3 +158,14 @@ it('a contact who floods somebody with letters hides none of the others', () => 
   expect(listed).toHaveLength(1000);
   expect(listed).toContain('hers');
 });
+
+it('one contact alone can’t take all places that somebody has for letters', async () => {
+  const ids = Array.from({ length: 450 }, () => randomHex(32));
+  const create = (id: string) => anna.post('/api/social/support/create', { id, peer: boris.key, pairEpoch });
+  for (const { status } of await Promise.all(ids.map(create))) expect(status).toBe(200);
+  const next = randomHex(32);
+  expect((await create(next)).status).toBe(409);
+  expect((await create(ids[0]!)).status).toBe(200);
+  await ask(boris, 'support/hide', { owner: anna.key, peer: boris.key, id: ids[0] });
+  expect((await create(next)).status).toBe(200);
+});

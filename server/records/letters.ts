@@ -52,6 +52,8 @@ export const letterTables = `
   CREATE INDEX IF NOT EXISTS letters_by_expiry ON letters (expires);`;
 
 const MOST_LETTERS_A_DAY = 1000;
+/** Of one author with one recipient, whose app has places for 500 letters: some are left for everybody else. */
+const MOST_TO_ONE = 450;
 /** As many as one reply may hold. */
 const MOST_LISTED = 1000;
 
@@ -102,10 +104,20 @@ export function announceLetter(server: Server, kind: LetterKind, body: Request['
   const held = findLetter(server, owner, owner, id);
   if (held && (held.kind !== kind || held.recipient !== peer)) throw idTaken();
   if (held) return held;
+  requirePlace(server, owner, peer);
   countLetter(server, owner);
   // The sender isn't told of the block.
   const recipientHidden = hasBlocked(server, peer, owner) ? 1 : 0;
   return changeLetter(server, newLetter(server, kind, { owner, peer, id }), { recipientHidden });
+}
+
+function requirePlace({ sql }: Server, owner: string, recipient: string): void {
+  const { kept } = sql<{ kept: number }>(
+    'SELECT count(*) AS kept FROM letters WHERE recipient = ? AND owner = ? AND NOT revoked AND NOT recipientHidden',
+  ).get(recipient, owner)!;
+  if (kept >= MOST_TO_ONE) {
+    throw new Refusal(409, 'У этого контакта слишком много ваших конвертов. Новый уйдёт, когда старых станет меньше.');
+  }
 }
 
 function countLetter({ tries }: Server, owner: string): void {

@@ -88,6 +88,7 @@ export { encodeBase64 as encodeMediaBase64 };
  * where it belongs, no white space, spare bits zero. Any other text fails.
  */
 export function decodeBase64(text: string): Uint8Array {
+  if (typeof Uint8Array.fromBase64 === 'function') return decodeAtOnce(text);
   let characters: string;
   try {
     characters = atob(text);
@@ -101,6 +102,19 @@ export function decodeBase64(text: string): Uint8Array {
   if (!isExact || (padding && btoa(characters.slice(padding - 3)) !== text.slice(-4))) throw new Error(MALFORMED);
   const bytes = new Uint8Array(length);
   for (let index = 0; index < length; index++) bytes[index] = characters.charCodeAt(index);
+  return bytes;
+}
+
+/** Many times as fast, for long texts. */
+function decodeAtOnce(text: string): Uint8Array {
+  let bytes: Uint8Array;
+  try {
+    bytes = Uint8Array.fromBase64(text, { lastChunkHandling: 'strict' });
+  } catch {
+    throw new Error(MALFORMED);
+  }
+  // The engine skips white space.
+  if (text.length !== 4 * Math.ceil(bytes.length / 3)) throw new Error(MALFORMED);
   return bytes;
 }
 

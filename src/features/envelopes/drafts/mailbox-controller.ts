@@ -84,20 +84,20 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
   };
   const isRecipient = (peer: string) => letterContacts(hub).some(({ publicKey }) => publicKey === peer);
 
-  /** Fails with what goes wrong, and while something else is done. */
-  async function attempt(work: () => Promise<void>): Promise<void> {
+  /** Fails with what goes wrong, and while something else is done. `notice` tells people what takes so long, in Russian. */
+  async function attempt(work: () => Promise<void>, notice = ''): Promise<void> {
     if (current().busy) throw new Error(BUSY);
-    change({ busy: true, error: '' });
+    change({ busy: true, error: '', ...(notice && { notice }) });
     try {
       await stored;
       await work();
     } finally {
-      change({ busy: false });
+      change({ busy: false, ...(notice && current().notice === notice && { notice: '' }) });
     }
   }
 
-  async function act(work: () => Promise<void>): Promise<void> {
-    if (!current().busy) await attempt(work).catch(report);
+  async function act(work: () => Promise<void>, notice?: string): Promise<void> {
+    if (!current().busy) await attempt(work, notice).catch(report);
   }
 
   /** Every word is stored at once. Of those that come meanwhile, the newest stands for all. */
@@ -219,7 +219,7 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
       await act(async () => {
         const items = await pickMailboxMedia(room, kind, source, closing.signal);
         if (items.length && isLive()) change({ draft: await addMedia(drafts, current().draft, items), saved: true });
-      });
+      }, 'Добавляем вложения…');
     },
 
     /** Fails with what the recorder has to say: people can then try again with the same recording. */
@@ -306,6 +306,6 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
     },
 
     /** The letter leaves, or waits on this device until it can. */
-    send: () => act(send),
+    send: () => act(send, 'Сохраняем…'),
   };
 }

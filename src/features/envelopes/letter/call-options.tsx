@@ -10,6 +10,7 @@ type CallOptionsProps = {
   name: string;
   canCall: boolean;
   canInvite: boolean;
+  isInvited: boolean;
   isBesideOtherCall: boolean;
   onCall: (isVideo: boolean) => void;
   onInvite: () => void;
@@ -18,7 +19,7 @@ type CallOptionsProps = {
 
 /** How to have the other one there: by a call, or by a word in the chat. */
 export function CallOptions(props: CallOptionsProps) {
-  const { name, canCall, canInvite, onCall, onInvite, palette } = props;
+  const { name, canCall, canInvite, isInvited, onCall, onInvite, palette } = props;
   useLanguage();
   const small = [styles.small, { color: palette.muted }];
   const button = { colour: palette.accent, ink: palette.ink };
@@ -60,8 +61,10 @@ export function CallOptions(props: CallOptionsProps) {
             onPress={onInvite}
           />
         </View>
-        <SectionText matchIos style={small}>
-          {t('Нажми «Позвать», и {0} получит приглашение для совместного открытия', [name])}
+        <SectionText matchIos accessibilityLiveRegion="polite" style={small}>
+          {isInvited
+            ? `${t('Приглашение уже в вашем чате')} ✓`
+            : t('Нажми «Позвать», и {0} получит приглашение для совместного открытия', [name])}
         </SectionText>
       </View>
       <SectionText matchIos style={small}>

@@ -86,6 +86,7 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
           name={name}
           canCall={state.canCall}
           canInvite={state.canInvite}
+          isInvited={state.isInvited}
           isBesideOtherCall={state.isBesideOtherCall}
           onCall={state.startCall}
           onInvite={state.invite}

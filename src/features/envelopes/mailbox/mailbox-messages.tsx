@@ -8,7 +8,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import type { Mailbox } from '../drafts/use-support-mailbox';
 
 type MailboxMessagesProps = {
-  mailbox: Pick<Mailbox, 'notice' | 'error' | 'recorder'>;
+  mailbox: Pick<Mailbox, 'notice' | 'error' | 'busy' | 'recorder'>;
   /** Of the texts. */
   color: string;
   /** They stand on a dark ground. */
@@ -19,15 +19,17 @@ type MailboxMessagesProps = {
 export function MailboxMessages({ mailbox, color, dark }: MailboxMessagesProps) {
   useLanguage();
   const isOnline = useSocialRuntime(({ online }) => online);
-  const { notice, recorder } = mailbox;
+  const { notice, recorder, busy } = mailbox;
+  // What is being done stays on show until it is done.
+  const Notice = busy ? SectionText : TransientNotice;
   const error = visibleError(mailbox.error || recorder.error);
   if (!notice && !error && isOnline) return null;
   return (
     <View style={styles.lines}>
       {notice !== '' && (
-        <TransientNotice matchIos accessibilityLiveRegion="polite" style={[styles.line, { color }]}>
+        <Notice matchIos accessibilityLiveRegion="polite" style={[styles.line, { color }]}>
           {t(notice)}
-        </TransientNotice>
+        </Notice>
       )}
       {error !== '' && (
         <SectionText matchIos role="alert" style={[styles.line, { color: dark ? '#ffc0c8' : '#a03840' }]}>

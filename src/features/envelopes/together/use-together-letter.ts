@@ -43,6 +43,7 @@ export function useTogetherLetter(letter: SocialLetter) {
   const canReachChat = useHub(hub => !hub?.blocked.has(peer) && hub?.dialogs.get(peer)?.initialized === true);
   const isDelivered = isWaiting && online && session?.delivered === true;
 
+  const [isInvited, noteInvitation] = useState(false);
   const [isLookedInto, lookInto] = useState(false);
   useOpening(isOpened, () => lookInto(true));
 
@@ -77,7 +78,14 @@ export function useTogetherLetter(letter: SocialLetter) {
     isCallLost: isLost && !isOpened,
     continueWithoutCall,
     canInvite: isDelivered && canReachChat && !isBusy,
-    invite: () => act(invite),
+    invite: () =>
+      act(async () => {
+        noteInvitation(false);
+        await invite();
+        noteInvitation(true);
+      }),
+    /** The other one has an invitation in the chat. */
+    isInvited,
     /** What the letter holds is shown: to its sender when they want, to its recipient once it is open. */
     isReadable: from === 'me' ? isLookedInto : isOpened,
     isLookedInto,
