@@ -18,6 +18,8 @@ export type DownloadOptions = {
   readonly ready?: boolean;
   /** Two parts in one request. */
   readonly takesBatches?: boolean;
+  /** That of a letter, which shows nothing before it is opened. */
+  readonly isKeptClosed?: boolean;
 };
 
 type Download = {
@@ -39,7 +41,7 @@ export const fileDownloadOperations = {
     this: Conversation,
     { id }: Pick<PeerPacket, 'id'>,
     attachment: Attachment,
-    { progressive, ready = false, takesBatches = false }: DownloadOptions = {},
+    { progressive, ready = false, takesBatches = false, isKeptClosed = false }: DownloadOptions = {},
   ): Promise<void> {
     const { server, identity, peer } = this;
     if (!server) throw new Error('Сервер не подключён.');
@@ -56,6 +58,7 @@ export const fileDownloadOperations = {
         trace,
         onPart: progress.part,
         resume: ready,
+        isKeptClosed,
         ...(progressive && { commit: (_signal, assertCurrent) => progressive.committed(assertCurrent) }),
         ...(takesBatches && { readGroup }),
       });

@@ -2,7 +2,7 @@ import { isAbortError } from '@/basics/abort';
 import { isExactRecord, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { type PeerPacket, seal } from '@/core/crypto/sealed-packets';
 import { type Attachment, FILE_MAX_BYTES, parseAttachment } from '@/core/formats/attachment';
-import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { ENVELOPE_BUNDLE_MIME, FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { type SealedFilePart, supportsFilePartBinary } from '@/core/formats/file-part-batch';
 import { writeMediaPartBatches } from '@/core/formats/part-pipelines';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
@@ -150,7 +150,9 @@ async function sendParts(
     acknowledge(sent);
     await Promise.all(sent.map(index => dropSealedPart(upload, index)));
   };
-  if (batches) await writeMediaPartBatches(missing, signal, prepare, send);
+  // All media of a letter are one file: the largest that there are.
+  const isLetter = upload.attachment.mime === ENVELOPE_BUNDLE_MIME;
+  if (batches) await writeMediaPartBatches(missing, signal, prepare, send, isLetter);
   else for (const index of missing) await send([await prepare(index)]);
   await dropSealedParts(upload);
 }

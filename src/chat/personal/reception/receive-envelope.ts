@@ -1,6 +1,7 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import type { Attachment } from '@/core/formats/attachment';
 import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { removeVoice, saveVoice } from '@/core/storage/media/voice-store';
@@ -12,6 +13,7 @@ import {
   socialLetterRef,
 } from '@/model/envelopes/social-letter';
 import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
+import { parseFileStatus } from '../../media/incoming/progressive-read';
 import type { Conversation } from '../conversation/conversation';
 import { CLOCK_TOLERANCE_MS } from './packet-content';
 import type { SecureSource } from './receive-packet';
@@ -70,11 +72,23 @@ async function storeLetter(
   asContent(() => mergeSocialLetter(letters, letter));
   const ref = socialLetterRef(letter);
   if (letters.some(other => socialLetterRef(other) === ref)) return;
-  if (attachment && !letter.secureRoom) await conversation.receiveFile(packet, attachment);
+  if (attachment && !letter.secureRoom) {
+    const takesBatches = await givesPairs(conversation, id, attachment);
+    await conversation.receiveFile(packet, attachment, { takesBatches, isKeptClosed: true });
+  }
   await conversation.serialize(async () => {
     if (voice) await saveVoice(identity, peer, 'peer', id, voice);
     await saveSocialLetter(identity, letter);
   });
+}
+
+/** Whether the server gives two parts of a file in one request. An older one doesn't say. */
+async function givesPairs({ server, peer }: Conversation, id: string, { parts }: Attachment): Promise<boolean> {
+  try {
+    return parseFileStatus(await server!.fileStatus(peer, id), parts).takesBatches;
+  } catch {
+    return false;
+  }
 }
 
 /** Asks the server whether the sender has taken the envelope back, and acts on what it says of it. */

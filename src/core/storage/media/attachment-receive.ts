@@ -1,4 +1,5 @@
 import { throwIfAborted } from '@/basics/abort';
+import { digestFile } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { type Attachment, cachedFilePart, parseAttachment, parseFilePart } from '@/core/formats/attachment';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
@@ -47,6 +48,8 @@ export type ReceiveOptions = {
   resume?: boolean;
   /** Takes the place of the reader of single parts. */
   readGroup?: PartGroupReader;
+  /** The file isn't prepared for showing: whoever opens it makes a copy for as long as they need it. */
+  isKeptClosed?: boolean;
 };
 
 /** After these nothing that is stored can be trusted: the next receive begins anew. */
@@ -54,7 +57,7 @@ const WRONG_FILE = ['Контрольная сумма файла не совп�
 
 /**
  * Receives the file of a contact's message. Parts that an earlier attempt stored aren't got again. Once this has
- * succeeded, the file is there whole, is the one that the message names, and is prepared for showing.
+ * succeeded, the file is there whole, is the one that the message names, and is prepared for showing, unless `isKeptClosed`.
  */
 export async function receiveAttachment(
   identity: Identity,
@@ -84,7 +87,7 @@ async function receive(
   readPart: PartReader,
   options: ReceiveOptions,
 ): Promise<void> {
-  const { signal, trace, commit, resume, readGroup } = options;
+  const { signal, trace, commit, resume, readGroup, isKeptClosed } = options;
   const work = await beginPersonalMedia(identity, peer, 'peer', id, signal);
   const { session, context } = work;
   const assertCurrent = async () => {
@@ -118,7 +121,8 @@ async function receive(
     }
     const endAuthenticate = trace?.span('authenticate');
     const message = { id, from: 'peer', attachment: meta } as const;
-    await authenticateAndSavePreparedAttachment(context, message, file, meta.name, session.signal);
+    if (!isKeptClosed) await authenticateAndSavePreparedAttachment(context, message, file, meta.name, session.signal);
+    else if ((await digestFile(file)) !== meta.digest) throw new Error('Контрольная сумма файла не совпадает.');
     endAuthenticate?.();
     await assertCurrent();
     if (commit || resume) {
