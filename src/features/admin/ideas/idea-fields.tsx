@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { View } from 'react-native';
+import { sharedTime } from '@/basics/shared-time';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -46,7 +47,7 @@ type DateFieldProps = { label: string; value: number | null; onChange: (time: nu
 export function DateField({ label, value, onChange }: DateFieldProps) {
   useLanguage();
   const begin = () => {
-    const date = new Date(value ?? Date.now());
+    const date = new Date(value ?? sharedTime());
     if (value === null) onChange(date.getTime());
     return date;
   };
