@@ -8,6 +8,7 @@ import { sendSecureChat } from '@/secure/protocol/chat/sending';
 import { secureMessagingSession } from '@/secure/protocol/chat/session';
 import type { ChatCore } from '../../personal/conversation/chat-core';
 import type { MediaV2Runtime } from '../runtime/native-runtime';
+import { retryMediaV2Start } from './retry';
 import type { MediaV2AuthenticatedControl } from './sealed-headers';
 import { secureAudience } from './secure-audience';
 import { createSecureMediaV2AuthenticatedControl } from './secure-headers';
@@ -95,7 +96,8 @@ export function mediaV2SecureBinding(
       const announced = mediaV2ProvisionalAttachment({ name, reservedBytes, ...(caption && { caption }) });
       const data = { attachment: announced, ...options, secureMediaV2Open: descriptor };
       const message = { type: 'attachment', time, data };
-      if (!(await sendSecureChat(owner, secureTarget, id, message, true, checkpoint))) {
+      const send = () => sendSecureChat(owner, secureTarget, id, message, true, checkpoint);
+      if (!(await retryMediaV2Start(send, signal))) {
         throw new Error('Защищённая беседа недоступна. Видео не отправлено.');
       }
       await assertCurrent(signal);
