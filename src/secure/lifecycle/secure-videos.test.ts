@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { newFile } from '@/chat/media/file.fixture';
 import { connectPhones } from '@/chat/personal/phones.fixture';
 import { startSecureServer } from './phones.fixture';
 import { endVideoPhones, pauseEncoders, startVideoPhone, type VideoPhone } from './video-phone.fixture';
@@ -16,7 +17,7 @@ const shows = (phone: VideoPhone, other: VideoPhone, films: Awaited<ReturnType<V
   vi.waitFor(async () => expect(await phone.films(other)).toEqual(films), 40_000);
 
 /** Spoils the next replies from these paths. Gives the paths that are still to be asked. */
-function spoil(paths: readonly string[], fault: 'lost' | 'damaged' = 'lost'): string[] {
+function spoil(paths: readonly string[], fault: 'lost' | 'damaged' | 'late' = 'lost'): string[] {
   const honest = fetch;
   const left = [...paths];
   vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
@@ -25,6 +26,7 @@ function spoil(paths: readonly string[], fault: 'lost' | 'damaged' = 'lost'): st
     if (place < 0) return reply;
     left.splice(place, 1);
     if (fault === 'lost') throw new TypeError('fetch failed');
+    if (fault === 'late') return new Promise<Response>(() => {});
     const bytes = new Uint8Array(await reply.arrayBuffer());
     return new Response(bytes.fill(0, -10), reply);
   });
@@ -39,6 +41,11 @@ test('videos in a secure chat can be played before their end has come, and arriv
   let boris = await startVideoPhone('Boris', server);
   await connectPhones(anna, boris);
 
+  // The receiver is killed, with a photo half there as well.
+  const photo = await newFile('a.jpg', 300_000);
+  const parts = spoil(['files/read'], 'late');
+  await (await anna.dialog(boris)).conversation.sendAttachment(photo.meta, photo.bytes, {}, () => {});
+  await vi.waitFor(() => expect(parts).toEqual([]), 20_000);
   let goOn = pauseEncoders(4);
   const sending = anna.film(boris, 'Lake');
   await shows(boris, anna, { Lake: 'beginning' });
@@ -46,6 +53,8 @@ test('videos in a secure chat can be played before their end has come, and arriv
   goOn();
   await sending;
   await shows(boris, anna, { Lake: 'whole' });
+  const isHere = async () => expect((await boris.dialog(anna)).messages[0]!.mediaDownload).toBeUndefined();
+  await vi.waitFor(isHere, 20_000);
 
   const replies = spoil(['v2/start', 'append', 'v2/segments', 'v2/finalize', 'v2/ack']);
   await boris.film(anna, 'Sea');

@@ -158,6 +158,11 @@ export class IncomingVideos {
     if (waiting.size > MOST_WAITING) waiting.delete(waiting.keys().next().value!);
     if (!server || chat.closed || chat.server !== server) return;
     this.mediaV2FastReconcileUntil = Date.now() + FAST_WINDOW_MS;
+    this.reconcileNow(server);
+  }
+
+  /** Doesn't wait for the next look at the videos that are still to come. */
+  reconcileNow(server: ServerClient): void {
     clearTimeout(this.mediaV2ReconcileTimer);
     this.mediaV2ReconcileTimer = undefined;
     this.scheduleMediaV2OpenReconciliation(server, 0);

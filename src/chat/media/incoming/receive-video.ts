@@ -57,6 +57,8 @@ async function receiveToEnd(
   const progress = beginMediaReceiveProgress(chat, reference, manifest.reservedBytes, manifest.maxSegments);
   try {
     await receive(videos, runtime, journal, progress, signal);
+    // The headers of others come again by themselves.
+    if (journal.kind === 'secure') videos.reconcileNow(server);
   } catch (error) {
     if (signal.aborted) {
       runtime.forgetPlayable(id);

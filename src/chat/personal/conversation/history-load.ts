@@ -9,7 +9,6 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { receiveSecure } from '../reception/receive-secure';
-import { finishSecureAttachment } from '../reception/secure-files';
 import { restoreComposerText } from '../sending/composer-recovery';
 import type { Conversation } from './conversation';
 import { failedSecure, publishedSecure } from './secure-callbacks';
@@ -30,11 +29,6 @@ export const historyLoadOperations = {
       failed: (failure, guard) => failedSecure(this, failure, guard),
     });
     this.flushSecureReceipts().catch(() => {});
-    for (const message of this.messages) {
-      if (message.secureMedia && message.mediaDownload === 'pending') {
-        finishSecureAttachment(this, message).catch(() => {});
-      }
-    }
   },
 };
 

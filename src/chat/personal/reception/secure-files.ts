@@ -14,6 +14,8 @@ import { downloadSecureChatMedia, secureChatMediaPartReader } from '@/secure/pro
 import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
 import type { Conversation } from '../conversation/conversation';
 
+const NOT_CONNECTED = 'Сервер не подключён.';
+
 /** Fetches and stores the file of a secure message. */
 async function receiveSecureFile(
   conversation: Conversation,
@@ -25,7 +27,7 @@ async function receiveSecureFile(
   if (media.id !== packet.id || media.bytes !== attachment.bytes || media.digest !== attachment.digest) {
     throw new Error('Файл относится к другому сообщению.');
   }
-  if (!conversation.server) throw new Error('Сервер не подключён.');
+  if (!conversation.server) throw new Error(NOT_CONNECTED);
   await (from === 'me' ? fetchOwnFile : fetchPeerFile)(conversation, conversation.server, media, attachment);
 }
 
@@ -33,6 +35,8 @@ async function receiveSecureFile(
 export async function finishSecureAttachment(conversation: Conversation, message: ChatMessage): Promise<void> {
   const { id, from, attachment, secureMedia } = message;
   if (!attachment || !secureMedia) return;
+  // It waits, and goes on when the chat is connected.
+  if (!conversation.server) throw new Error(NOT_CONNECTED);
   await conversation.secureRuns(historyKey(message), async () => {
     try {
       await receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
@@ -62,6 +66,15 @@ export async function finishSecureSocialAttachment(conversation: Conversation, l
     if (from === 'peer') await conversation.receivedReceipt(id, false, true);
     else if (await envelopeWithdrawalPending(identity, peer, id, true)) await removeSocialLetter(identity, letter);
   });
+}
+
+/** Goes on with the files that were still on their way when the app was left. */
+export function resumeSecureAttachments(conversation: Conversation): void {
+  for (const message of conversation.messages) {
+    if (message.secureMedia && message.mediaDownload === 'pending') {
+      finishSecureAttachment(conversation, message).catch(() => {});
+    }
+  }
 }
 
 async function fetchPeerFile(

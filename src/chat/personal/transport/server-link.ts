@@ -2,6 +2,7 @@ import { isRecord } from '@/basics/record-checks';
 import { accessClient } from '@/net/api/access/access-client';
 import { endPauses } from '../../network-return';
 import type { Conversation } from '../conversation/conversation';
+import { resumeSecureAttachments } from '../reception/secure-files';
 import type { InboxEnvelope } from './deliver';
 
 const POLL_MS = 1500;
@@ -30,6 +31,7 @@ export const serverLinkOperations = {
     if (this.closed || this.server) return client.close();
     this.server = client;
     this.resumePendingAttachments();
+    resumeSecureAttachments(this);
     this.incomingVideos.mediaReceiverReady();
     this.outgoingVideos.finishDeliveredVideos();
     this.flushOutbox();
