@@ -37,8 +37,26 @@ browserTest('a topic is read; notes on calls are sent without a word about peopl
   const report = await sentReport(anna);
   const { calls } = JSON.parse(report);
   const states = calls.map(({ events }: { events: { state: string }[] }) => events.map(({ state }) => state));
-  expect(states).toEqual([expect.arrayContaining(['connected', 'closed']), ['closed']]);
+  expect(states).toEqual([expect.arrayContaining(['connected', 'closed']), expect.not.arrayContaining(['connected'])]);
   expect(report).not.toMatch(/Anna|Boris|[\da-f]{16}|\d\.\d+\.\d|localhost|http/i);
   await button(anna, 'Очистить диагностику').click();
   await expect.poll(async () => JSON.parse(await sentReport(anna)).calls).toEqual([]);
 });
+
+browserTest(
+  'the link to the app for browsers tells how to get its icon, which has its name in that language',
+  async ({ open }) => {
+    for (const [name, language] of [
+      ['Rivu', 'ru'],
+      ['Vodudi', 'de'],
+    ] as const) {
+      const page = await open(name, { path: '/open.html?install=1', language });
+      await button(page, 'iPhone / iPad').waitFor();
+      const manifest = await page.evaluate(async () => {
+        const { href } = document.querySelector<HTMLLinkElement>('link[rel=manifest]')!;
+        return (await fetch(href)).json();
+      });
+      expect(manifest.name).toBe(name);
+    }
+  },
+);

@@ -79,7 +79,10 @@ const FETCHED_BY_NAME = {
   'text-recognition/LICENSE.txt': 'assets/text-recognition/LICENSE',
 };
 
-/** What stands beside the app's pages: its service worker, and what is fetched by name. */
+/** What the app is called where it isn't `Rivu`. */
+const OTHER_NAME = 'Vodudi';
+
+/** What stands beside the app's pages: its service worker, what is fetched by name, and a manifest for its other name. */
 function addBesidePages(folder: string): void {
   buildSync({
     entryPoints: [join(PROJECT, 'src/platform/service-worker/worker.ts')],
@@ -90,6 +93,8 @@ function addBesidePages(folder: string): void {
   });
   mkdirSync(join(folder, 'text-recognition'));
   for (const [name, source] of Object.entries(FETCHED_BY_NAME)) copyFileSync(join(PROJECT, source), join(folder, name));
+  const manifest = readFileSync(join(folder, 'Rivu.webmanifest'), 'utf8');
+  writeFileSync(join(folder, `${OTHER_NAME}.webmanifest`), manifest.replace('"Rivu"', `"${OTHER_NAME}"`));
 }
 
 /** The browser compiles as many scripts at once. */

@@ -1,6 +1,6 @@
 import { keepArrival } from './arrivals';
 
-/** Where the browser sends what is shared into the installed app; `public/app.webmanifest` names the same path and fields. */
+/** Where the browser sends what is shared into the installed app; `public/Rivu.webmanifest` names the same path and fields. */
 export const SHARE_PATH = '/share';
 
 /** Keeps what the browser's form holds. Anybody's page can send such a form: the app shows it before it sends anything. */
