@@ -19,6 +19,8 @@ let time = Date.now();
 let server: RunningServer;
 const administrators: string[] = [];
 const INVITE = randomHex(64);
+/** More than there is room for on a page. */
+const MORE_INVITES = Array.from({ length: 101 }, () => randomHex(64));
 let anna: TestPerson;
 let boris: TestPerson;
 
@@ -26,7 +28,7 @@ beforeAll(async () => {
   server = await startServer({
     development: true,
     administrators,
-    invites: [INVITE],
+    invites: [INVITE, ...MORE_INVITES],
     asksConsent: true,
     now: () => time,
     log: () => {},
@@ -40,6 +42,12 @@ const userOf = async (person: TestPerson) =>
   (await anna.get(`/api/admin/users?query=${person.login}`)).body.users.find(
     (user: { publicKey: string }) => user.publicKey === person.key,
   );
+
+async function guestWith(invite: string): Promise<TestPerson> {
+  const guest = new TestPerson('guest', server);
+  await guest.post('/api/register', { publicKey: guest.key, token: guest.token, name: 'Guest', invite });
+  return guest;
+}
 
 it('gives rights to those whom the settings name, once, and to those whom administrators choose', async () => {
   expect((await boris.get('/api/admin/me')).body).toEqual({ admin: false });
@@ -85,8 +93,7 @@ it('lists accounts page by page, finds them, and deletes the one that is named',
   expect(users.map(({ login }: { login: string }) => login)).toEqual([boris.login, vera.login]);
 
   // Somebody who came by a link has no login.
-  const guest = new TestPerson('guest', server);
-  await guest.post('/api/register', { publicKey: guest.key, token: guest.token, name: 'Guest', invite: INVITE });
+  const guest = await guestWith(INVITE);
   const found = (await anna.get(`/api/admin/users?query=${guest.key.slice(0, 12)}`)).body.users;
   expect(found).toMatchObject([{ publicKey: guest.key, login: '' }]);
 
@@ -225,6 +232,7 @@ it('tells how the machine does, what people send, and what administrators did', 
   const session = randomHex(32);
   for (const audio of [600, 1200]) await anna.post('/api/metrics/media', { session, audio, video: 0 });
   time += 60_000;
+  await Promise.all(MORE_INVITES.map(guestWith));
   const overview = (await anna.get('/api/admin/overview?hours=1&directory=summary')).body;
   expect(overview.current.host).toMatchObject({
     time,
@@ -241,6 +249,7 @@ it('tells how the machine does, what people send, and what administrators did', 
   expect(journal.items).toContainEqual(expect.objectContaining({ event: 'media-policy', actorRef: anna.login }));
   const { users, audit, traffic } = await client.adminExport(1);
   expect(users).toHaveLength(overview.userCount);
+  expect(users.length).toBeGreaterThan(MORE_INVITES.length);
   expect(audit).toHaveLength(journal.items.length);
   expect(traffic).toContainEqual({ time: time - 60_000, category: 'audio', bytes: 1200 });
 });

@@ -4,7 +4,7 @@ import { createHostMeter, type HostLoad } from '../ground/host-load';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
 import { forAdministrators, JOURNAL_MS } from '../records/administrators';
 import { countTraffic, MINUTE_MS, type TrafficKind, trafficTables } from '../records/traffic';
-import { countUsers, listUsers } from '../records/users';
+import { countUsers, exportUsers } from '../records/users';
 
 const HOUR_MS = 3_600_000;
 const MOST_HOURS = 720;
@@ -165,8 +165,8 @@ function readActions({ sql }: Server, query: Request['query'], since: number): P
 function exportPage(server: Server, query: Request['query'], from: number, until: number): Page<unknown> {
   const { sql } = server;
   if (query.get('kind') === 'users') {
-    // A list begins behind 0, and no login stands before that.
-    const { users, next } = listUsers(server, query.get('after') ?? '', '');
+    // A list begins behind 0, and no key stands before that.
+    const { users, next } = exportUsers(server, query.get('after') ?? '');
     return { items: users, nextCursor: next };
   }
   const after = readCursor(query, 'after') ?? 0;

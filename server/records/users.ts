@@ -39,6 +39,18 @@ export function listUsers(server: Server, after: string, part: string): { users:
   return { users: [...users, ...others.map(row => userOf(server, { ...row, login: null }))], next: null };
 }
 
+/** A page of everybody, with a login or without, in the order of their keys. */
+export function exportUsers(server: Server, after: string): { users: object[]; next: string | null } {
+  const found = server
+    .sql<Row>(
+      `${ROW}, login FROM people LEFT JOIN logins USING (key)
+       WHERE people.key > ? AND people.key <> ? ORDER BY people.key LIMIT ${PAGE + 1}`,
+    )
+    .all(after, supportAccount(server).key);
+  const users = found.slice(0, PAGE);
+  return { users: users.map(row => userOf(server, row)), next: found.length > PAGE ? users.at(-1)!.key : null };
+}
+
 function userOf(server: Server, { key, accountId, login, lastSeen, admin }: Row): object {
   const { dedicated, revision } = qualityAccessOf(server, { key, login });
   const { region, city } = territoryOf(server, key);
