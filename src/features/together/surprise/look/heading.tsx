@@ -93,7 +93,7 @@ export function RolesHeading(props: RolesHeadingProps) {
           {run ? (
             <RolesPrintHeading text={title} scene={scene} run={run} px={px} />
           ) : isStacked ? (
-            <StackedTitle text={title} size={titleBox[3]} {...line} />
+            <StackedTitle text={title} size={stackedSize(title, titleBox, lines)} {...line} />
           ) : (
             <HeadingLine
               isTitle
@@ -188,6 +188,11 @@ function titleSize(text: string, [, , width, size]: HeadingTextBox, letter: numb
   if (isOneLine || whole > 0.69 * size) return Math.min(size, Math.max(whole, 17));
   const longest = Math.max(...text.split(/\s+/).map(word => word.length));
   return Math.min(size, Math.max(17, Math.min(width / (letter * longest), 3 * whole)));
+}
+
+/** What takes more lines than there is room for is set a little smaller. */
+function stackedSize(text: string, [, , width, size]: HeadingTextBox, lines: number): number {
+  return Math.min(size, Math.max(0.85 * size, (lines * width) / (0.6 * text.length)));
 }
 
 function StackedTitle({ text, size, skin: { px }, isCentred }: Line & { text: string; size: number }) {
