@@ -232,24 +232,24 @@ export function followChain<Step>(
   accept: (step: Step, last: Step | undefined) => boolean,
   most = Number.POSITIVE_INFINITY,
 ): ChainWalk<Step> {
-  const after = new Map<string | null, Step[]>();
+  const after = new Map<string | null, { step: Step; key: string }[]>();
   for (const step of steps) {
-    const { previous } = link(step);
+    const { key, previous } = link(step);
     const claimants = after.get(previous);
-    if (claimants) claimants.push(step);
-    else after.set(previous, [step]);
+    if (claimants) claimants.push({ step, key });
+    else after.set(previous, [{ step, key }]);
   }
   const taken: Step[] = [];
   let last: string | null = null;
   while (taken.length < most) {
-    const next: Step[] | undefined = after.get(last);
+    const next = after.get(last);
     if (!next) break;
-    const step = next[0]!;
+    const { step, key } = next[0]!;
     if (next.length > 1) return { taken, forked: true, refused: false };
     if (!accept(step, taken.at(-1))) return { taken, forked: false, refused: true };
     taken.push(step);
     after.delete(last);
-    last = link(step).key;
+    last = key;
   }
   return { taken, forked: false, refused: false };
 }

@@ -117,16 +117,18 @@ function playThread(
     thread.actionCounts.set(participant, taken.length);
   }
 
-  const taken = new Set(thread.actions.map(stepKey));
+  const taken = new Set(thread.actions);
   const added = adding
-    .filter(step => taken.has(stepKey(step)))
-    .sort((one, other) => compareTexts(stepKey(one), stepKey(other)));
-  const onMissingTask = ({ packet: { item } }: Step<ExperimentAction>) => item && !taken.has(refKey(item));
-  if (taken.size < related.length || thread.actions.some(onMissingTask)) thread.incomplete = true;
+    .filter(step => taken.has(step))
+    .map(step => ({ key: stepKey(step), title: step.packet.text, item: entryRef(step.entry) }))
+    .sort((one, other) => compareTexts(one.key, other.key));
+  const isThere = (item: MessageRef) => added.some(task => sameRef(task.item, item));
+  const isOnMissingTask = ({ packet: { item } }: Step<ExperimentAction>) => item && !isThere(item);
+  if (taken.size < related.length || thread.actions.some(isOnMissingTask)) thread.incomplete = true;
 
   const tasks: { key: TaskKey; title: string; item?: MessageRef }[] = [
     ...items.map((title, key) => ({ key, title })),
-    ...added.map(step => ({ key: stepKey(step), title: step.packet.text, item: entryRef(step.entry) })),
+    ...added,
   ];
   thread.steps = tasks.map(({ key, ...task }, index) => {
     const claims = participants.filter(participant => states.get(participant)!.claims.has(key));

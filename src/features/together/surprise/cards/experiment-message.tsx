@@ -1,15 +1,14 @@
+import { useContext } from 'react';
 import { Pressable, type PressableProps, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentAction, ExperimentPacket, ExperimentTool } from '@/model/activities/experiment/packet';
+import { CanOpenTools } from '@/screens/message/bubble/tool-message';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { TogetherWarmArt } from '../../tools/warm-art';
-
-/** What a press on a card does; a card without it is only there to be read. */
-export type Opening = { press: PressableProps; disabled: boolean };
 
 const titles: { readonly [tool in ExperimentTool]: string } = {
   things: 'Вещи говорят',
@@ -41,13 +40,15 @@ const MOST_ITEMS = 3;
 type ExperimentMessageProps = {
   packet: ExperimentPacket;
   tool: ExperimentTool | undefined;
-  opening: Opening | undefined;
+  /** How it takes a press; without it the card is only there to be read. */
+  opening: PressableProps | undefined;
 };
 
 /** Something that people do together, and what somebody did there. */
 export function TogetherExperimentMessage({ packet, tool, opening }: ExperimentMessageProps) {
   useLanguage();
   useThemePreference();
+  const canOpen = useContext(CanOpenTools);
   const { ink, muted, accent, honey, mint, rose } = warmTogetherPalette();
   const name = t(tool ? titles[tool] : 'Наши истории');
   // These texts stand in drawings, where a larger type finds no room.
@@ -112,11 +113,11 @@ export function TogetherExperimentMessage({ packet, tool, opening }: ExperimentM
   return (
     <Pressable
       {...card}
-      {...opening.press}
+      {...opening}
       accessibilityRole="button"
       accessibilityLabel={`${name} · ${t('Открыть')}`}
-      aria-disabled={opening.disabled}
-      style={[styles.card, opening.disabled && styles.faded]}
+      aria-disabled={!canOpen}
+      style={[styles.card, !canOpen && styles.faded]}
     >
       {content}
     </Pressable>

@@ -1,11 +1,9 @@
-import { useContext } from 'react';
 import { chooseTogetherMessage } from '@/model/activities/choose-together';
 import { type ExperimentTool, experimentMessage } from '@/model/activities/experiment/packet';
 import type { SurpriseSummary } from '@/model/activities/experiment/surprise';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { sharedRhythmMessage } from '@/model/activities/rhythm/packet';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
-import { CanOpenTools } from '@/screens/message/bubble/tool-message';
 import { TogetherExperimentMessage } from './experiment-message';
 import { ChooseTogetherMessage, SharedRhythmMessage } from './retired-messages';
 import { RolesMessage } from './roles-message';
@@ -26,8 +24,7 @@ export type TogetherPlayMessageProps = {
 export function TogetherPlayMessage(props: TogetherPlayMessageProps) {
   const { entry, tool, onOpen, surpriseSummary, organizerName } = props;
   const press = useInnerPress(onOpen);
-  const canOpen = useContext(CanOpenTools);
-  const opening = onOpen && { press, disabled: !canOpen };
+  const opening = onOpen && press;
   const packet = experimentMessage(entry.message);
   if (packet?.kind === 'start' && packet.tool === 'surprise') {
     return <RolesMessage packet={packet} summary={surpriseSummary} organizer={organizerName} opening={opening} />;

@@ -1,21 +1,22 @@
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { useContext } from 'react';
+import { type PressableProps, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentStart } from '@/model/activities/experiment/packet';
 import type { SurpriseSummary } from '@/model/activities/experiment/surprise';
+import { CanOpenTools } from '@/screens/message/bubble/tool-message';
 import { photoPointCounts } from '../../photo-point/texts/counts.words';
 import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel } from '../look/cards';
 import { RolesArt } from '../look/pictures';
 import { RolesRow } from '../look/row';
-import type { Opening } from './experiment-message';
 
 type RolesMessageProps = {
   packet: ExperimentStart;
   /** How the event stands, once that is known. */
   summary: SurpriseSummary | undefined;
   organizer: string;
-  opening: Opening | undefined;
+  opening: PressableProps | undefined;
 };
 
 /** More tasks scroll in the card. */
@@ -68,17 +69,17 @@ export function RolesMessage({ packet, summary, organizer, opening }: RolesMessa
             {t('Организатор: {0}', [organizer])}
           </RolesLabel>
         )}
-        {opening && (
-          <RolesButton
-            {...opening.press}
-            compact
-            id="surprise-card-open"
-            label={t('Открыть')}
-            disabled={opening.disabled}
-          />
-        )}
+        {opening && <OpenButton {...opening} />}
       </View>
     </RolesCard>
+  );
+}
+
+/** Alone is drawn anew when something is opened over the chat: there may be many long cards. */
+function OpenButton(press: PressableProps) {
+  useLanguage();
+  return (
+    <RolesButton {...press} compact id="surprise-card-open" label={t('Открыть')} disabled={!useContext(CanOpenTools)} />
   );
 }
 
