@@ -10,7 +10,7 @@ import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { approveSecureGenesis } from '@/secure/protocol/trust/genesis-approval';
 import { type RunningServer, startServer } from './start';
 import { SecureClient } from './testing/secure-client';
-import { newGroup } from './testing/test-group';
+import { changeGroup, groupOf, join as joinGroup, newGroup } from './testing/test-group';
 import { connect, randomHex, registeredPerson } from './testing/test-person';
 
 const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
@@ -53,6 +53,12 @@ async function expectAgreement(room: string, clients: readonly SecureClient[], t
   return states[0]!.policy;
 }
 
+/** Into the group, and not yet into its room. */
+async function comeBack(inviter: SecureClient, { person }: SecureClient, groupId: string): Promise<void> {
+  await changeGroup(inviter.person, groupId, 'members/add', { members: [person.key] });
+  await joinGroup(person, groupId);
+}
+
 it('members come and go, roles change, one leaves and one closes', async () => {
   const { anna, boris, clara, all, group, groupId } = await friends();
   const room = await anna.create(group, [boris, clara]);
@@ -79,8 +85,13 @@ it('members come and go, roles change, one leaves and one closes', async () => {
   await settle(all);
   expect(clara.textsIn(room)).not.toContain('without Clara');
   await expect(clara.say(room, 'too late')).rejects.toThrow();
+  const roles = async () =>
+    (await groupOf(anna.person, groupId)).members.map(({ publicKey, role }) => [publicKey, role]);
+  expect(await roles()).toEqual([anna, boris].map(({ account }) => [account, 'admin']));
+  expect(await groupOf(clara.person, groupId)).toMatchObject({ state: 'removed' });
 
   const member = await clara.member();
+  await comeBack(anna, clara, groupId);
   await boris.changeMembers(room, ({ members }) => [...members, member]);
   await clara.join(group);
   await clara.say(room, 'back');
@@ -90,6 +101,11 @@ it('members come and go, roles change, one leaves and one closes', async () => {
   await boris.changeGroup(room, groupId, { action: 'leave' });
   await settle(all);
   expect((await boris.coordinator.groupLifecycleStatus(room))?.state).toBe('left');
+  expect(await groupOf(boris.person, groupId)).toMatchObject({ state: 'left' });
+  expect(await roles()).toEqual([
+    [anna.account, 'admin'],
+    [clara.account, 'member'],
+  ]);
   await anna.changeGroup(room, groupId, { action: 'close' });
   await settle(all);
   for (const client of [anna, clara]) {
@@ -223,7 +239,7 @@ it.each([1, 2, 3])('whatever gets lost on the way, all come to the same messages
 });
 
 it('a message that missed its chance goes to those for whom it was written, or is taken back', async () => {
-  const { anna, boris, clara, all, group } = await friends();
+  const { anna, boris, clara, all, group, groupId } = await friends();
   const room = await anna.create(group, [boris, clara]);
   for (const other of [boris, clara]) await other.join(group);
   await settle(all);
@@ -248,6 +264,7 @@ it('a message that missed its chance goes to those for whom it was written, or i
   expect(boris.recoveries).toEqual(['superseded']);
 
   // Somebody is there now who wasn't meant.
+  await comeBack(anna, clara, groupId);
   boris.network = offline;
   const id = randomHex(32);
   await expect(boris.say(room, 'for Anna alone', id)).rejects.toThrow('No connection');

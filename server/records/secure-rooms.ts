@@ -9,6 +9,7 @@ import type { Request, Server } from '../ground/server';
 import { findMember } from './groups';
 import { RETENTION_MS, requireWaitingRoom } from './inbox';
 import { findPair, hasBlocked } from './pairs';
+import { followClosing, followPolicy } from './secure-groups';
 import { forgetRenewals, mayRenewInstead, noteRenewal, renewalTable } from './secure-renewals';
 
 /*
@@ -115,6 +116,8 @@ export interface Packet {
   readonly instead: number | undefined;
   /** What a member announces of the whole room. */
   readonly announces: string | undefined;
+  /** Takes somebody out who hasn't asked for it. */
+  readonly removes: boolean;
 }
 
 /** Characters of a sealed message: a page of the stream must have room for it. */
@@ -242,6 +245,7 @@ export function readPacket(body: Request['body']): Packet {
     nextPolicy: policy,
     instead: instead === undefined ? undefined : readInteger(instead, 1),
     announces: kind === 'application' ? lifecycle?.action : undefined,
+    removes: kind === 'commit' && lifecycle?.action === 'remove',
   };
 }
 
@@ -298,11 +302,14 @@ export function appendPacket(server: Server, roomId: string, sender: SecureMembe
   sql('UPDATE secure_rooms SET last_seq = ?, epoch = ?, is_closed = ? WHERE id = ?').run(
     ...[seq, Math.max(epoch, room.epoch), isClosing ? 1 : 0, roomId],
   );
+  if (isClosing) followClosing(server, room.context);
   if (nextPolicy) {
     if (isSamePolicy(room.policy, nextPolicy)) noteRenewal(server, roomId, sender, packet, seq);
     else {
       changePolicy(server, room, sender, nextPolicy, seq);
       forgetRenewals(server, roomId);
+      // Whoever asked to go is let go without a word.
+      followPolicy(server, room.context, room.policy, nextPolicy, packet.removes ? 'removed' : 'left');
     }
   }
   for (const { account, device } of recipients) {

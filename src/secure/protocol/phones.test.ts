@@ -123,6 +123,24 @@ test('people whose chats are secure send texts, files and recordings, with one c
       expect((await conversation.attachmentData(message)).bytes.length).toBe(message.attachment.bytes);
     if (message.voice) expect((await conversation.voiceData(message)).bytes).toBe(message.voice.bytes);
   }
+
+  // The list of the group says who has its keys.
+  const [first, second, third] = phones as [SecurePhone, SecurePhone, SecurePhone];
+  const listed = async (phone: SecurePhone) => {
+    await phone.refresh();
+    const { state, members } = phone.groups.groups.find(({ id }) => id === groupId)!;
+    return [state, ...members.map(({ name, role }) => `${name} ${role}`)];
+  };
+  await first.groups.role(groupId, second.key, 'admin');
+  await first.groups.remove(groupId, third.key);
+  await vi.waitFor(async () => {
+    for (const phone of [first, second]) expect(await listed(phone)).toEqual(['active', 'Anna admin', 'Boris admin']);
+    expect((await listed(third))[0]).toBe('left');
+  }, 20_000);
+  await (await first.chat(groupId)).sendText('Just us');
+  await vi.waitFor(async () => {
+    expect((await second.chat(groupId)).messages.map(({ text }) => text)).toContain('Just us');
+  }, 20_000);
   for (const phone of phones) phone.kill();
   await server.close();
   await rm(folder, { recursive: true });
