@@ -51,7 +51,7 @@ test('a lost phone comes back record by record', async () => {
   expect(await files.readText(draftPhoto(identity.publicKey))).toBe('AAAA');
 
   const after = await foundOnPhone(identity);
-  const own = (key: string) => !/secure-activation|pending-commit|streamed-video/.test(key);
+  const own = (key: string) => !/secure-activation|pending-commit|streamed-video|admin-import/.test(key);
   const isFilm = (key: string) => key.includes(`me:${hexOf(3, 32)}:part`);
   for (const [key, value] of before) if (own(key)) expect(after.get(key), key).toBe(value);
   expect([...after.keys()].filter(key => !before.has(key) && !isFilm(key))).toEqual([]);

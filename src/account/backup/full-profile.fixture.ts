@@ -187,6 +187,8 @@ export async function fillPhone({
   device.disk.set(`roda.composer-draft.v1:${owner}:personal:${friend}`, '{"v":1,"text":"Слушай","stamp":"1"}');
   device.disk.set(`rivu.support-draft.v1:${owner}`, '{"text":"Не приходит код"}');
   await files.write(draftPhoto(owner), 'AAAA');
+  // Of somebody who has written to all people on the server.
+  device.disk.set(`roda.history.v1:${owner}:${friend}:vps-relay:admin-import-revision`, '5');
   // Belongs to the secure engine of this phone.
   put('roda.secure-activation.v3', { v: 3 });
   return identity;

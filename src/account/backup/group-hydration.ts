@@ -9,6 +9,9 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { type BackupWatch, CANCELLED } from './archive-reader';
 import { MOST_FILES } from './room';
 
+/** The way through what was said: the rest is that through the files. */
+const HISTORIES = 0.4;
+
 /** Brings all that the server still has of the group chats onto the device. */
 export async function hydrateGroupsForBackup(identity: Identity, { signal, progress }: BackupWatch): Promise<void> {
   const stored = await keyValueStore.getItem(`roda.groups.v1:${identity.publicKey}`);
@@ -20,10 +23,12 @@ export async function hydrateGroupsForBackup(identity: Identity, { signal, progr
   await hub.refresh(true);
   if (hub.error) throw new Error(hub.error);
 
+  const chats = [...hub.conversations.values()];
   const media: [chat: GroupConversation, message: GroupMessage][] = [];
   let bytes = 0;
-  for (const chat of hub.conversations.values()) {
+  for (const [at, chat] of chats.entries()) {
     await loadWhole(chat, signal);
+    progress?.((HISTORIES * (at + 1)) / chats.length);
     for (const message of chat.messages) {
       const { deleted, attachment, voice } = message;
       if (deleted || !(attachment ?? voice) || chat.removedMediaKeys.has(groupMessageKey(message))) continue;
@@ -35,7 +40,7 @@ export async function hydrateGroupsForBackup(identity: Identity, { signal, progr
   for (const [at, [chat, message]] of media.entries()) {
     throwIfAborted(signal, CANCELLED);
     await fetchMedia(chat, message);
-    progress?.((at + 1) / media.length);
+    progress?.(HISTORIES + ((1 - HISTORIES) * (at + 1)) / media.length);
   }
 }
 

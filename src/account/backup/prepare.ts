@@ -32,7 +32,14 @@ export function prepareSocialBackup(password: string, watch: BackupWatch = {}): 
 }
 
 async function prepare(password: string, { signal, progress }: BackupWatch): Promise<PreparedBackup> {
-  const between = (from: number, to: number) => (share: number) => progress?.(from + share * (to - from));
+  let reached = 0;
+  // What has to begin anew takes nothing back: it is told of again when it has come further than before.
+  const reach = (share: number) => {
+    if (share <= reached) return;
+    reached = share;
+    progress?.(share);
+  };
+  const between = (from: number, to: number) => (share: number) => reach(from + share * (to - from));
   const profile = leaseProfile();
   const identity = await profile.identity();
   await assertSecureBackupReady(identity);

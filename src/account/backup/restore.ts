@@ -30,9 +30,12 @@ export async function inspectBackupFile(uri: string, password: string, watch?: B
   return { kind: 'legacy', data: await decryptBackup(await files.readText(uri), password, backupCrypto) };
 }
 
+/** How far a restore can be cancelled: behind it the device changes. */
+export const STAGED = 0.5;
+
 /**
  * Makes the profile of a backup that of this device, which must have none. All of it comes, or nothing: what breaks off is
- * taken back or finished by the next start. It can be cancelled until `progress` has come to 1.
+ * taken back or finished by the next start.
  */
 export async function restoreBackupFile({ kind, data }: InspectedBackup, watch: BackupWatch = {}): Promise<void> {
   const { identity, values } = data.copy;
@@ -53,13 +56,18 @@ export async function restoreBackupFile({ kind, data }: InspectedBackup, watch: 
     // The settings come last: with them the profile has a name.
     [...values.filter(([key]) => key !== SETTINGS_KEY), ...data.preferences, ...settings],
     kind === 'full' ? storedRecords(archiveCredentials(data), watch) : nothing(),
+    share => watch.progress?.(STAGED + (1 - STAGED) * share),
   );
   nativeProfile.changed();
 }
 
 /** What isn't in the summary. It fails unless the file is still the one that was inspected. */
-async function* storedRecords(archive: ArchiveCredentials, watch: BackupWatch): AsyncGenerator<BackupMedia> {
-  const pass = archiveRecords(archive.uri, archive, backupCrypto, watch);
+async function* storedRecords(
+  archive: ArchiveCredentials,
+  { signal, progress }: BackupWatch,
+): AsyncGenerator<BackupMedia> {
+  const read = (share: number) => progress?.(STAGED * share);
+  const pass = archiveRecords(archive.uri, archive, backupCrypto, { signal, progress: read });
   let step = await pass.next();
   for (; !step.done; step = await pass.next()) {
     const { store, key, value } = step.value;
@@ -67,7 +75,7 @@ async function* storedRecords(archive: ArchiveCredentials, watch: BackupWatch): 
     else if (store === 'value' || store === 'social') yield { key, value, isRecord: true };
   }
   if (step.value !== archive.hash) throw archiveDamaged();
-  watch.progress?.(1);
+  read(1);
 }
 
 async function* nothing(): AsyncGenerator<BackupMedia> {}

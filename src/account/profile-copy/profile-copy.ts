@@ -30,7 +30,8 @@ const MOST_RECORDS = 20_000;
 
 /** Whether a record may travel in a copy of the profile `owner`. */
 export function profileCopyAllowsKey(key: string, owner: string): boolean {
-  if (personalHistoryPageKey(key) || isGroupHistoryPage(key)) return false;
+  // Histories travel whole, and the mark of a broadcast, alone among all that stands beside them, isn't sealed.
+  if (personalHistoryPageKey(key) || isGroupHistoryPage(key) || key.endsWith(':admin-import-revision')) return false;
   if (key === SETTINGS_KEY || isTogetherCardReceiptKey(key, owner) || secureArchiveKey(key, owner, 'ledger'))
     return true;
   return profileRecordName(key, owner) !== undefined;

@@ -79,10 +79,11 @@ export async function carryOutImport(
   state: ProfileState,
   journal: ProfileImportJournal,
   identity: Identity,
+  progress?: (share: number) => void,
 ): Promise<void> {
   const { disk, random } = state.device;
   await disk.setItem(nativeSessionKeys.journal, encryptLocal(journal, identity, random));
-  await recoverImport(state);
+  await recoverImport(state, undefined, progress);
 }
 
 /**
@@ -92,6 +93,7 @@ export async function carryOutImport(
 export async function recoverImport(
   state: ProfileState,
   stored?: { pending: string | null; journal: string | null },
+  progress?: (share: number) => void,
 ): Promise<void> {
   const { secrets, disk } = state.device;
   const pendingText = stored ? stored.pending : await secrets.getItem(nativeSessionKeys.pending);
@@ -101,28 +103,40 @@ export async function recoverImport(
     return;
   }
   const pending = readPendingImport(pendingText);
-  if (journalText !== null) await rollForward(state, pending, journalText);
+  if (journalText !== null) await rollForward(state, pending, journalText, progress);
   await removeStaged(state, pending.id);
   await secrets.removeItem(nativeSessionKeys.pending);
 }
 
-async function rollForward(state: ProfileState, pending: PendingProfileImport, journalText: string): Promise<void> {
+async function rollForward(
+  state: ProfileState,
+  pending: PendingProfileImport,
+  journalText: string,
+  progress?: (share: number) => void,
+): Promise<void> {
   const { secrets, disk, random, hooks, media } = state.device;
   const { identity } = pending.target;
-  const journal = parseJournal(decryptLocal(journalText, identity), pending);
+  const { media: files = [], records = [], values } = parseJournal(decryptLocal(journalText, identity), pending);
+  let written = 0;
+  const step = () => progress?.(++written / (files.length + records.length + values.length));
   const readStaged = async (staged: string) => {
     const text = (await media?.stage.get(staged)) ?? (await disk.getItem(staged));
     if (text === null) throw new Error(UNFINISHED);
     return text;
   };
-  for (const [key, staged] of journal.media ?? []) {
+  for (const [key, staged] of files) {
     const text = await readStaged(staged);
     if (media) await media.write(key, text, identity);
     else await disk.setItem(key, text);
+    step();
   }
-  for (const [key, staged] of journal.records ?? []) await disk.setItem(key, await readStaged(staged));
-  for (const [key, text] of journal.values) {
+  for (const [key, staged] of records) {
+    await disk.setItem(key, await readStaged(staged));
+    step();
+  }
+  for (const [key, text] of values) {
     await disk.setItem(key, migrateHistoryRecord(key, text, identity, random));
+    step();
   }
   if (pending.requiresFreshSecureDevice) {
     await hooks.beforeActivate?.(identity, pending.activationReason ?? 'login', pending.id);

@@ -25,11 +25,15 @@ export type BackupMedia = { key: string; value: string; isRecord?: boolean };
 
 const BACKUP_DAMAGED = 'Файл резервной копии повреждён или неполон. Данные не изменены.';
 
-/** Makes the profile of a backup active on a device that holds no profile's data. The media wait on a stage until the import has begun. */
+/**
+ * Makes the profile of a backup active on a device that holds no profile's data. The media wait on a stage until the import has
+ * begun: `progress` tells how far that is.
+ */
 export async function restoreBackup(
   state: ProfileState,
   { values, ...target }: SignIn,
   media: AsyncIterable<BackupMedia>,
+  progress?: (share: number) => void,
 ): Promise<void> {
   const { device } = state;
   if (!state.ready || state.session) throw new Error(OTHER_PROFILE);
@@ -55,7 +59,8 @@ export async function restoreBackup(
     for (let index = 0; index < count; index++) await unstage(state, stagePrefix(pending.id) + index);
     throw error;
   }
-  await whileImporting(state, () => carryOutImport(state, { id: pending.id, values: proven, ...staged }, identity));
+  const journal = { id: pending.id, values: proven, ...staged };
+  await whileImporting(state, () => carryOutImport(state, journal, identity, progress));
 }
 
 /** The text as it will be stored. What can't be must be refused before the import begins: after that every start would fail on it. */

@@ -38,6 +38,7 @@ export type ProfileStore = {
     url: string,
     values: readonly ProfileValue[],
     media: AsyncIterable<BackupMedia>,
+    progress?: (share: number) => void,
   ): Promise<void>;
   signOut(deleted?: boolean): Promise<void>;
   finishDeletedProfile(): Promise<void>;
@@ -71,8 +72,8 @@ export function createNativeSessionStore(
       state.serialize(() => commitProfile(state, { identity, login, url, values }, false)),
     commitRegistration: (identity, login, url, values) =>
       state.serialize(() => commitProfile(state, { identity, login, url, values }, true)),
-    restoreBackup: (identity, login, url, values, items) =>
-      state.serialize(() => restoreBackup(state, { identity, login, url, values }, items)),
+    restoreBackup: (identity, login, url, values, items, progress) =>
+      state.serialize(() => restoreBackup(state, { identity, login, url, values }, items, progress)),
     signOut: (deleted = false) => signOut(state, deleted),
     finishDeletedProfile: () => state.serialize(() => finishDeletedProfile(state)),
     cleanupOrphanStagesStep: check => state.serialize(() => cleanupOrphanStagesStep(state, check)),

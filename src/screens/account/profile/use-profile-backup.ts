@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { BackupWatch } from '@/account/backup/archive-reader';
 import { type PreparedBackup, prepareSocialBackup } from '@/account/backup/prepare';
-import { type InspectedBackup, inspectBackupFile, restoreBackupFile } from '@/account/backup/restore';
+import { type InspectedBackup, inspectBackupFile, restoreBackupFile, STAGED } from '@/account/backup/restore';
 import { requireRoom } from '@/account/backup/room';
 import { isAbortError, raceAbort } from '@/basics/abort';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
@@ -54,8 +54,12 @@ export function useProfileBackup(restoreOnly: boolean) {
     };
   }, [discard]);
 
-  /** `finish` gets what came of the work, unless that was cancelled. */
-  const work = <Result>(task: (watch: BackupWatch) => Promise<Result>, finish: (result: Result) => void = () => {}) => {
+  /** `finish` gets what came of the work, unless that was cancelled, which can be done until `committed` is reached. */
+  const work = <Result>(
+    task: (watch: BackupWatch) => Promise<Result>,
+    finish: (result: Result) => void = () => {},
+    committed = 1,
+  ) => {
     if (isOnCall || isCallChanging) return;
     void run(async () => {
       const own = new AbortController();
@@ -66,7 +70,7 @@ export function useProfileBackup(restoreOnly: boolean) {
       keepScreenAwake('backup', true).catch(() => {});
       try {
         const report = (share: number) =>
-          !signal.aborted && setProgress({ share, cancel: share < 1 ? cancel : undefined });
+          !signal.aborted && setProgress({ share, cancel: share < committed ? cancel : undefined });
         finish(await task({ signal, progress: report }));
       } catch (failure) {
         if (!isAbortError(failure)) throw failure;
@@ -148,11 +152,12 @@ export function useProfileBackup(restoreOnly: boolean) {
     },
     restore() {
       if (!inspected) return;
-      work(async watch => {
+      const restore = async (watch: BackupWatch) => {
         await restoreBackupFile(inspected, watch);
         // The looks and sounds of the backup are read by a fresh start. Without one the profile is open all the same.
         await restartApp('A profile was restored').catch(() => {});
-      });
+      };
+      work(restore, undefined, STAGED);
     },
   };
 }
