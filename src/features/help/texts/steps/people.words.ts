@@ -68,11 +68,11 @@ export const peopleSteps: HelpSteps = {
         'Chiama dalla chat',
       ],
       [
-        'Вверху личного чата трубка начнёт аудиозвонок, камера — видеозвонок. Разрешите к ним доступ.',
-        'At the top of a personal chat, the phone starts a voice call and the camera a video call. Allow access to both.',
-        'Oben im Chat startet der Hörer einen Anruf und die Kamera einen Videoanruf. Erlaube den Zugriff.',
-        'En haut d’une discussion, le combiné lance un appel et la caméra un appel vidéo. Autorisez l’accès.',
-        'In alto nella chat la cornetta avvia una chiamata, la videocamera una videochiamata. Consenti l’accesso.',
+        'Вверху личного чата трубка начнёт аудиозвонок, камера — видеозвонок. Разрешите доступ к микрофону и камере.',
+        'At the top of a personal chat, the phone starts a voice call and the camera a video call. Allow the microphone and camera.',
+        'Oben im Chat startet der Hörer einen Anruf und die Kamera einen Videoanruf. Erlaube Mikrofon und Kamera.',
+        'En haut d’une discussion, le combiné lance un appel et la caméra un appel vidéo. Autorisez le micro et la caméra.',
+        'In alto nella chat la cornetta avvia una chiamata, la videocamera una videochiamata. Consenti microfono e videocamera.',
       ],
     ),
     step(
