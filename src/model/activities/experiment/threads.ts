@@ -1,7 +1,7 @@
 import { compareTexts } from '@/basics/text-order';
 import type { MessageRef } from '../../messages/message-records';
 import { groupBy, linkToPrevious, type Step, stepAuthor, stepKey } from '../chat-steps';
-import { entryRef, followChain, membersDiffer, refKey, sameRef, type ToolEntry } from '../packet-text';
+import { entryRef, followChain, membersDiffer, sameRef, type ToolEntry } from '../packet-text';
 import { indexThreads, type ThreadIndex } from '../thread-index';
 import {
   EXPERIMENT_MAX_ACTIONS,
