@@ -62,7 +62,8 @@ export class IncomingVideos {
     if (!server) throw new Error(NO_SERVER);
     const journal = await readSecureHeader(chat, server, packet, source);
     const isNew = await keepHeader(chat, journal);
-    this.take(server, journal, isNew).catch(() => {});
+    const reception = isNew ? this.take(server, journal, true) : this.retryMediaV2Incoming(journal.id);
+    reception.catch(() => {});
   }
 
   /** Goes on with a video from what is stored of its header. */

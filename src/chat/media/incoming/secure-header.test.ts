@@ -5,7 +5,8 @@ import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-c
 import { provideNativeModule } from '@/native/find-module.memory';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
-import { newServer, startChat } from '../../personal/changes/peer-server.fixture';
+import { cutAtEachWrite, newServer, startChat } from '../../personal/changes/peer-server.fixture';
+import type { Conversation } from '../../personal/conversation/conversation';
 import { newFriend } from '../../personal/conversation/conversation.fixture';
 import { ID, plan } from '../transfer/transfer.fixture';
 
@@ -26,37 +27,29 @@ afterEach(() => provideNativeModule('RivuSecureMessaging', null));
 type Changes = { manifest?: object; checkpoint?: object; descriptor?: object; attachment?: object; data?: object };
 
 /** A friend begins to send a video to this device, and can lie at every place. */
-async function start() {
-  const server = Object.assign(newServer(friend), { origin: 'https://rivu.test' });
-  const { chat, identity } = await startChat(server);
+function receive({ identity, secureTarget }: Conversation, changes: Changes = {}): Promise<void> {
+  const { manifest, checkpoint, descriptor, attachment, data } = changes;
   const own = identity.publicKey;
-  const receive = ({ manifest, checkpoint, descriptor, attachment, data }: Changes = {}) => {
-    const binding = { ...audience, ...checkpoint };
-    const facts = { v: 2, id: ID, sender: friend.key, recipient: own, kind: 'video', ...plan, ...manifest };
-    const described = { ...facts, checkpoint: { protocol: 'secure-v3', ...binding } };
-    const control = { v: 2, manifest: described, contentKey: 'c'.repeat(64) };
-    const header = { checkpoint: binding, secureMediaV2Control: control };
-    const { nonce, ciphertext } = friend.envelope(friend.packet(own, 'attachment', header, ID));
-    const { device: senderDevice, ...rest } = audience;
-    const open = { v: 4, kind: 'secure-media-v2', id: ID, ...rest, senderDevice, control: { nonce, ciphertext } };
-    const shown = { ...mediaV2ProvisionalAttachment({ ...plan, caption: 'The lake' }), ...attachment };
-    const payload = {
-      type: 'attachment',
-      time: 1000,
-      data: { attachment: shown, secureMediaV2Open: { ...open, ...descriptor }, ...data },
-    };
-    return secureChatEndpoint(own, chat.secureTarget)!.receive({
-      ...{ id: ID, room, sender: friend.key, senderDevice: phone, own: false, published: false },
-      payload,
-    });
-  };
-  return { chat, receive };
+  const binding = { ...audience, ...checkpoint };
+  const facts = { v: 2, id: ID, sender: friend.key, recipient: own, kind: 'video', ...plan, ...manifest };
+  const described = { ...facts, checkpoint: { protocol: 'secure-v3', ...binding } };
+  const control = { v: 2, manifest: described, contentKey: 'c'.repeat(64) };
+  const header = { checkpoint: binding, secureMediaV2Control: control };
+  const { nonce, ciphertext } = friend.envelope(friend.packet(own, 'attachment', header, ID));
+  const { device: senderDevice, ...rest } = audience;
+  const open = { v: 4, kind: 'secure-media-v2', id: ID, ...rest, senderDevice, control: { nonce, ciphertext } };
+  const shown = { ...mediaV2ProvisionalAttachment({ ...plan, caption: 'The lake' }), ...attachment };
+  const said = { attachment: shown, secureMediaV2Open: { ...open, ...descriptor }, ...data };
+  return secureChatEndpoint(own, secureTarget)!.receive({
+    ...{ id: ID, room, sender: friend.key, senderDevice: phone, own: false, published: false },
+    payload: { type: 'attachment', time: 1000, data: said },
+  });
 }
 
 const recordsOf = () => [...device.disk.keys()].filter(key => key.includes(':media-v2-'));
 
 test('a video whose header lies is refused for good, so that it holds back no other message', async () => {
-  const { chat, receive } = await start();
+  const { chat } = await startChat(newServer(friend));
   const statusStory = { id: ID, createdAt: 1000, expiresAt: 1000 + 86_400_000 };
   const cases: [text: string, changes: Changes][] = [
     ['Повреждён MLS-заголовок', { descriptor: { v: 3 } }],
@@ -72,7 +65,7 @@ test('a video whose header lies is refused for good, so that it holds back no ot
     ['потоковое видео не используется', { data: { statusStory } }],
   ];
   for (const [reason, changes] of cases) {
-    const refusal = receive(changes);
+    const refusal = receive(chat, changes);
     await expect(refusal, reason).rejects.toBeInstanceOf(SecureChatRejectedError);
     await expect(refusal).rejects.toThrow(reason);
   }
@@ -80,15 +73,28 @@ test('a video whose header lies is refused for good, so that it holds back no ot
 });
 
 test('a video is shown with its message, which comes only once, and what another one says of it counts for nothing', async () => {
-  const { chat, receive } = await start();
-  await receive();
+  const { chat } = await startChat(newServer(friend));
+  await receive(chat);
   expect(chat.messages).toMatchObject([{ text: 'The lake', secureRoom: room, secureSender: phone }]);
   expect(recordsOf()).toHaveLength(1);
-  await receive();
+  await receive(chat);
   const other = { sourceBytes: plan.sourceBytes + 1 };
-  await expect(receive({ manifest: other })).rejects.toThrow('видео изменилась');
+  await expect(receive(chat, { manifest: other })).rejects.toThrow('видео изменилась');
   expect(chat.messages).toMatchObject([{ mediaV2: { state: 'open', sourceBytes: plan.sourceBytes } }]);
   await chat.deleteMessages([{ id: ID, from: 'peer' }]);
-  await receive();
+  await receive(chat);
   expect([chat.messages.filter(({ deleted }) => !deleted), recordsOf()]).toEqual([[], []]);
+});
+
+test.each(['killed', 'one failure'] as const)('a video is there whichever write was the last (%s)', async kind => {
+  await cutAtEachWrite(
+    kind,
+    friend,
+    ({ chat }) => receive(chat),
+    async ({ chat }) => {
+      await receive(chat);
+      expect(chat.messages).toMatchObject([{ mediaV2: { state: 'open' } }]);
+      expect(recordsOf()).toHaveLength(1);
+    },
+  );
 });

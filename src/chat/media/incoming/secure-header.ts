@@ -22,14 +22,14 @@ export async function readSecureHeader(
   source: SecureSource,
 ): Promise<SecureJournal> {
   const owner = chat.identity.publicKey;
-  const header = asContent(() => readHeader(chat, packet, source));
+  const header = asContent(() => openMessage(chat, packet, source));
   const receiverDevice = (await readEngineStatus(owner))?.device?.device;
   if (!receiverDevice) throw new RefusedContentError('Устройство защищённого видео изменилось.');
   const { mode, peer } = chat;
   return { v: 1, kind: 'secure', owner, peer, mode, origin, ...header, receiverDevice };
 }
 
-function readHeader({ identity, peer }: ChatCore, { id, time, data }: PeerPacket, source: SecureSource) {
+function openMessage({ identity, peer }: ChatCore, { id, time, data }: PeerPacket, source: SecureSource) {
   const descriptor = parseSecureMediaV2OpenDescriptor(data.secureMediaV2Open);
   const { room, senderDevice: device, epoch, policyDigest, control } = descriptor;
   if (descriptor.id !== id || room !== source.room || device !== source.senderDevice) {

@@ -14,7 +14,7 @@ import { assertSameMediaV2Manifest, type MediaV2ReceiveJournal, type PairJournal
 import { pairMediaV2OpenControl, parseMediaV2OpenControl } from '../transfer/sealed-headers';
 import { mediaV2PairEpoch } from '../transfer/transfer-guard';
 import { incomingCard, isComplete } from './video-card';
-import { saveMediaV2ReceiveJournal } from './video-journal';
+import { removeMediaV2ReceiveJournal, saveMediaV2ReceiveJournal } from './video-journal';
 
 /** What the header of a video says, checked against the chat. */
 export function readHeader(
@@ -75,6 +75,8 @@ export function keepHeader(chat: ChatCore, journal: MediaV2ReceiveJournal): Prom
       return false;
     }
     await markStreamedVideo(chat.identity, chat.peer, 'peer', id);
+    // What a killed app has left without its message must not hold this one back, and with it those of all secure chats.
+    if (journal.kind === 'secure') await removeMediaV2ReceiveJournal(chat, id);
     await saveMediaV2ReceiveJournal(chat, journal);
     const card: ChatMessage = {
       id,

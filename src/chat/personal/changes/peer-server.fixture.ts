@@ -8,6 +8,7 @@ export function newServer(friend = newFriend()) {
   const boxes = new Map<string, SealedBox>();
   const server = {
     friend,
+    origin: 'https://rivu.test',
     calls: 0,
     refuses: (_path: string, _ids: readonly string[]) => {},
     withdrawn: new Set<string>(),
