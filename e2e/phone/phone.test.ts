@@ -119,7 +119,7 @@ phoneTest('a phone shows where it is', async stage => {
   await boris.sees('Передача остановлена');
 });
 
-phoneTest('two people open a letter with a photo together', async stage => {
+phoneTest('two people open a letter with a photo together, and one waits until it is needed', async stage => {
   const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
   const path = ['Действия в разговоре', 'Вместе', /^Откроем вместе/];
   await openChat(anna, 'Boris');
@@ -139,5 +139,17 @@ phoneTest('two people open a letter with a photo together', async stage => {
     await phone.sees('Do you remember the pier?');
     await phone.press('Просмотр фото');
     await phone.press('Закрыть');
+    await phone.press('К альбому');
+    await phone.press('Назад');
+    await phone.press(/^Открой, когда понадобится/);
   }
+
+  await anna.press('Создать конверт');
+  await anna.type('Название конверта', 'When it rains');
+  await anna.type('Твои слова', 'The sun is still there');
+  for (const name of ['Посмотреть перед отправкой', 'Отправить конверт']) await anna.press(name);
+  await boris.press(/^When it rains/);
+  await boris.press('Открыть письмо');
+  await boris.sees('The sun is still there');
+  await anna.sees(/^Просмотрен/);
 });

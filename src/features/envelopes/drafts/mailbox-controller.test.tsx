@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { changeSocial } from '@/chat/envelopes/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { LetterMedia } from '@/chat/personal/sending/outgoing-letters';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
@@ -78,6 +79,21 @@ test.each([
   expect([content, [...media.attachment.bytes]]).toEqual([{ title: 'Rain', text: '', mode: 'support' }, [1, 2]]);
   await vi.waitFor(() => expect(mailbox.current()).toMatchObject({ ...state, busy: false }));
   await vi.waitFor(() => expect(payloads()).toBe(left));
+});
+
+test('that a letter couldn’t leave is said until it has left', async () => {
+  sendSocial.mockImplementation(async (_content, _media, onStored: () => void) => {
+    onStored();
+    throw new Error('No way');
+  });
+  const mailbox = await openMailbox();
+  mailbox.update({ title: 'Rain', text: 'Stay in.', peer, peerChosen: true });
+  await mailbox.send();
+  const sent = letter('1', { id: sendSocial.mock.calls[0]![3], status: 'pending' });
+  changeSocial({ letters: [sent] });
+  expect(mailbox.current().error).toBe('No way');
+  changeSocial({ letters: [{ ...sent, status: 'queued' }] });
+  expect(mailbox.current().error).toBe('');
 });
 
 test.each([true, false])('after a kill a letter is sent, or lies among the drafts: never both (%s)', async isStored => {

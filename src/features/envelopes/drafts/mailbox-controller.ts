@@ -1,5 +1,6 @@
 import { createKeptRecord } from '@/basics/use-part';
 import { prepareMailboxDraftCopy } from '@/chat/envelopes/copy-letter';
+import { isUnsent } from '@/chat/envelopes/letter-retries';
 import { socialRuntime } from '@/chat/envelopes/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { readableNetworkError, visibleError } from '@/core/i18n/readable-errors';
@@ -185,10 +186,25 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
         resolve();
       };
       conversation.letters.sendSocial({ title, text, mode }, media, onStored, id).catch(({ message }: Error) => {
-        change({ notice: '', error: readableNetworkError(message) });
+        const error = readableNetworkError(message);
+        change({ notice: '', error });
+        whenLeft(id, () => current().error === error && change({ error: '' }));
         resolve();
       });
     });
+  }
+
+  /** A letter that couldn't be sent leaves by itself later. */
+  function whenLeft(id: string, then: () => void): void {
+    let wasThere = false;
+    const unwatch = socialRuntime.watch(() => {
+      const isThere = socialRuntime.current().letters.some(letter => letter.id === id && isUnsent(letter));
+      wasThere ||= isThere;
+      if (isThere || !wasThere) return;
+      unwatch();
+      then();
+    });
+    closing.signal.addEventListener('abort', unwatch);
   }
 
   return {

@@ -35,20 +35,23 @@ export function SupportLetterCover(props: SupportLetterCoverProps) {
   const isShelf = id === 's2';
   const isDark = dark || isShelf;
   const text = { color: isShelf ? '#f4e3bf' : palette.muted };
+  const cloud = <Plate source={supportReference(id).offline} />;
   const button = { palette, themeId: id, treatment: 'cover' } as const;
   return (
     <View testID="support-letter-cover" style={[styles.cover, isShelf && styles.shelf]}>
       {!online ? (
         <>
-          <View style={styles.offline}>
-            <Plate source={supportReference(id).offline} />
-          </View>
+          <View style={styles.offline}>{cloud}</View>
           <SectionText matchIos accessibilityRole="header" style={[styles.offlineTitle, text]}>
             {title}
           </SectionText>
         </>
       ) : (
-        <SupportCoverScene id={id} title={title} />
+        <>
+          <SupportCoverScene id={id} title={title} />
+          {/* Once the server is gone a browser couldn't fetch it. */}
+          <View style={styles.ahead}>{cloud}</View>
+        </>
       )}
       <View style={styles.below}>
         {!online && (
@@ -152,6 +155,7 @@ const styles = StyleSheet.create({
   cover: { flexGrow: 1, marginHorizontal: -PAGE_MARGIN },
   shelf: { backgroundColor: '#1e3220' },
   offline: { aspectRatio: 1.04 },
+  ahead: { display: 'none' },
   offlineTitle: {
     marginTop: 29,
     paddingHorizontal: PAGE_MARGIN,
