@@ -60,7 +60,7 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
         isOwnReady={state.isOwnReady}
         isPeerReady={state.isPeerReady}
       />
-      {openAt !== undefined ? (
+      {openAt !== undefined && state.online ? (
         <JointCountdown styleId={styleId} openAt={openAt} label={t('Открываем вместе…')} />
       ) : (
         <SectionText
