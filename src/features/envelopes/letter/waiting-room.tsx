@@ -9,14 +9,11 @@ import { JointCountdown } from '../look/joint/countdown';
 import { jointDesigns, jointStyle } from '../look/joint-designs';
 import { SupportMailboxButton } from '../look/mailbox-button';
 import { PAGE_MARGIN, usePageWidth } from '../look/mailbox-sizes';
-import { coverSize } from '../look/title-size';
+import { lineSize } from '../look/title-size';
 import type { useTogetherLetter } from '../together/use-together-letter';
 import { CallOptions } from './call-options';
 import { TogetherEnvelopeArt } from './envelope-art';
 import { Participants } from './participants';
-
-/** Of a title, by its height. */
-const LETTER_WIDTH = 0.68;
 
 type WaitingRoomProps = {
   letter: SocialLetter;
@@ -33,7 +30,7 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
   const { ink, display } = jointDesigns[styleId];
   const width = usePageWidth();
   const { ready, call, openAt } = state;
-  const fontSize = coverSize(letter.title, (width - 2 * PAGE_MARGIN) / LETTER_WIDTH, 26);
+  const fontSize = lineSize(letter.title, width - 2 * PAGE_MARGIN, 26);
   const button = { palette, themeId: id, treatment: 'read' } as const;
   return (
     <>

@@ -13,3 +13,11 @@ const LEAST = 16;
 export function coverSize(title: string, width: number, max: number): number {
   return Math.max(Math.min(LEAST, max), envelopeCoverFontSize(title, width, max));
 }
+
+/** Of a usual letter, by its height. */
+const LETTER_WIDTH = 0.68;
+
+/** `coverSize` for a title that has a whole line for its longest word. */
+export function lineSize(title: string, width: number, max: number): number {
+  return coverSize(title, width / LETTER_WIDTH, max);
+}

@@ -5,8 +5,9 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeContentPaper } from '../content-paper';
 import { useEnvelopeAppearance } from '../envelope-styles';
 import { SupportMailboxButton } from '../mailbox-button';
-import { PAGE_MARGIN } from '../mailbox-sizes';
+import { PAGE_MARGIN, usePageWidth } from '../mailbox-sizes';
 import { Plate } from '../plate';
+import { lineSize } from '../title-size';
 import { SupportCoverScene } from './cover-scene';
 import { bookFace, supportReference, supportStyle } from './pictures';
 
@@ -90,6 +91,8 @@ export function SupportStock({ id }: { id: string }) {
   return <Plate source={supportReference(id).stock} mode="repeat" />;
 }
 
+const EMBLEM_WIDTH = 82;
+const HEADING_GAP = 10;
 const headHeights = { s1: 92, s2: 67, s3: 50, s4: 25 };
 const footHeights = { s1: 72, s2: 26, s3: 50, s4: 120 };
 
@@ -98,6 +101,8 @@ export function SupportOpenedHeading({ title }: { title: string }) {
   const id = supportStyle(useEnvelopeAppearance('support').id);
   const { head, openRow } = supportReference(id);
   const corner = id === 's4' ? 17 : 4;
+  const room = usePageWidth() - 2 * PAGE_MARGIN - EMBLEM_WIDTH - HEADING_GAP;
+  const fontSize = lineSize(title, room, id === 's2' ? 30 : 24);
   return (
     <EnvelopeContentPaper
       themeId={id}
@@ -112,7 +117,11 @@ export function SupportOpenedHeading({ title }: { title: string }) {
       />
       <View style={styles.heading}>
         <Image source={openRow} resizeMode="contain" fadeDuration={0} style={styles.emblem} />
-        <SectionText matchIos accessibilityRole="header" style={[styles.title, titles[id]]}>
+        <SectionText
+          matchIos
+          accessibilityRole="header"
+          style={[styles.title, titles[id], { fontSize, lineHeight: Math.ceil(1.2 * fontSize) }]}
+        >
           {title}
         </SectionText>
       </View>
@@ -167,14 +176,14 @@ const styles = StyleSheet.create({
   below: { alignItems: 'center', gap: 10, padding: PAGE_MARGIN },
   note: { fontSize: 15, lineHeight: 21, textAlign: 'center' },
   corner: { width: 86, alignSelf: 'flex-end' },
-  heading: { flexDirection: 'row', alignItems: 'center', gap: 10, paddingHorizontal: PAGE_MARGIN },
-  emblem: { width: 82, height: 90 },
-  title: { flex: 1, fontFamily: bookFace, fontSize: 24, lineHeight: 30, fontWeight: '500' },
+  heading: { flexDirection: 'row', alignItems: 'center', gap: HEADING_GAP, paddingHorizontal: PAGE_MARGIN },
+  emblem: { width: EMBLEM_WIDTH, height: 90 },
+  title: { flex: 1, minWidth: 0, fontFamily: bookFace, fontWeight: '500' },
 });
 
 const titles = StyleSheet.create({
   s1: { color: '#212a47' },
-  s2: { color: '#502c2b', fontSize: 30, lineHeight: 34 },
+  s2: { color: '#502c2b' },
   s3: { color: '#502c2b', fontWeight: '700', fontStyle: 'italic' },
   s4: { color: '#3b2425' },
 });
