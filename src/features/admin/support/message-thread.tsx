@@ -21,9 +21,13 @@ export function MessageThread({ mailbox, entry }: { mailbox: SupportMailbox; ent
   const name = personName(entry);
   return (
     <>
-      <SectionText accessibilityRole="header" style={g.heading}>
-        {name}
-      </SectionText>
+      <View>
+        <SectionText accessibilityRole="header" style={g.heading}>
+          {name}
+        </SectionText>
+        {/* Several people may have the same name. */}
+        {entry.login !== '' && <SectionText selectable style={g.small}>{`@${entry.login}`}</SectionText>}
+      </View>
       {!thread && <SectionText style={g.small}>{t('Загрузка…')}</SectionText>}
       {thread?.nextBefore !== undefined && (
         <Button secondary disabled={sending} onPress={() => void mailbox.readOlder()}>
