@@ -93,9 +93,12 @@ browserTest(
     await expect.poll(() => link(vera).inputValue()).toBe('https://rivu.example/first');
 
     await Promise.all([anna, vera].map(page => press(page, 'Назад', 'Маршрут звонков')));
-    await choose(vera, 'Только TURN');
+    for (const page of [vera, anna]) await choose(page, 'Только TURN');
     await press(vera, 'Сохранить изменения');
     await saved(vera);
+    await press(anna, 'Сохранить изменения');
+    await takeOver(anna);
+    await anna.getByRole('radio', { name: 'Только TURN', checked: true }).waitFor();
 
     await press(boris, 'Добавить собеседника', 'Пригласить пользователя', 'Ссылка');
     await boris.getByText('https://rivu.example/first').waitFor();
@@ -166,6 +169,10 @@ browserTest(
       .first()
       .waitFor();
     expect(await anna.getByText('CPU').count()).toBe(0);
+    const download = anna.waitForEvent('download');
+    await press(anna, 'Kurzes Protokoll herunterladen (JSON)');
+    expect((await download).suggestedFilename()).toBe('rivu-eea-journal.json');
+    await expect.poll(() => exported(anna)).toEqual([]);
   },
   { region: 'eea' },
 );
