@@ -39,7 +39,8 @@ browserTest(
 
     const phone = await stage.open('Anna, on another phone');
     await phone.getByRole('button', { name: 'Восстановить из копии' }).click();
-    await choose(phone, 'Выберите файл резервной копии.', { name, mimeType: '', buffer });
+    const file = { name, mimeType: '', buffer };
+    await choose(phone, 'Выберите файл резервной копии.', file);
     const password = phone.getByLabel('Пароль для восстановления');
     await password.fill('three quiet birds');
     await phone.getByRole('button', { name: 'Проверить копию' }).click();
@@ -47,7 +48,19 @@ browserTest(
     await password.fill(PASSWORD);
     await phone.getByRole('button', { name: 'Проверить копию' }).click();
     await phone.getByText('Профиль «Anna». Контактов: 2.').waitFor();
-    await phone.getByRole('button', { name: 'Восстановить профиль' }).click();
+    const restore = phone.getByRole('button', { name: 'Восстановить профиль' });
+    await restore.click();
+    // Cut at any moment, it has not begun or goes on by itself.
+    await phone.reload();
+    const fromCopy = phone.getByRole('button', { name: 'Восстановить из копии' });
+    await fromCopy.or(phone.getByRole('tab', { name: 'Настройки' })).waitFor();
+    if (await fromCopy.isVisible()) {
+      await fromCopy.click();
+      await choose(phone, 'Выберите файл резервной копии.', file);
+      await password.fill(PASSWORD);
+      await phone.getByRole('button', { name: 'Проверить копию' }).click();
+      await restore.click();
+    }
     await openGroup(phone, 'Поход');
     await message(phone, 'Кто берёт палатку?').waitFor();
     await phone.reload();
