@@ -35,6 +35,7 @@ phoneTest('a phone is saved to a file, lost, and another one has all of it', asy
     await phone.press('Восстановить из копии');
     await phone.do('willPick', kept);
     await phone.press('Выберите файл резервной копии.');
+    await phone.sees(basename(kept));
     await phone.type('Пароль для восстановления', PASSWORD);
     for (const name of ['Проверить копию', 'Восстановить профиль']) await phone.press(name);
     await openChat(phone, 'Boris');
