@@ -86,7 +86,8 @@ export function JointPreviewCover({ styleId, title, width }: { styleId: JointSty
           style={[
             {
               color: envelopePapers[styleId].ink,
-              fontSize: coverSize(title, 0.7 * width - 24, 29),
+              // A ticket is half as high as the other covers.
+              fontSize: coverSize(title, 0.7 * width - 24, styleId === 'j4' ? 22 : 29),
               textAlign: 'center',
             },
             display && { fontFamily: display },
