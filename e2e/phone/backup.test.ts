@@ -40,8 +40,11 @@ phoneTest('a phone is saved to a file, lost, and another one has all of it', asy
     for (const name of ['Проверить копию', 'Восстановить профиль']) await phone.press(name);
     await openChat(phone, 'Boris');
     await phone.sees('Hello');
-    await phone.press('Открыть фото');
-    await phone.press('Закрыть просмотр');
+    // Until the photo has been read from the disk, a touch doesn't open it.
+    await phone.until('an open photo', async () => {
+      await phone.do('press', { role: 'button', name: 'Открыть фото' });
+      return phone.do('press', { role: 'button', name: 'Закрыть просмотр' });
+    });
   } finally {
     await rm(shelf, { recursive: true });
   }
