@@ -8,8 +8,8 @@ import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useMessageFile } from '../media/message-file';
 import { usePhotoPointStyle } from './look/appearance';
-import { usePhotoFile } from './photo/photo-file';
 
 type PhotoProps = { chat: OpenChat; message: AnyMessage; style?: StyleProp<ViewStyle>; testID?: string };
 
@@ -17,7 +17,7 @@ type PhotoProps = { chat: OpenChat; message: AnyMessage; style?: StyleProp<ViewS
 export function Photo({ chat, message, style, testID }: PhotoProps) {
   useLanguage();
   const { paper, muted } = usePhotoPointStyle();
-  const { resource, error } = usePhotoFile(chat, message);
+  const { resource, error } = useMessageFile(chat, message);
   const picture = usePictureOf(resource, false);
   const [broken, setBroken] = useState<string>();
   const isGone = error !== undefined || (picture !== undefined && picture === broken);

@@ -5,10 +5,10 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
-import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { fetchFileAgain, useMessageFile } from '../../media/message-file';
 import { SeenVideo } from './seen-video';
 import { VideoMark } from './video-mark';
 
@@ -18,7 +18,7 @@ type StepMediumProps = { chat: OpenChat; entry: ToolEntry };
 export function StepStill({ chat, entry: { message } }: StepMediumProps) {
   useLanguage();
   const isVideo = message.attachment?.kind === 'video';
-  const { resource, error } = useNativeMediaResource(chat, message, undefined, 0);
+  const { resource, error } = useMessageFile(chat, message);
   const picture = usePictureOf(resource, isVideo);
   return (
     <View style={[styles.frame, styles.still]}>
@@ -49,9 +49,13 @@ export function StepPlayer({ chat, entry, isPlaying, onShown, onEnded, onStopped
   useLanguage();
   const { message } = entry;
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
-  const { resource, error } = useNativeMediaResource(chat, message, undefined, attempt);
+  const { resource, error } = useMessageFile(chat, message, attempt);
   const isVideo = message.attachment?.kind === 'video';
   const still = usePictureOf(resource, isVideo);
+  const tryAgain = () => {
+    fetchFileAgain(chat, message);
+    retry();
+  };
   return (
     <View style={styles.frame}>
       {isVideo && still && <LocalPicture uri={still} resizeMode="contain" />}
@@ -70,7 +74,7 @@ export function StepPlayer({ chat, entry, isPlaying, onShown, onEnded, onStopped
       {error && (
         <>
           <SectionText style={styles.words}>{t('Медиа недоступно')}</SectionText>
-          <Pressable accessibilityRole="button" onPress={retry} style={styles.again}>
+          <Pressable accessibilityRole="button" onPress={tryAgain} style={styles.again}>
             <SectionText style={[styles.words, styles.link]}>{t('Повторить')}</SectionText>
           </Pressable>
         </>
@@ -81,7 +85,7 @@ export function StepPlayer({ chat, entry, isPlaying, onShown, onEnded, onStopped
 
 /** Draws nothing: it has the photo or video of a step at hand before that is shown. */
 export function StepAhead({ chat, entry: { message } }: StepMediumProps) {
-  useNativeMediaResource(chat, message, undefined, 0);
+  useMessageFile(chat, message);
   return null;
 }
 

@@ -7,8 +7,8 @@ import type { AnyMessage } from '@/model/messages/message-records';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { fetchFileAgain, useMessageFile } from '../../media/message-file';
 import { usePhotoPointStyle } from '../look/appearance';
-import { fetchPhotoAgain, usePhotoFile } from './photo-file';
 import { PhotoPointUnavailablePanel } from './unavailable';
 
 /** A photo that is here: `onError` says that it can't be drawn. */
@@ -31,7 +31,7 @@ export function MessagePhoto({ chat, message, isLarge = false, onGone, onBack, c
   const { muted } = usePhotoPointStyle();
   const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
   const [broken, setBroken] = useState<readonly string[]>([]);
-  const { resource, error } = usePhotoFile(chat, message, attempt);
+  const { resource, error } = useMessageFile(chat, message, attempt);
   const small = usePictureOf(resource, false);
   const whole = resource?.url;
   // Where one of them can't be drawn, the other one does.
@@ -44,7 +44,7 @@ export function MessagePhoto({ chat, message, isLarge = false, onGone, onBack, c
   if (isGone) {
     const retry = () => {
       setBroken([]);
-      fetchPhotoAgain(chat, message);
+      fetchFileAgain(chat, message);
       tryAgain();
     };
     return <PhotoPointUnavailablePanel onRetry={retry} onBack={onBack} />;

@@ -3,8 +3,8 @@ import type { AnyMessage } from '@/model/messages/message-records';
 import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import { useIsFileGone } from '@/screens/media/resource/media-source';
 
-/** The file of a photo; another `attempt` loads it again. As long as it still comes from its sender, nothing has failed. */
-export function usePhotoFile(chat: OpenChat, message: AnyMessage, attempt = 0) {
+/** The file of a photo or video; another `attempt` loads it again. As long as it still comes from its sender, nothing has failed. */
+export function useMessageFile(chat: OpenChat, message: AnyMessage, attempt = 0) {
   const { mediaDownload } = message;
   // Once it has come it is asked for again.
   const { resource, error } = useNativeMediaResource(chat, message, undefined, 2 * attempt + (mediaDownload ? 0 : 1));
@@ -12,8 +12,8 @@ export function usePhotoFile(chat: OpenChat, message: AnyMessage, attempt = 0) {
   return { resource, error: isComing ? undefined : error };
 }
 
-/** Has the chat fetch a photo again that couldn't be had. How that ends is seen in its message. */
-export function fetchPhotoAgain(chat: OpenChat, message: AnyMessage): void {
+/** Has the chat fetch a file again that couldn't be had. How that ends is seen in its message. */
+export function fetchFileAgain(chat: OpenChat, message: AnyMessage): void {
   if (message.mediaDownload !== 'failed') return;
   const author = 'author' in message ? message.author : undefined;
   chat.retryIncomingAttachment(message.id, author).catch(() => {});
