@@ -26,6 +26,14 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
   const { secureStoryArchive } = await import('./stories/archive');
   const { ServerClient } = await import('@/net/api/client/server-client');
   const { storyRequest } = ServerClient.prototype;
+  const { provideNativeModule } = await import('@/native/find-module.memory');
+  const { androidRuntime } = await import('@/native/android-runtime');
+  const installation = `installation of ${name}`;
+  provideNativeModule('RuzeZivuvorIzovera', {
+    ...androidRuntime(),
+    pushRegistration: async () => ({ installation, token: '' }),
+  });
+  const bind = vi.spyOn(ServerClient.prototype, 'secureMessagingBind');
   const publication = async () => ({ identity: phone.hub.identity!, client: await feedOf(phone.hub).open() });
   const { pairEpoch } = await import('@/core/storage/history/pair-state');
   const { secureMessaging } = await import('@/secure/protocol/engine/bridge');
@@ -33,6 +41,12 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
   const { prepareSecureShare, sendSecureShare } = await import('./share/send');
   const { shareSecureStatus } = await import('./share/host');
   return Object.assign(phone, {
+    /** Resolves when the server knows which installation to wake for the secure device. */
+    async isBound() {
+      const { device } = (await secureMessaging.status(phone.key))!.device!;
+      await vi.waitFor(() => expect(bind).toHaveBeenCalledWith(device, installation), 20_000);
+      await bind.mock.results[0]!.value;
+    },
     epochWith: (other: { key: string }) => pairEpoch(phone.key, other.key)!,
     async shareSheet(bytes: Uint8Array) {
       const host = createShareHost(phone.key, secureMessaging, phone.hub.api!, bytes);
@@ -83,6 +97,7 @@ test('a text written too early stays in the field until its chat is secure, and 
   boris = await startSecurePhone('Boris', left);
   await early;
   await vi.waitFor(async () => expect(await boris.texts(anna)).toEqual(['Hello']), 20_000);
+  for (const phone of [anna, boris]) await phone.isBound();
 
   const groupId = await groupOfPhones([anna, boris]);
   await (await boris.chat(groupId)).sendText('To all');

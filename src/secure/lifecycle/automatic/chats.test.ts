@@ -155,6 +155,29 @@ test('a device whose keys have changed gets no message, and holds up no other ch
   expect(await third.isSecure(pair)).toBe(true);
 });
 
+test('who asks two things by one number gets no answer, and holds up nobody else', async () => {
+  const [anna, boris, vera] = (await Promise.all(['Anna', 'Boris', 'Vera'].map(newPhone))) as [Phone, Phone, Phone];
+  await befriend(anna, boris);
+  const chat = await befriend(anna, vera);
+  for (const phone of [anna, boris, vera]) await phone.chats.run();
+  const createdAt = sharedTime();
+  const [own, asked] = [await boris.member(), await anna.member()];
+  const challenge = { v: 3, owner: boris.account, peer: anna.account, ownerDevice: own.device, nonce: randomHex(32) };
+  for (const expiresAt of [createdAt + 200_000, createdAt + 300_000]) {
+    await boris.client.secureMessagingBootstrapAck(boris.account, challenge.nonce, 'handover');
+    await boris.client.secureMessagingBootstrapChallenge({
+      ...{ recipient: anna.account, recipientDevice: asked.device },
+      challenge: { ...challenge, createdAt, expiresAt },
+    } as never);
+    await anna.chats.run().catch(() => {});
+  }
+  for (let round = 0; round < 4; round++) {
+    await vera.chats.run(await vera.intent(chat));
+    await anna.chats.run().catch(() => {});
+  }
+  expect(await vera.isSecure(chat)).toBe(true);
+});
+
 test('another profile that is opened meanwhile ends the work', async () => {
   const { phones, chat } = await friends();
   const [first, second] = phones;

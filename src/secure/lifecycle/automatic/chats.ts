@@ -95,7 +95,7 @@ export class AutomaticSecureChats {
     return this.#card;
   }
 
-  /** A chat in trouble doesn't keep the others from becoming secure. */
+  /** A chat in trouble, or a question that can't be answered, doesn't keep the others from becoming secure. */
   async #lookAfter(
     pass: AutomaticPass,
     { challenges, handovers }: ReturnType<typeof readMailbox>,
@@ -110,7 +110,16 @@ export class AutomaticSecureChats {
       demandAutomatic(isSame, 'AUTOMATIC_LOCAL_INTENT_CHANGED');
       pass.due.add(wantedKey);
     }
-    for (const item of challenges) await answerChallenge(pass, item);
+    const failures = new Map<string, unknown>();
+    const attempt = async (name: string, work: () => Promise<void>) => {
+      try {
+        await work();
+      } catch (error) {
+        await pass.still();
+        failures.set(name, error);
+      }
+    };
+    for (const [at, item] of challenges.entries()) await attempt(`question ${at}`, () => answerChallenge(pass, item));
     pass.asked = (await this.tools.proofs.challenges()).filter(asked => asked.instance === instance);
     for (const item of handovers) await acceptHandover(pass, item);
     for (const { genesis } of rooms) {
@@ -118,16 +127,9 @@ export class AutomaticSecureChats {
       if (key !== undefined && pass.intents.has(key)) pass.due.add(key);
     }
 
-    const failures = new Map<string, unknown>();
     for (const key of pass.due) {
       const intent = pass.intents.get(key);
-      if (!intent) continue;
-      try {
-        await lookAfterChat(pass, intent, key === wantedKey);
-      } catch (error) {
-        await pass.still();
-        failures.set(key, error);
-      }
+      if (intent) await attempt(key, () => lookAfterChat(pass, intent, key === wantedKey));
     }
     const status = await pass.still();
     this.#waits.settle(status.fences);

@@ -3,7 +3,7 @@ import type { SecureMessagingStatus } from '@/native/secure-messaging';
 import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { bindSecureMessagingPush } from '@/secure/lifecycle/push-binding';
 import type { ReadySecureStatus } from '../coordinator/contracts';
-import { endChatLeases, leaseChats } from './chat-lease';
+import { type ChatLease, endChatLeases, leaseChats } from './chat-lease';
 import { endpointKey, latestEndpoint } from './endpoint-registry';
 import { readEngineStatus } from './engine-status';
 import { endSession, secureMessagingSession } from './session';
@@ -69,7 +69,19 @@ async function receive(owner: string, status: SecureMessagingStatus | null): Pro
 
 async function lookAfterChats(owner: string, received: SecureMessagingStatus | null): Promise<void> {
   const lease = leaseChats(owner);
-  if (SECURE_MESSAGING_REQUIRED) await lease.wait(sessionServices().prepareChats(owner));
+  try {
+    if (SECURE_MESSAGING_REQUIRED) await lease.wait(sessionServices().prepareChats(owner));
+  } finally {
+    // A chat that can't become secure takes nothing from those that are.
+    await lookAfterSecureChats(owner, lease, received);
+  }
+}
+
+async function lookAfterSecureChats(
+  owner: string,
+  lease: ChatLease,
+  received: SecureMessagingStatus | null,
+): Promise<void> {
   const status = await lease.wait(readEngineStatus(owner));
   if (!hasSecureChats(status)) return;
   const isNew = ({ room }: SecureFence) => !received?.fences.some(fence => fence.room === room);
