@@ -34,8 +34,8 @@ export type Files = {
    */
   borrow(from: string, to: string): Promise<void>;
   /**
-   * Gives the address at which a later run finds what the user picked. A browser has to copy it for that, to `to`; nothing for
-   * more than `most` bytes.
+   * Gives the address at which a later run finds what the user picked. What isn't the app's own is copied for that, to `to`.
+   * For more than `most` bytes a browser gives nothing, and a phone the old address: it may still hold then.
    */
   keep(from: string, to: string, most: number): Promise<string | undefined>;
   /** Moves a file over what stands at `to`, making the folders above it. */
@@ -125,7 +125,12 @@ export const files: Files = {
     if (from.startsWith('content:') && !copy.size) await copyStreamed({ from, to: copy.uri });
   },
   borrow: (from, to) => files.copy(from, to),
-  keep: async from => from,
+  async keep(from, to, most) {
+    // The phone lets the app read it until that is swiped away, or the phone is started anew.
+    if (from.startsWith('file:') || (fileAt(from).size ?? 0) > most) return from;
+    await files.copy(from, to);
+    return to;
+  },
   async move(from, to) {
     if (canonicalAddress(from) !== canonicalAddress(to)) await fileAt(from).move(target(to), { overwrite: true });
   },

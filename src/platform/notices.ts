@@ -55,9 +55,14 @@ export type Notices = {
 };
 
 const VIBRATION = [0, 250, 150, 250];
+/** For what stays: as long as a call rings. It ends when the notice is withdrawn. */
+const LONG_VIBRATION = [0, ...Array(22).fill([600, 1400]).flat()];
+
+const vibrationOf = ({ vibration, stays }: Notice) => (!vibration ? [0] : stays ? LONG_VIBRATION : VIBRATION);
 
 /** A channel's sound and vibration are fixed once it exists, so there is one for each choice. The settings list them all. */
-async function channelFor({ kind, sound, vibration, stays }: Notice): Promise<string> {
+async function channelFor(notice: Notice): Promise<string> {
+  const { kind, sound, vibration, stays } = notice;
   const id = [kind.id, sound && 'sound', vibration && 'vibration'].filter(Boolean).join('-');
   await setNotificationChannelAsync(id, {
     name: [kind.name, sound && '🔊', vibration && '📳'].filter(Boolean).join(' '),
@@ -65,7 +70,7 @@ async function channelFor({ kind, sound, vibration, stays }: Notice): Promise<st
     lockscreenVisibility: AndroidNotificationVisibility.PRIVATE,
     ...(!sound && { sound: null }),
     enableVibrate: vibration,
-    ...(vibration && { vibrationPattern: VIBRATION }),
+    ...(vibration && { vibrationPattern: vibrationOf(notice) }),
   });
   return id;
 }
@@ -114,7 +119,7 @@ export const notices: Notices = {
     await scheduleNotificationAsync({
       identifier: id,
       // A phone shows nothing on top that neither sounds nor vibrates, be it for no time at all.
-      content: { title, body, data, sound, ...((vibration || stays) && { vibrate: vibration ? VIBRATION : [0] }) },
+      content: { title, body, data, sound, ...((vibration || stays) && { vibrate: vibrationOf(notice) }) },
       trigger: { channelId: await channelFor(notice) },
     });
     settlesAt = Date.now() + SETTLING_MS;

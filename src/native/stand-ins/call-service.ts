@@ -15,7 +15,7 @@ type CallService = Pick<
 
 export type RingingCall = Pick<
   Parameters<AndroidRuntime['reportIncomingCall']>[0],
-  'session' | 'peer' | 'name' | 'video'
+  'session' | 'peer' | 'name' | 'video' | 'vibration'
 >;
 
 /** Tells of a call that rings where nobody sees the app. */
@@ -45,9 +45,9 @@ export function createCallService(play: (address: string) => Promise<unknown>, n
 
   return {
     outgoingCall: async () => {},
-    async reportIncomingCall({ session, peer, name, video }) {
+    async reportIncomingCall({ session, peer, name, video, vibration }) {
       watch();
-      const call = { session, peer, name, video };
+      const call = { session, peer, name, video, vibration };
       ringing.set(session, call);
       if (appState.current === 'active') return;
       await notices.showRinging(call);

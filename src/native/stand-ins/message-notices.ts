@@ -99,9 +99,10 @@ export function createMessageNotices(opened: () => void, language: () => string)
       await show({ ...callNotice('calls', call), id: `call:${session}`, data: { owner, peer, call: session } });
     },
 
-    async showRinging({ session, peer, ...call }) {
+    async showRinging({ session, peer, vibration, ...call }) {
       watch();
-      const notice = callNotice('ringing', call);
+      // Out of sight the app can't vibrate by itself.
+      const notice = { ...callNotice('ringing', call), vibration };
       await show({ ...notice, id: `ringing:${session}`, stays: true, data: { peer, call: session } });
     },
     endRinging: session => notices.withdraw([`ringing:${session}`]),
