@@ -51,7 +51,8 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
   usePictureSpot(galleryMessageKey(message), frame);
   const open = show && (resource || picture) ? () => show(message) : undefined;
   useMediaOpener(open);
-  const press = useInnerPress(useToolMessage(message).press ?? open);
+  const tap = useToolMessage(message).press ?? open;
+  const press = useInnerPress(tap);
   const failure = error ?? (isBroken ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
   if (message.attachment!.roundVideo && resource) {
     return <RoundMessage frame={frame} uri={resource.url} poster={picture} />;
@@ -63,6 +64,7 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
         {...press}
         accessibilityRole="button"
         accessibilityLabel={t(kind === 'video' ? 'Открыть видео' : 'Открыть фото')}
+        accessibilityState={{ disabled: !tap }}
         style={StyleSheet.absoluteFill}
       >
         {picture && !isBroken && (
