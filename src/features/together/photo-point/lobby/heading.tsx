@@ -13,7 +13,9 @@ export function PhotoPointLobbyHeading({ title, subtitle }: PhotoPointLobbyHeadi
   const { id, ink, line } = usePhotoPointStyle();
   if (id === 'lightbox') return <PhotoPointTitle isLarge title={title} subtitle={subtitle} />;
   const color = { color: ink };
-  const below = subtitle && <SectionText style={[styles.subtitle, color]}>{subtitle}</SectionText>;
+  const below = subtitle && (
+    <SectionText style={[styles.subtitle, color, id === 'field' && styles.centred]}>{subtitle}</SectionText>
+  );
   if (id === 'field') {
     return (
       <View style={[styles.field, { borderColor: line }]}>
@@ -75,6 +77,7 @@ function PinnedMap() {
 const styles = StyleSheet.create({
   title: { fontSize: uiSize(27), fontWeight: '800' },
   subtitle: { fontSize: uiSize(16), lineHeight: uiSize(21) },
+  centred: { textAlign: 'center' },
   field: { alignItems: 'center', gap: uiSize(8), paddingBottom: uiSize(10), borderBottomWidth: 1 },
   label: { width: '96%', minHeight: uiSize(78), justifyContent: 'center', alignItems: 'center', padding: uiSize(14) },
   folder: { justifyContent: 'center', gap: uiSize(5), paddingTop: uiSize(26), paddingHorizontal: uiSize(22) },

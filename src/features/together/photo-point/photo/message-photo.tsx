@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useReducer, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import type { Size } from '@/basics/fitted-size';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -19,6 +20,8 @@ type MessagePhotoProps = {
   message: AnyMessage;
   /** The small picture of it isn't enough. */
   isLarge?: boolean;
+  /** How large it will be drawn, where that is known: so nothing moves when it comes. */
+  size?: Size;
   /** Told whether the photo can't be had. */
   onGone?: ((isGone: boolean) => void) | undefined;
   onBack: () => void;
@@ -26,7 +29,7 @@ type MessagePhotoProps = {
 };
 
 /** The photo of a message, and what stands in its place as long as it isn't here. */
-export function MessagePhoto({ chat, message, isLarge = false, onGone, onBack, children }: MessagePhotoProps) {
+export function MessagePhoto({ chat, message, isLarge = false, size, onGone, onBack, children }: MessagePhotoProps) {
   useLanguage();
   const { muted } = usePhotoPointStyle();
   const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
@@ -51,7 +54,7 @@ export function MessagePhoto({ chat, message, isLarge = false, onGone, onBack, c
   }
   if (!url) {
     return (
-      <View style={styles.waiting}>
+      <View style={[styles.waiting, size ?? styles.high]}>
         <ActivityIndicator accessibilityLabel={t('Загружаем фото…')} color={muted} />
       </View>
     );
@@ -61,5 +64,6 @@ export function MessagePhoto({ chat, message, isLarge = false, onGone, onBack, c
 }
 
 const styles = StyleSheet.create({
-  waiting: { minHeight: uiSize(160), alignItems: 'center', justifyContent: 'center' },
+  waiting: { alignItems: 'center', justifyContent: 'center' },
+  high: { minHeight: uiSize(160) },
 });

@@ -20,14 +20,14 @@ type PhotoPointOutcomeProps = {
   onForward: () => void;
 };
 
-/** How large the place is shown, in a window of this width, and whether the words stand beside it. */
-type OutcomeLook = { window: number; width: number; height: number; isBeside?: boolean; hasDescription?: boolean };
+/** How large the place is shown, in a window of this width, and what stands beside it: above it stands the result. */
+type OutcomeLook = { window: number; width: number; height: number; beside?: 'result' | 'description' };
 
 const looks: { [theme in PhotoPointTheme]: OutcomeLook } = {
-  workshop: { window: 395, width: 166, height: 137, isBeside: true },
+  workshop: { window: 395, width: 166, height: 137, beside: 'result' },
   lightbox: { window: 401, width: 258, height: 133 },
   tracing: { window: 379, width: 229, height: 125 },
-  field: { window: 392, width: 187, height: 135, isBeside: true, hasDescription: true },
+  field: { window: 392, width: 187, height: 135, beside: 'description' },
 };
 
 export const outcomeTitle = (theme: PhotoPointTheme) =>
@@ -43,6 +43,13 @@ export function PhotoPointOutcome({ number, description, thumbnail, disabled, on
   const chosen = id === 'workshop' ? 'Выбрана точка №{0}' : 'Автор выбрал точку №{0}';
   const result = number === undefined ? t('Обсуждение завершено') : t(chosen, [number]);
   const serif = { color: ink, fontFamily: photoPointSerif(id) };
+  const isNarrow = look.beside === 'result';
+  const said = (
+    <View testID="photo-point-result" accessibilityLabel={result} style={isNarrow ? styles.narrow : styles.result}>
+      <Tick />
+      <SectionText style={[isNarrow ? styles.narrowWords : styles.words, serif]}>{result}</SectionText>
+    </View>
+  );
   return (
     <View style={styles.page}>
       {id !== 'lightbox' && <StretchedArt name={`${id}-outcome-backdrop`} />}
@@ -51,16 +58,19 @@ export function PhotoPointOutcome({ number, description, thumbnail, disabled, on
       </SectionText>
       <View style={[styles.box, { backgroundColor: paper, borderColor: line, borderRadius: uiSize(radius) }]}>
         {id === 'lightbox' && <StretchedArt name="lightbox-outcome-panel" />}
-        <View testID="photo-point-result" accessibilityLabel={result} style={styles.result}>
-          <Tick />
-          <SectionText style={[styles.words, serif]}>{result}</SectionText>
-        </View>
-        <View style={look.isBeside ? styles.beside : styles.below}>
+        {!isNarrow && said}
+        <View style={look.beside ? styles.beside : styles.below}>
           {picture}
-          {look.hasDescription && (
+          {isNarrow && said}
+          {look.beside === 'description' && (
             <SectionText style={[styles.description, { color: muted }]}>{description}</SectionText>
           )}
         </View>
+        {isNarrow && (
+          <SectionText style={[styles.end, { color: muted, borderColor: line }]}>
+            {t('Обсуждение завершено')}
+          </SectionText>
+        )}
       </View>
       <PhotoPointAction
         label={t('Переслать только фото')}
@@ -84,7 +94,11 @@ const styles = StyleSheet.create({
   box: { gap: uiSize(14), padding: uiSize(22), borderWidth: 1, overflow: 'hidden' },
   result: { flexDirection: 'row', alignItems: 'center', gap: uiSize(10) },
   words: { flex: 1, fontSize: uiSize(19), fontWeight: '700' },
+  // Long German words fit there, too.
+  narrow: { flex: 1, minWidth: uiSize(112), gap: uiSize(8) },
+  narrowWords: { fontSize: uiSize(16), fontWeight: '700' },
   beside: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: uiSize(12) },
   below: { alignItems: 'center' },
   description: { flex: 1, minWidth: uiSize(100), fontSize: uiSize(16) },
+  end: { paddingTop: uiSize(12), borderTopWidth: 1, fontSize: uiSize(16) },
 });

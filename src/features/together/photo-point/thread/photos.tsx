@@ -96,7 +96,7 @@ export function ThreadPhotos({ control, onReady, onGone, onClose, onForward }: T
   return (
     <View testID="photo-point-comparison-photos" style={styles.photos}>
       {slots.filter(isSeen).map(slot => (
-        <PhotoPointFrame key={slot}>
+        <PhotoPointFrame key={slot} style={styles.photo}>
           <MessagePhoto
             chat={chat}
             message={photoOf(control, slot).message}
@@ -168,4 +168,4 @@ export function LargePhoto({ control }: { control: ThreadControl }) {
   );
 }
 
-const styles = StyleSheet.create({ photos: { gap: uiSize(12) } });
+const styles = StyleSheet.create({ photos: { gap: uiSize(12) }, photo: { gap: uiSize(8) } });

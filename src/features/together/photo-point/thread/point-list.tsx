@@ -25,6 +25,7 @@ type PointRowProps = {
 
 export const FINAL_GREEN = '#229e48';
 const RED = '#e53935';
+const THUMBNAIL = { width: 90, height: 73 };
 
 /** One question, and what people said about it. */
 export function PointRow({ control, question, company, onClose }: PointRowProps) {
@@ -64,6 +65,7 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
           <MessagePhoto
             chat={chat}
             message={(slotOf(question.point) ? thread.comparison! : thread.root).message}
+            size={THUMBNAIL}
             onBack={onClose}
           >
             {photo => (
@@ -72,8 +74,7 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
                 photo={photo}
                 point={question.point}
                 number={number}
-                width={90}
-                height={73}
+                {...THUMBNAIL}
                 disabled={isBusy}
                 onPress={() => {
                   select(question);

@@ -106,7 +106,7 @@ function Outcome({ control, onForward, onClose }: OutcomeProps) {
       disabled={isBusy}
       onForward={() => onForward(entry)}
       thumbnail={size => (
-        <MessagePhoto chat={chat} message={entry.message} onBack={onClose}>
+        <MessagePhoto chat={chat} message={entry.message} size={size} onBack={onClose}>
           {photo => (
             <PhotoPointThumbnail
               {...size}
@@ -199,12 +199,17 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
           text={resultLine(control, question)}
         />
       )}
-      {mark && !mark.point && <PhotoPointNote id="photo-point-placement-hint" text="Выберите место на фото" />}
+      {mark && (
+        // One line for both: the photo mustn't move under the finger.
+        <PhotoPointNote
+          id={mark.point ? 'photo-point-new-marker' : 'photo-point-placement-hint'}
+          text={mark.point ? 'Новая отметка' : 'Выберите место на фото'}
+        />
+      )}
       {photos}
       {first && (!question || mark || hasMore || isComparing) && (
         <Topic control={control} company={company} first={first} />
       )}
-      {mark?.point && <PhotoPointNote id="photo-point-new-marker" text="Новая отметка" />}
       {mark && (
         <PhotoPointAction
           id="photo-point-placement-cancel"
