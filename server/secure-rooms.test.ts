@@ -292,6 +292,10 @@ it('a message that missed its chance goes to those for whom it was written, or i
 
 it('what a member puts among the messages of others changes nothing', async () => {
   const { anna, boris, clara, all, group } = await friends();
+  // Whoever founds a room leads it, and could close the group for everybody.
+  await expect(clara.create(group, [boris])).rejects.toMatchObject({ status: 403 });
+  const small = { kind: 'group', groupId: await newGroup(anna.person, [clara.person]) } as const;
+  await expect(clara.create(small, [])).rejects.toMatchObject({ code: 'SECURE_GENESIS_REVIEW_REQUIRED' });
   const room = await anna.create(group, [boris, clara]);
   for (const other of [boris, clara]) await other.join(group);
   for (const text of ['one', 'two']) await anna.say(room, text);

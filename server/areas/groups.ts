@@ -7,6 +7,7 @@ import { FILE_PARTS_OFFER } from '../records/file-part-frames';
 import { findPending, invite, settleInvitation } from '../records/group-invitations';
 import {
   addMember,
+  administratorsOnly,
   changedGroup,
   countChange,
   directoryOf,
@@ -48,7 +49,7 @@ export const groups: Area = {
         const groupId = readId(body.groupId);
         carryOutOnce(server, key, body, () => {
           const admin = requireMember(server, groupId, key);
-          if (!admin.isAdmin) throw new Refusal(403, 'Менять общий чат могут только его администраторы.');
+          if (!admin.isAdmin) throw administratorsOnly();
           requireSeen(server, groupId, body.revision, 'settled');
           server.tries.spend(`changes of groups by ${key}`, MOST_CHANGES, 60 * 60_000);
           change(admin, body);

@@ -98,7 +98,7 @@ function fileRoutes(server: Server): Record<string, Route> {
       const room = readKey(query.get('room'));
       const { leftSeq } = requireStay(server, room, reader);
       const file = findFile(server, room, readId(query.get('sender')), readId(query.get('id')));
-      if (!file?.isCommitted || (leftSeq !== null && file.seq > leftSeq)) throw goneFile();
+      if (!file?.isCommitted || (leftSeq !== null && file.seq >= leftSeq)) throw goneFile();
       const part = loadPart(server, TABLE, file, readQueryInteger(query.get('index'), file.parts - 1));
       if (headers.accept?.includes(FILE_PARTS_TYPE)) return frameReply(file.id, [part]);
       return { index: part.part, nonce: part.nonce.toString('hex'), ciphertext: part.ciphertext.toString('hex') };

@@ -35,6 +35,7 @@ import {
   type SecureDevice,
   takePackage,
 } from '../records/secure-devices';
+import { requireRoles } from '../records/secure-groups';
 import {
   acknowledge,
   appendPacket,
@@ -196,6 +197,7 @@ function claimPackages(server: Server, caller: Person, body: Request['body']): o
     (body.kind === 'create' || !members.some(member => member.device === target.device));
   if (!administrators.includes(device.device) || !targets.every(isNew)) throw foreignDevice();
   requireAudience(server, context, [device, ...targets]);
+  if (body.kind === 'create') requireRoles(server, context, policy);
   // Whoever has none left can't be invited by anybody else.
   server.tries.spend(`packages for ${caller.key}`, MOST_CLAIMS, HOUR);
   const reply = {
@@ -244,6 +246,7 @@ function createRoom(server: Server, caller: Person, body: Request['body']): void
     throw movedOn();
   }
   requireAudience(server, context, policy.members);
+  requireRoles(server, context, policy);
   const prepared = findPreparation(server, room);
   const isPrepared = attempt ? body.replacement === attempt.id : prepared?.preparation === body.preparation;
   if (!prepared || !isPrepared || prepared.attempt !== (attempt?.id ?? null)) throw movedOn();

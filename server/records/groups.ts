@@ -126,6 +126,8 @@ export function requireMember(server: Server, groupId: string, person: string, e
   return member;
 }
 
+export const administratorsOnly = () => new Refusal(403, 'Менять общий чат могут только его администраторы.');
+
 export const changedGroup = (options = {}) =>
   new Refusal(409, 'Состав или настройки чата изменились. Обновите чат.', options);
 

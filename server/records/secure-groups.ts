@@ -1,6 +1,14 @@
 import type { SecureChatContext, SecurePolicy } from '@/native/secure-engine/records';
 import type { Server } from '../ground/server';
-import { countChange, endMemberships, findMember, type GroupEnd, listMembers } from './groups';
+import { administratorsOnly, countChange, endMemberships, findMember, type GroupEnd, listMembers } from './groups';
+
+/** Whoever leads a room leads its group, too: founding one must not be a way to that. */
+export function requireRoles(server: Server, context: SecureChatContext, policy: SecurePolicy): void {
+  if (context.kind !== 'group') return;
+  for (const [account, role] of rolesIn(policy)) {
+    if (role === 'admin' && !findMember(server, context.groupId, account)?.isAdmin) throw administratorsOnly();
+  }
+}
 
 /**
  * Who belongs to a secure group is decided by those who have its keys. The list that everybody sees of it follows. `end` is how it

@@ -6,7 +6,7 @@ import { contextTuple, domainBytes } from '@/native/secure-engine/signed-bytes';
 import { invalid, readId, readInteger, readKey, readList, readRecord, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import type { Request, Server } from '../ground/server';
-import { findMember } from './groups';
+import { administratorsOnly, findMember } from './groups';
 import { RETENTION_MS, requireWaitingRoom } from './inbox';
 import { findPair, hasBlocked } from './pairs';
 import { followClosing, followPolicy } from './secure-groups';
@@ -349,9 +349,7 @@ function changePolicy(
   next: SecurePolicy,
   seq: number,
 ): void {
-  if (!isAllowedChange(policy, next, actor)) {
-    throw new Refusal(403, 'Менять общий чат могут только его администраторы.');
-  }
+  if (!isAllowedChange(policy, next, actor)) throw administratorsOnly();
   const isIn = (list: SecureMember[], device: string) => list.some(member => member.device === device);
   const added = next.members.filter(({ device }) => !isIn(policy.members, device));
   requireAudience(server, context, added);
