@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { SecureChatContext } from '@/native/secure-engine/records';
+import { shareCoordinator } from '@/secure/lifecycle/share/host';
+import { createShareHost } from '@/secure/lifecycle/share/host.fixture';
 import { approveSecureSendRecovery } from '@/secure/protocol/coordinator/send-approval';
 import { recoverySource } from '@/secure/protocol/coordinator/send-recovery';
 import { approveDevices } from '@/secure/protocol/room-steps.fixture';
@@ -288,6 +290,39 @@ it('a message that missed its chance goes to those for whom it was written, or i
   await settle(all);
   expect(anna.textsIn(room)).toEqual(['hello', 'for both', 'for all']);
   expect(clara.textsIn(room)).toEqual(['hello', 'for all']);
+});
+
+it('what is shared from another app gets through beside the app itself, whatever that has to write anew', async () => {
+  const { anna, boris, pair } = await friends();
+  const room = await anna.create(pair, [boris]);
+  await boris.join(pair);
+  const epoch = (pair as { pairEpoch: string }).pairEpoch;
+  const host = createShareHost(anna.account, anna.bridge, anna.client, new Uint8Array());
+  const { instance } = (await anna.status())!;
+  const place = { owner: anna.account, instance, room, target: { kind: 'peer', id: boris.account, epoch } } as const;
+  const share = (text: string) => shareCoordinator(host, place).send(room, randomHex(32), { text });
+
+  anna.network = async (send, path) => {
+    if (path.endsWith('/append')) throw new TypeError('No connection');
+    return send();
+  };
+  await expect(anna.say(room, 'from the app')).rejects.toThrow('No connection');
+  await boris.coordinator.update(room);
+  anna.network = send => send();
+  await share('shared');
+
+  // The app takes in what the share is about to ask for, and the server forgets it.
+  await boris.say(room, 'answer');
+  anna.network = async (send, path) => {
+    if (path.includes('/stream')) {
+      anna.network = resend => resend();
+      await settle([anna, boris]);
+    }
+    return send();
+  };
+  await share('once more');
+  await settle([anna, boris]);
+  await expectAgreement(room, [anna, boris], ['from the app', 'shared', 'answer', 'once more']);
 });
 
 it('what a member puts among the messages of others changes nothing', async () => {

@@ -68,6 +68,11 @@ async function pendingForFlushLocked({ core, status, held, retained }: Round): P
 async function deliver(round: Round, job: QueuedOutboxJob): Promise<void> {
   const { core, status, heads } = round;
   const metadata = readMetadata(job.metadata);
+  if (core.isDeferred && metadata.recovery) {
+    // The app itself sends what it has written anew.
+    round.retained.add(job.queueId);
+    return;
+  }
   if (metadata.instead !== undefined && ++round.offers > MOST_OFFERS) {
     round.held.add(job.conversation);
     return;
@@ -161,7 +166,7 @@ async function isWithdrawn({ core, status }: Round, job: QueuedOutboxJob, { life
 
 /** The room has begun another epoch before the message got there. */
 async function catchUp(round: Round, job: QueuedOutboxJob, { lifecycle, instead }: SecureMetadata): Promise<void> {
-  const { core, status, held } = round;
+  const { core, status, held, retained } = round;
   const { conversation, id, kind } = job;
   if (kind === 'commit') {
     await core.execute({ op: 'discard_commit', conversation, id });
@@ -175,6 +180,9 @@ async function catchUp(round: Round, job: QueuedOutboxJob, { lifecycle, instead 
     await acknowledge(core, job);
     await syncRoomLocked(core, conversation);
     await core.execute({ op: 'refresh_lifecycle', conversation });
+  } else if (core.isDeferred && kind === 'application') {
+    // Only the app itself can write it anew. What is shared from another one needn't wait for that.
+    retained.add(job.queueId);
   } else if (!(await retireTerminalApplicationLocked(core, status, job, lifecycle)) && !(await sendAnew(core, job))) {
     // Where this device has a commit to offer, the message can follow it in the next pass.
     if (!(await core.room(conversation))?.pendingCommit) held.add(conversation);
@@ -190,7 +198,7 @@ async function sendAnew(core: CoordinatorCore, { queueId, conversation, kind, ep
     if (isRenewed) core.deliveryBlocks.delete(conversation);
     return isRenewed;
   }
-  if (core.isDeferred || !core.store.recoverable) return false;
+  if (!core.store.recoverable) return false;
   const entry = (await recoverableLocked(core, conversation)).find(({ job }) => job.queueId === queueId);
   return entry !== undefined && recoverSendLocked(core, entry);
 }

@@ -57,7 +57,12 @@ async function readPage(core: CoordinatorCore, room: string, device: string, aft
   const page = await core.relay.stream(room, device, after);
   core.assertOpen();
   demand(isRecord(page), 'SECURE_INVALID_RELAY');
-  if (page.resyncRequired) throw new SecureConversationError('SECURE_REJOIN_REQUIRED', { room });
+  if (page.resyncRequired) {
+    // The app itself may have taken it in while something is shared from another one.
+    const reached = cursorOf(await core.device(), room);
+    if (reached > after) return readPage(core, room, device, reached);
+    throw new SecureConversationError('SECURE_REJOIN_REQUIRED', { room });
+  }
   const { items, head, through } = page;
   demand(
     Array.isArray(items) &&
