@@ -28,7 +28,8 @@ export async function startGroupPhone(name: string, server: Server, content?: De
   };
   await vi.waitFor(() => {
     if (!groups?.online) throw new Error(`The groups of ${name} don't get through. ${groups?.error ?? ''}`);
-  }, 20_000);
+    // It sends all that waits first.
+  }, 60_000);
 
   const hub = groups as unknown as GroupHub;
   return Object.assign(phone, {

@@ -111,7 +111,10 @@ test('people whose chats are secure send texts, files and recordings, with one c
   for (const name of names) await say(name, 0);
   await agree(15);
 
-  for (const name of names) await say(name, 1);
+  for (const name of ['Anna', 'Vera']) await say(name, 1);
+  // In a secure group nothing is taken on before the server has said who belongs to it.
+  await vi.waitFor(() => expect(accepted.size).toBe(24), 20_000);
+  await say('Boris', 1);
   await server.close();
   await vi.waitFor(() => server.start());
   phones[1] = await startSecurePhone('Boris', server, await phones[1]!.killAfter(5));

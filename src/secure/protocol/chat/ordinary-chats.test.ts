@@ -45,6 +45,20 @@ test('without a secure chat everything stays ordinary', async () => {
   await expect(secureGroupLifecycleStatuses(owner, Array(10_001).fill(groupId))).rejects.toThrow(failure);
 });
 
+test('whoever asks for an exchange waits for one, however often others ask', async () => {
+  let exchanges = 0;
+  const status = async () => {
+    if (exchanges++ < 20) void synchronizeSecureChats(owner);
+    return '';
+  };
+  provideNativeModule('RivuSecureMessaging', { status });
+  const asked = synchronizeSecureChats(owner);
+  expect(synchronizeSecureChats(owner)).toBe(asked);
+  await asked;
+  expect(exchanges).toBeLessThan(5);
+  await vi.waitFor(() => expect(exchanges).toBe(21));
+});
+
 test('a message of a secure chat never leaves in the ordinary way', async () => {
   await setPairState(owner, friend, { epoch, active: true, cleaned: true });
   expect(secureChatContext(owner, peer)).toMatchObject({ pairEpoch: epoch });

@@ -1,3 +1,4 @@
+import { createSerialQueue, type SerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
 import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
@@ -11,36 +12,25 @@ import { sessionServices } from './session-services';
 import { replayStaged } from './staged-replay';
 import type { SecureFence } from './target';
 
-type Run = { isAskedAgain: boolean; readonly done: Promise<void> };
+/** `next` hasn't begun yet: whoever asks gets that one. */
+type Passes = { readonly queue: SerialQueue; next?: Promise<void> | undefined };
 
-const runs = new Map<string, Run>();
+const passes = new Map<string, Passes>();
 /** One at a time for each profile. */
 const upkeeps = createSingleFlight<void>();
 
 /**
  * Exchanges with the relay what waits there and here. Whoever asks during a pass gets one more behind it, which all of them
- * share.
+ * share. Nobody waits for those behind that: where much is written, there is always another one.
  */
 export function synchronizeSecureChats(owner: string): Promise<void> {
-  const running = runs.get(owner);
-  if (running) {
-    running.isAskedAgain = true;
-    return running.done;
-  }
-  const run: Run = { isAskedAgain: false, done: Promise.resolve().then(() => repeat(owner, run)) };
-  runs.set(owner, run);
-  return run.done;
-}
-
-async function repeat(owner: string, run: Run): Promise<void> {
-  try {
-    do {
-      run.isAskedAgain = false;
-      await exchange(owner);
-    } while (run.isAskedAgain);
-  } finally {
-    if (runs.get(owner) === run) runs.delete(owner);
-  }
+  const own: Passes = passes.get(owner) ?? { queue: createSerialQueue() };
+  passes.set(owner, own);
+  own.next ??= own.queue.run('', () => {
+    own.next = undefined;
+    return exchange(owner);
+  });
+  return own.next;
 }
 
 /** Receives first: making chats secure takes its time, and goes on beside it. */
@@ -100,5 +90,5 @@ function hasSecureChats(status: SecureMessagingStatus | null): status is ReadySe
 export function closeSecureChats(owner: string): void {
   endChatLeases(owner);
   endSession(owner);
-  runs.delete(owner);
+  passes.delete(owner);
 }

@@ -125,8 +125,9 @@ export class SecureConversationCoordinator {
     return this.#run(core => lifecycleCheckpoint(core, room));
   }
 
+  /** Whatever runs: the list of groups is shown with it, and needn't wait for the relay. */
   groupLifecycleStatuses(): Promise<{ [room: string]: SecureLifecycleStatus }> {
-    return this.#run(lifecycleStatuses);
+    return lifecycleStatuses(this.#core);
   }
 
   async groupLifecycleStatus(room: string): Promise<SecureLifecycleStatus | undefined> {
