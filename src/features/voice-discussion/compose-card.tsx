@@ -1,4 +1,5 @@
 import { View } from 'react-native';
+import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
@@ -9,7 +10,6 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { Card, looks } from './card';
 import type { VoiceDiscussionMoment } from './discussion-index';
-import { formatVoiceDiscussionTime } from './quotes.words';
 import type { useMomentComposer } from './use-moment-composer';
 
 type ComposeCardProps = {

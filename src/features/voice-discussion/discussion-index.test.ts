@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { ToolEntry } from '@/model/activities/packet-text';
+import { parseVoiceDiscussionQuote, voiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
+import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import type { ChatMessage, ReplyReference } from '@/model/messages/message-records';
 import { createVoiceDiscussions, voiceDiscussionReply } from './discussion-index';
-import { parseVoiceDiscussionQuote, voiceDiscussionQuote } from './quotes.words';
 
 const [anna, boris] = ['a', 'b'].map(letter => letter.repeat(64)) as [string, string];
 const idOf = (number: number) => String(number).padStart(32, '0');
@@ -46,8 +46,8 @@ test('questions and answers stand at their moments, whoever wrote them in whatev
   const wrong = entry(anna, 6, { text: 'No', replyTo: reply(late, '↳ 🎙 00:05 · Ответ на вопрос') });
   const beyond = entry(boris, 7, { voice: voice(3), replyTo: reply(root, '🎙 00:21 · Вопрос к голосовому') });
   const all = [root, late, early, answer, plain, wrong, beyond];
-  const { threads, targets } = buildVoiceDiscussionIndex(all);
-  expect([...threads.values()]).toEqual([
+  const built = buildVoiceDiscussionIndex(all);
+  expect(all.map(each => built.thread(entryKey(each)))).toEqual([
     {
       root,
       questions: [
@@ -55,18 +55,23 @@ test('questions and answers stand at their moments, whoever wrote them in whatev
         { entry: late, atMs: 14_000, answers: [answer, plain] },
       ],
     },
+    ...Array.from({ length: 6 }),
   ]);
-  expect(targets.size).toBe(5);
+  const partakers = (entries: readonly ToolEntry[], index = buildVoiceDiscussionIndex(entries)) =>
+    entries.filter(each => index.target(each));
+  expect(partakers(all)).toEqual([root, late, early, answer, plain]);
 
   const find = createVoiceDiscussions();
   const index = find(all);
-  expect(find([...all.map(each => ({ ...each })), entry(anna, 8, { text: 'Lunch?' })])).toBe(index);
-  expect(find([...all, entry(anna, 8, { text: 'Yes', replyTo: reply(early, 'And here?') })])).not.toBe(index);
+  expect(find([...all, entry(anna, 8, { text: 'Lunch?' })])).toBe(index);
+  const yes = entry(anna, 8, { text: 'Yes', replyTo: reply(early, 'And here?') });
+  expect(partakers([yes], find([...all, yes]))).toEqual([yes]);
+  expect(partakers([yes, early, answer], find(all.filter(each => each !== early)))).toEqual([answer]);
 
   // What stands twice takes no part, and neither does what belonged to it.
-  expect(buildVoiceDiscussionIndex([...all, late]).targets.size).toBe(2);
+  expect(partakers([...all, { ...late }])).toEqual([root, early]);
   const deleted = { ...root, message: { ...root.message, deleted: true } };
-  expect(buildVoiceDiscussionIndex([deleted, ...all.slice(1)]).targets.size).toBe(0);
+  expect(partakers([deleted, ...all.slice(1)])).toEqual([]);
 });
 
 test('what has gone, or stands at another moment, gets no question and no answer', () => {

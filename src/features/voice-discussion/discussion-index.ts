@@ -1,16 +1,13 @@
 import { compareTexts } from '@/basics/text-order';
-import type { Language } from '@/core/i18n/language';
-import { findById, messageKey } from '@/model/activities/chat-steps';
 import {
-  entryKey,
-  entryRef,
-  isMessageRef,
-  refKey,
-  separateRepeated,
-  type ToolEntry,
-} from '@/model/activities/packet-text';
+  parseVoiceDiscussionQuote,
+  type VoiceDiscussionQuote,
+  voiceDiscussionQuote,
+} from '@/core/formats/voice-discussion.words';
+import type { Language } from '@/core/i18n/language';
+import { entryKey, entryRef, isMessageRef, refKey, type ToolEntry } from '@/model/activities/packet-text';
+import { changedMessages } from '@/model/messages/local/chat-history';
 import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
-import { parseVoiceDiscussionQuote, type VoiceDiscussionQuote, voiceDiscussionQuote } from './quotes.words';
 
 /**
  * People ask about a moment of a voice message, and answer. Nothing but ordinary replies travels: what they quote says to
@@ -35,10 +32,11 @@ type VoiceDiscussionTarget = {
   readonly question?: VoiceDiscussionQuestion;
 };
 
-/** Both by the key of the message. */
-type VoiceDiscussionIndex = {
-  readonly threads: ReadonlyMap<string, VoiceDiscussionThread>;
-  readonly targets: ReadonlyMap<string, VoiceDiscussionTarget>;
+/** The discussions of a chat as it is now. Another object once one of them may have changed. */
+export type VoiceDiscussionIndex = {
+  /** By the key of the voice message. */
+  thread(root: string): VoiceDiscussionThread | undefined;
+  target(entry: ToolEntry): VoiceDiscussionTarget | undefined;
 };
 
 /** Where somebody asks, or which question they answer. */
@@ -60,96 +58,119 @@ const OTHER_CONTENT = [
 ] as const satisfies readonly (keyof AnyMessage)[];
 
 /**
- * What finds the discussions of a chat. As long as none of them has changed it gives back the same index: most messages of a
- * long chat have no part in any.
+ * What finds the discussions of a chat, which may be long: it looks only at messages that are new or have changed, and reads a
+ * discussion when somebody asks for it. An entry must stay the same object as long as its message does.
  */
 export function createVoiceDiscussions(): (entries: readonly ToolEntry[]) => VoiceDiscussionIndex {
-  let known: { candidates: readonly ToolEntry[]; index: VoiceDiscussionIndex } | undefined;
+  /** Whatever may take part: by its own key, and by that of the message it answers. */
+  const byKey: Groups = new Map();
+  const replies: Groups = new Map();
+  let before: readonly ToolEntry[] = [];
+  let index = readIndex(byKey, replies);
   return entries => {
-    const candidates = findCandidates(entries);
-    if (!known || !isSameTalk(known.candidates, candidates)) known = { candidates, index: buildIndex(candidates) };
-    return known.index;
+    const gone = changedMessages(entries, before).filter(mayTakePart);
+    const come = changedMessages(before, entries).filter(mayTakePart);
+    before = entries;
+    if (!gone.length && !come.length) return index;
+    for (const entry of gone) {
+      removeFrom(byKey, entryKey(entry), entry);
+      removeFrom(replies, quotedKey(entry), entry);
+    }
+    for (const entry of come) {
+      addTo(byKey, entryKey(entry), entry);
+      if (entry.message.replyTo) addTo(replies, quotedKey(entry), entry);
+    }
+    index = readIndex(byKey, replies);
+    return index;
   };
 }
 
-function isSameTalk(one: readonly ToolEntry[], other: readonly ToolEntry[]): boolean {
-  return (
-    one.length === other.length &&
-    one.every(({ message, author }, place) => message === other[place]!.message && author === other[place]!.author)
-  );
+type Groups = Map<string, ToolEntry[]>;
+
+const mayTakePart = ({ message }: ToolEntry) => message.voice !== undefined || message.replyTo !== undefined;
+
+function addTo(groups: Groups, key: string, entry: ToolEntry): void {
+  const group = groups.get(key);
+  if (group) group.push(entry);
+  else groups.set(key, [entry]);
 }
 
-function buildIndex(candidates: readonly ToolEntry[]): VoiceDiscussionIndex {
-  const usable = separateRepeated(candidates).single.filter(isUsable);
-  const quotes = new Map(usable.map(entry => [entry, quoteOf(entry)]));
-  const asked = new Map<string, VoiceDiscussionQuestion>();
-  for (const [entry, quote] of quotes) {
-    if (quote?.kind === 'question') asked.set(entryKey(entry), { entry, atMs: quote.atMs, answers: [] });
-  }
-
-  const threads = new Map<string, VoiceDiscussionThread>();
-  const targets = new Map<string, VoiceDiscussionTarget>();
-  for (const [root, quote] of quotes) {
-    if (!root.message.voice || quote || asked.has(quotedKey(root))) continue;
-    const thread = { root, questions: [] };
-    threads.set(entryKey(root), thread);
-    targets.set(entryKey(root), { thread });
-  }
-  for (const [key, question] of asked) {
-    const thread = threads.get(quotedKey(question.entry));
-    if (!thread || !isWithin(thread, question.atMs)) continue;
-    thread.questions.push(question);
-    targets.set(key, { thread, question });
-  }
-  for (const [entry, quote] of quotes) {
-    if (quote?.kind === 'question') continue;
-    const target = targets.get(quotedKey(entry));
-    const { question } = target ?? {};
-    if (!question || quotedKey(entry) !== entryKey(question.entry) || (quote && quote.atMs !== question.atMs)) continue;
-    question.answers.push(entry);
-    targets.set(entryKey(entry), target!);
-  }
-  for (const { questions } of threads.values()) {
-    questions.sort((one, other) => one.atMs - other.atMs || compareEntries(one.entry, other.entry));
-    for (const { answers } of questions) answers.sort(compareEntries);
-  }
-  return { threads, targets };
+function removeFrom(groups: Groups, key: string, entry: ToolEntry): void {
+  const left = groups.get(key)?.filter(each => each !== entry);
+  if (left?.length) groups.set(key, left);
+  else groups.delete(key);
 }
 
-/** What may take part. Nearly all messages of a long chat don't, and cost next to nothing. */
-function findCandidates(entries: readonly ToolEntry[]): ToolEntry[] {
-  const ids = new Set<string>();
-  const asked = new Set<string>();
-  for (const entry of entries) {
-    const { id, voice, replyTo } = entry.message;
-    const quote = replyTo && quoteOf(entry);
-    if (voice || quote) ids.add(id);
-    if (quote?.kind === 'question') asked.add(id);
-  }
-  // Any answer to a question counts, whatever it quotes.
-  if (asked.size) for (const { message } of entries) if (asked.has(message.replyTo?.id ?? '')) ids.add(message.id);
-  return findById(entries, ids);
+function readIndex(byKey: Groups, replies: Groups): VoiceDiscussionIndex {
+  const read = new Map<string, VoiceDiscussionThread>();
+  /** What stands twice takes no part. */
+  const find = (key: string) => {
+    const [entry, another] = byKey.get(key) ?? [];
+    return entry && !another && isUsable(entry) ? entry : undefined;
+  };
+  const repliesTo = (entry: ToolEntry) =>
+    (replies.get(entryKey(entry)) ?? []).filter(each => each !== entry && find(entryKey(each)));
+  const threadOf = (root: ToolEntry | undefined): VoiceDiscussionThread | undefined => {
+    if (!root?.message.voice || quoteOf(root)) return undefined;
+    const quoted = find(quotedKey(root));
+    // Whatever answers a question belongs to that one.
+    if (quoted && isQuestion(quoted)) return undefined;
+    const key = entryKey(root);
+    const thread = read.get(key) ?? { root, questions: questionsTo(root, repliesTo) };
+    read.set(key, thread);
+    return thread;
+  };
+  return {
+    thread: key => threadOf(find(key)),
+    target(named) {
+      const entry = find(entryKey(named));
+      if (!entry) return undefined;
+      const own = threadOf(entry);
+      if (own) return { thread: own };
+      const asked = isQuestion(entry) ? entry : find(quotedKey(entry));
+      const thread = asked && isQuestion(asked) ? threadOf(find(quotedKey(asked))) : undefined;
+      const question = thread?.questions.find(each => each.entry === asked);
+      if (!thread || !question || (entry !== asked && !question.answers.includes(entry))) return undefined;
+      return { thread, question };
+    },
+  };
 }
+
+/** In the order of their moments, with their answers in that of their times. */
+function questionsTo(root: ToolEntry, repliesTo: (entry: ToolEntry) => ToolEntry[]): VoiceDiscussionQuestion[] {
+  const questions = repliesTo(root).flatMap((entry): VoiceDiscussionQuestion[] => {
+    const { kind, atMs = 0 } = quoteOf(entry) ?? {};
+    if (kind !== 'question' || !isWithin(root, atMs)) return [];
+    // Any answer to a question counts, whatever it quotes.
+    const answers = repliesTo(entry).filter(answer => {
+      const quote = quoteOf(answer);
+      return !quote || (quote.kind === 'answer' && quote.atMs === atMs);
+    });
+    return [{ entry, atMs, answers: answers.sort(compareEntries) }];
+  });
+  return questions.sort((one, other) => one.atMs - other.atMs || compareEntries(one.entry, other.entry));
+}
+
+const isQuestion = (entry: ToolEntry) => quoteOf(entry)?.kind === 'question';
 
 /** What a message for this moment must quote; nothing once the voice message or the question has gone. */
 export function voiceDiscussionReply(
-  { threads, targets }: VoiceDiscussionIndex,
+  index: VoiceDiscussionIndex,
   { root, atMs, question }: VoiceDiscussionMoment,
   language: Language,
 ): ReplyReference | undefined {
-  const thread = threads.get(messageKey(root));
-  if (!thread || !isWithin(thread, atMs)) return undefined;
+  const thread = index.thread(entryKey(root));
+  if (!thread || !isWithin(thread.root, atMs)) return undefined;
   if (question) {
-    const asked = targets.get(entryKey(question))?.question;
-    if (!asked || !thread.questions.includes(asked) || entryKey(asked.entry) !== entryKey(question)) return undefined;
-    if (asked.atMs !== atMs) return undefined;
+    const asked = thread.questions.find(({ entry }) => entryKey(entry) === entryKey(question));
+    if (asked?.atMs !== atMs) return undefined;
   }
   const text = voiceDiscussionQuote({ kind: question ? 'answer' : 'question', atMs }, language);
   return { ...entryRef(question ?? root), text };
 }
 
-function isWithin({ root }: VoiceDiscussionThread, atMs: number): boolean {
-  return Number.isInteger(atMs / 1000) && atMs >= 0 && atMs <= root.message.voice!.duration;
+function isWithin({ message }: ToolEntry, atMs: number): boolean {
+  return Number.isInteger(atMs / 1000) && atMs >= 0 && atMs <= message.voice!.duration;
 }
 
 function isUsable(entry: ToolEntry): boolean {
@@ -158,8 +179,17 @@ function isUsable(entry: ToolEntry): boolean {
   return !!message.voice || message.text.trim() !== '';
 }
 
-function quoteOf({ message }: ToolEntry): VoiceDiscussionQuote | undefined {
-  return parseVoiceDiscussionQuote(message.replyTo?.text);
+/** What was read of each reply: a chat asks for all of them whenever a message comes. */
+const knownQuotes = new WeakMap<ReplyReference, { quote: VoiceDiscussionQuote | undefined }>();
+
+function quoteOf({ message: { replyTo } }: ToolEntry): VoiceDiscussionQuote | undefined {
+  if (!replyTo) return undefined;
+  let known = knownQuotes.get(replyTo);
+  if (!known) {
+    known = { quote: parseVoiceDiscussionQuote(replyTo.text) };
+    knownQuotes.set(replyTo, known);
+  }
+  return known.quote;
 }
 
 /** The empty text for a message that answers none. */

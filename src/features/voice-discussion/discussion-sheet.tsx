@@ -33,7 +33,11 @@ export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
   const player = useListening(props);
   const { listening, insertion } = player;
   const moment = momentOf(thread, player);
-  const composer = useMomentComposer({ chat, moment, onSend, onSpeak: listening.rest });
+  const send: SendToMoment = (...words) => {
+    listening.pause();
+    return onSend(...words);
+  };
+  const composer = useMomentComposer({ chat, moment, onSend: send, onSpeak: listening.rest });
   const { isLocked } = composer;
 
   const follow = useSteadyHandler(() => {

@@ -37,7 +37,9 @@ export type Listening = Pick<KeptRecord<ListeningState>, 'current' | 'watch'> & 
   next(): void;
   /** On with the voice message. */
   skip(): void;
-  /** Nothing is heard, and the voice message is next. */
+  /** Nothing is heard for now. */
+  pause(): void;
+  /** The same, and the voice message is next. */
   rest(): void;
   /** The player has come so far. */
   progress(ms: number): void;
@@ -152,6 +154,7 @@ export function createListening(
       else resume(insertion.atMs);
     },
     skip: () => resume(record.current().insertion?.atMs ?? record.current().atMs),
+    pause: player.pause,
     rest: () => rest(),
     progress(ms) {
       const { withDiscussion, clip, insertion } = record.current();

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { View } from 'react-native';
+import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { stepKeys } from '@/screens/media/playback/step-keys';
@@ -9,7 +10,6 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { Card, looks } from './card';
 import type { VoiceDiscussionThread } from './discussion-index';
-import { formatVoiceDiscussionTime } from './quotes.words';
 import type { useListening } from './use-listening';
 
 type PlayerCardProps = {

@@ -1,4 +1,5 @@
 import { Pressable, View } from 'react-native';
+import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
@@ -9,7 +10,6 @@ import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { Card, looks } from './card';
 import type { VoiceDiscussionQuestion, VoiceDiscussionThread } from './discussion-index';
 import type { Insertion, Listening } from './listening';
-import { formatVoiceDiscussionTime } from './quotes.words';
 
 type Shared = { listening: Listening; nameOf: (publicKey: string) => string; isLocked: boolean };
 

@@ -19,7 +19,7 @@ export const useChatVoiceDiscussion: ChatTool<OpenDiscussion> = ({ chat, entries
   const index = useMemo(() => find(entries), [find, entries]);
   const known = useWatched(index);
   const isVisible = useAppVisible();
-  const thread = opened && index.threads.get(opened.root);
+  const thread = opened && index.thread(opened.root);
 
   const send = useSteadyHandler(async (from: OpenDiscussion, moment: VoiceDiscussionMoment, content: MomentContent) => {
     const replyTo = from === opened ? voiceDiscussionReply(index, moment, language()) : undefined;
@@ -34,14 +34,14 @@ export const useChatVoiceDiscussion: ChatTool<OpenDiscussion> = ({ chat, entries
   return {
     messageOf: useMemo(() => {
       const show = (entry: ToolEntry) => {
-        const target = known.current().targets.get(entryKey(entry));
+        const target = known.current().target(entry);
         if (!target) return;
         const { thread, question } = target;
         const asked = question && entryKey(question.entry);
         open(useChatVoiceDiscussion, { root: entryKey(thread.root), atMs: question?.atMs ?? 0, question: asked });
       };
       return entry => {
-        if (!known.current().targets.has(entryKey(entry))) return undefined;
+        if (!known.current().target(entry)) return undefined;
         const press = () => show(entry);
         return { press, menuRows: [{ title: t('Обсудить момент'), icon: 'chat', run: press }] };
       };

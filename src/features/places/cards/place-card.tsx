@@ -79,7 +79,9 @@ export function PlaceCard({ point, label, caption, footer, map, children }: Plac
 
 export function Accuracy({ metres }: { metres: number }) {
   useLanguage();
-  return <SectionText style={looks.fact}>{t('Точность: около {0} м', [Math.round(metres)])}</SectionText>;
+  const text = t('Точность: около {0} м', [Math.round(metres)]);
+  // A line doesn't begin with the unit alone.
+  return <SectionText style={looks.fact}>{text.replace(/ (?=\S+$)/, '\u00a0')}</SectionText>;
 }
 
 const looks = themedStyles(() => ({

@@ -5,7 +5,7 @@ import type { AnyMessage } from '@/model/messages/message-records';
 import { useInsets } from '@/platform/window-frame';
 import { MessageSelectionToolbar } from '@/screens/actions/shared/selection-toolbar';
 import { ConversationVoicePlaybackProvider } from '@/screens/media/playback/voice-provider';
-import { QuotedMessageContext } from '@/screens/message/bubble/quoted-message';
+import { QuotedChatContext } from '@/screens/message/bubble/quoted-message';
 import { CanOpenTools, ToolMessageContext } from '@/screens/message/bubble/tool-message';
 import { ScrollDay } from '@/screens/message/days/scroll-day';
 import { ChatMediaGallery } from '@/screens/message/media/chat-gallery';
@@ -144,7 +144,7 @@ export function ChatFrame<Message extends AnyMessage>({
   const insets = useInsets();
   const viewport = useComposerViewport();
   const withQuotes = (part: ReactNode) => (
-    <QuotedMessageContext.Provider value={view.quotedMessage}>{part}</QuotedMessageContext.Provider>
+    <QuotedChatContext.Provider value={view.quotes}>{part}</QuotedChatContext.Provider>
   );
   return (
     <ToolMessageContext.Provider value={tools.messageOf}>

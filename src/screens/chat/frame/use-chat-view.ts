@@ -1,4 +1,5 @@
-import { type RefObject, useCallback, useMemo } from 'react';
+import { type RefObject, useMemo } from 'react';
+import { useWatched } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/message-records';
@@ -114,14 +115,17 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     input.current?.blur();
     options.onBack();
   });
-  const quotedMessage = useCallback(
-    ({ id, author }: MessageRef) =>
-      messages.findLast(message => message.id === id && chat?.authorOf(message) === author),
-    [messages, chat],
+  const quotes = useMemo(
+    () => ({
+      messageOf: ({ id, author }: MessageRef) =>
+        messages.findLast(message => message.id === id && chat?.authorOf(message) === author),
+      nameOf,
+    }),
+    [messages, chat, nameOf],
   );
   const openQuote = useSteadyHandler((quoted: MessageRef) => {
     options.onLeavePlace?.();
-    const found = quotedMessage(quoted);
+    const found = quotes.messageOf(quoted);
     if (!found || !tools.showHidden(found)) options.showQuoted(quoted);
   });
   const { open, answer, retry } = useRowHandlers<Message>(chat, actions);
@@ -129,7 +133,8 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
   return {
     chat,
     messages,
-    quotedMessage,
+    /** For the quotes of the messages. */
+    quotes: useWatched(quotes),
     actions,
     canWrite,
     nameOf,

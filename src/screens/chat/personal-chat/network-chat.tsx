@@ -247,7 +247,12 @@ function useTwoPeople(owner = '', { publicKey, name, photo }: Contact): Pick<Too
       { publicKey: owner, name: t('Вы') },
       { publicKey, name, photo },
     ];
-    return { name, people: [own, other], nameOf: key => (key === publicKey ? name : own.name) };
+    const nameOf = (key: string) => {
+      if (key === publicKey) return name;
+      // A voice message may quote somebody else: the user didn't say that.
+      return !owner || key === owner ? own.name : t('Неизвестный автор');
+    };
+    return { name, people: [own, other], nameOf };
   }, [owner, publicKey, name, photo, language]);
 }
 

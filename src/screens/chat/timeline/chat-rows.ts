@@ -41,31 +41,32 @@ const atRest = { isSending: false, error: undefined };
 export function createChatRows<Message extends AnyMessage, Event extends { time: number }>(
   keyOfEvent: (event: Event) => string,
 ) {
-  let known = new Map<string, ChatRow<Message, Event>>();
+  /** By the message or event itself: to write all keys of a long chat again takes longer than all else here. */
+  let known = new Map<Message | Event, ChatRow<Message, Event>>();
   return (parts: ChatRowParts<Message, Event>): ChatRow<Message, Event>[] => {
     const { messages, events, selected, isSelecting, found, sendingOf } = parts;
     const albums = imageAlbumListProjection(messages, keyInChat, senderOf, isSelecting);
-    const next = new Map<string, ChatRow<Message, Event>>();
+    const next: typeof known = new Map();
     const rows: ChatRow<Message, Event>[] = [];
     const day = dayFinder();
     const foundRow = found && (albums.headFor.get(found) ?? found);
-    const keep = (row: ChatRow<Message, Event>) => {
-      const old = known.get(row.key);
+    const keep = (of: Message | Event, row: ChatRow<Message, Event>) => {
+      const old = known.get(of);
       const same = old && isSameRow(old, row) ? old : row;
-      next.set(row.key, same);
+      next.set(of, same);
       rows.push(same);
     };
     let told = 0;
     const keepEventsBefore = (time: number) => {
       for (let event = events[told]; event && event.time < time; event = events[++told]) {
-        keep({ kind: 'event', key: keyOfEvent(event), time: event.time, event, isFirstOfDay: day(event.time) });
+        keep(event, { kind: 'event', key: keyOfEvent(event), time: event.time, event, isFirstOfDay: day(event.time) });
       }
     };
     for (const message of messages) {
-      const key = keyInChat(message);
+      const key = known.get(message)?.key ?? keyInChat(message);
       if (albums.hidden.has(key)) continue;
       keepEventsBefore(message.time);
-      keep({
+      keep(message, {
         kind: 'message',
         key,
         time: message.time,

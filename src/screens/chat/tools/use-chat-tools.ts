@@ -22,11 +22,14 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
   const { messages, canWrite, begin, ...shown } = options;
   const { chat, isFree } = shown;
   const [tools] = useState(chatTools);
-  const entryOf = useMemo(
-    () =>
-      (message: AnyMessage): ToolEntry => ({ message, author: chat?.authorOf(message) ?? '' }),
-    [chat],
-  );
+  const entryOf = useMemo(() => {
+    const known = new WeakMap<AnyMessage, ToolEntry>();
+    return (message: AnyMessage): ToolEntry => {
+      const entry = known.get(message) ?? { message, author: chat?.authorOf(message) ?? '' };
+      known.set(message, entry);
+      return entry;
+    };
+  }, [chat]);
   const entries = useMemo(() => messages.map(entryOf), [messages, entryOf]);
 
   const [held, setHeld] = useState<OpenedTool>();
@@ -54,7 +57,8 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
 
   const makers = useSameList(parts.flatMap(({ messageOf }) => messageOf ?? []));
   const events = useSameList(parts.flatMap(part => part.events ?? []));
-  const hidden = useSameList(canWrite ? parts.flatMap(part => part.hidden ?? []) : []);
+  // Each set is asked for every message of the chat.
+  const hidden = useSameList(canWrite ? parts.flatMap(({ hidden }) => (hidden?.size ? hidden : [])) : []);
   const messageOf = useMemo(
     () =>
       (message: AnyMessage): ToolMessage | undefined => {

@@ -1,5 +1,6 @@
-import { memo, type ReactNode, useMemo } from 'react';
+import { memo, type ReactNode, useContext, useMemo } from 'react';
 import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
+import { usePart } from '@/basics/use-part';
 import { language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { readableText } from '@/model/activities/packet-text';
@@ -21,7 +22,7 @@ import { AuthorLine } from './author-line';
 import { type BubbleKind, bubbleKind } from './bubble-kind';
 import type { MessageBubbleProps } from './bubble-props';
 import { clockTime, MessageState, MetaLine } from './meta-line';
-import { useTrueQuote } from './quoted-message';
+import { QuotedChatContext, useTrueQuote } from './quoted-message';
 import { GroupReactions, PersonalReactions } from './reactions';
 import { ReplyQuote, StoryReplyQuote } from './reply-quote';
 import { type ToolMessage, useToolMessage } from './tool-message';
@@ -142,7 +143,8 @@ function Quote({
   useLanguage();
   const quote = useTrueQuote(reply);
   const { author, story } = reply;
-  const name = resolveAuthorName?.(author) ?? (author === peerKey ? peerName || t('Контакт') : t('Вы'));
+  const nameOf = usePart(useContext(QuotedChatContext), chat => chat.nameOf);
+  const name = resolveAuthorName?.(author) ?? (author === peerKey ? peerName || t('Контакт') : nameOf(author));
   if (story) return <StoryReplyQuote reply={reply} name={name} />;
   return <ReplyQuote reply={quote} name={name} color={authorColor} isOnPicture={isOnPicture} onPress={onQuotePress} />;
 }

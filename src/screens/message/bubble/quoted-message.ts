@@ -1,6 +1,9 @@
 import { createContext, useContext } from 'react';
+import { createKeptRecord, usePart, type WatchedRecord } from '@/basics/use-part';
 import { attachmentLabel } from '@/core/formats/attachment';
 import { parsePhotoPointQuote } from '@/core/formats/photo-point';
+import { parseVoiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
+import { t } from '@/core/i18n/language';
 import { readableText } from '@/model/activities/packet-text';
 import { quotableText } from '@/model/activities/photo-point/texts';
 import type { AnyMessage, MessageRef, ReplyReference } from '@/model/messages/message-records';
@@ -22,22 +25,31 @@ export function pictured({ attachment }: AnyMessage, thumbnail: string | undefin
   return thumbnail && (mediaKind === 'image' || mediaKind === 'video') ? { thumbnail, mediaKind } : {};
 }
 
-/** Finds a message of the chat around. */
-export const QuotedMessageContext = createContext<(quoted: MessageRef) => AnyMessage | undefined>(() => undefined);
+/** The chat around, as its quotes see it. */
+export type QuotedChat = {
+  readonly messageOf: (quoted: MessageRef) => AnyMessage | undefined;
+  readonly nameOf: (publicKey: string) => string;
+};
+
+/** Always the same record in one chat: a new message draws no quote again. */
+export const QuotedChatContext = createContext<WatchedRecord<QuotedChat>>(
+  createKeptRecord<QuotedChat>({ messageOf: () => undefined, nameOf: () => t('Вы') }),
+);
 
 /**
  * What a quote shows. A message that is here speaks for itself: the words in the quote are those of whoever answers, who may
  * put anything into the mouth of others.
  */
 export function useTrueQuote(reply: ReplyReference): ReplyReference {
-  const quoted = useContext(QuotedMessageContext)(reply);
+  const quoted = usePart(useContext(QuotedChatContext), ({ messageOf }) => messageOf(reply));
   if (!quoted || quoted.deleted) return { ...reply, text: readableText(reply.text) };
   const own = replyReference(quoted, reply.author);
-  // A question about a place on a photo says where that is.
-  const isAboutPlace = quoted.attachment && parsePhotoPointQuote(reply.text);
+  // A question about a place on a photo says where that is, and one about a moment of a voice message when.
+  const isAboutPart =
+    (quoted.attachment && parsePhotoPointQuote(reply.text)) || parseVoiceDiscussionQuote(reply.text) !== undefined;
   return {
     ...pictured(quoted, reply.thumbnail),
     ...own,
-    text: isAboutPlace ? reply.text : readableText(own.text),
+    text: isAboutPart ? reply.text : readableText(own.text),
   };
 }
