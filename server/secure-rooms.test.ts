@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { SecureChatContext } from '@/native/secure-engine/records';
+import { ServerRequestError } from '@/net/api/client/request-errors';
 import { shareCoordinator } from '@/secure/lifecycle/share/host';
 import { createShareHost } from '@/secure/lifecycle/share/host.fixture';
 import { approveSecureSendRecovery } from '@/secure/protocol/coordinator/send-approval';
@@ -486,5 +487,18 @@ it('a room that was never published waits for another look, and holds up no othe
   await expect(anna.coordinator.replaceInvitation(approve(), cards, Date.now())).rejects.toThrow('REVIEW_CHANGED');
   await anna.coordinator.replaceInvitation(approve(first!.attempt), cards, Date.now());
   expect(anna.recoveries).toEqual(['superseded']);
+  expect(await anna.waiting()).toEqual([]);
+
+  // Nor does one whose keys were renewed too often.
+  const { append } = anna.relay;
+  anna.relay.append = async request => {
+    if (request.room === common) throw new ServerRequestError('Too many', 429);
+    return append(request);
+  };
+  await anna.coordinator.update(common);
+  await anna.say(room, 'Hello');
+  expect(await anna.waiting()).toHaveLength(1);
+  anna.relay.append = append;
+  await anna.synchronize();
   expect(await anna.waiting()).toEqual([]);
 });

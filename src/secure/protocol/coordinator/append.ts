@@ -9,10 +9,13 @@ import { appendRecoveryLocked } from './send-recovery';
 
 const MOST_REPEATS = 3;
 
-/** `past`: the room has gone on to another epoch without the message. `refused`: the relay won't ever take it. */
+/**
+ * `past`: the room has gone on to another epoch without the message. `refused`: the relay won't ever take it. `later`: it has had
+ * too much of this kind from this device.
+ */
 export type AppendOutcome =
   | { readonly kind: 'taken'; readonly seq: number; readonly isOriginal: boolean }
-  | { readonly kind: 'past' }
+  | { readonly kind: 'past' | 'later' }
   | { readonly kind: 'refused'; readonly status: 403 | 410 };
 
 /** Puts a protocol message at the end of its room's log, wherever that has moved to meanwhile. */
@@ -36,6 +39,7 @@ export async function appendJob(
     } catch (error) {
       const refusal = statusOf(error);
       if (refusal === 403 || refusal === 410) return { kind: 'refused', status: refusal };
+      if (refusal === 429) return { kind: 'later' };
       if (refusal !== 409) throw error;
       head = await heads.of(job.conversation, true);
       if (head.epoch > job.epoch) return { kind: 'past' };

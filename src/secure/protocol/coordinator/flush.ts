@@ -83,6 +83,7 @@ async function deliver(round: Round, job: QueuedOutboxJob): Promise<void> {
   const outcome = await appendJob(core, status, heads, job, metadata);
   if (outcome.kind === 'taken') await settle(round, job, metadata, outcome);
   else if (outcome.kind === 'past') await catchUp(round, job, metadata);
+  else if (outcome.kind === 'later') round.held.add(job.conversation);
   else if (outcome.status === 410 && (await isWithdrawn(round, job, metadata))) {
     await acknowledge(core, job, 'retired');
     core.deliveryBlocks.delete(job.conversation);
