@@ -15,7 +15,8 @@ const MOST_REPEATS = 3;
  */
 export type AppendOutcome =
   | { readonly kind: 'taken'; readonly seq: number; readonly isOriginal: boolean }
-  | { readonly kind: 'past' | 'later' }
+  | { readonly kind: 'past' }
+  | { readonly kind: 'later' }
   | { readonly kind: 'refused'; readonly status: 403 | 410 };
 
 /** Puts a protocol message at the end of its room's log, wherever that has moved to meanwhile. */
