@@ -144,7 +144,7 @@ export class IncomingVideos {
   async reconcileMediaV2OpenCards(server: ServerClient): Promise<void> {
     const { chat } = this;
     const arrival = ({ receivedAt, time }: ChatMessage) => receivedAt ?? time;
-    const cards = chat.messages.filter(isAwaited).sort((one, other) => arrival(other) - arrival(one));
+    const cards = [...chat.pendingWork().awaitedVideos].sort((one, other) => arrival(other) - arrival(one));
     for (const card of cards) {
       if (chat.closed || chat.server !== server) return;
       await this.reconcile(server, card).catch(() => {});
@@ -186,7 +186,7 @@ export class IncomingVideos {
     const { chat } = this;
     const isCurrent = () => !chat.closed && chat.server === server;
     const isIdle = this.mediaV2ReconcileTimer === undefined && !this.mediaV2ReconcileBusy;
-    if (!isCurrent() || !isIdle || !chat.messages.some(isAwaited)) return;
+    if (!isCurrent() || !isIdle || !chat.pendingWork().awaitedVideos.length) return;
     const pause = Date.now() < this.mediaV2FastReconcileUntil ? FAST_PAUSE_MS : PAUSE_MS;
     this.mediaV2ReconcileTimer = setTimeout(async () => {
       this.mediaV2ReconcileTimer = undefined;

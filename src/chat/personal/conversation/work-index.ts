@@ -3,6 +3,7 @@ import { compareProfileCovers } from '@/core/formats/special-content';
 import { compareChatMessages, findMessage } from '@/model/messages/history-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
+import { isAwaited } from '../../media/incoming/video-card';
 import type { Conversation } from './conversation';
 
 /** What still has to be done for the messages of a history. */
@@ -18,6 +19,10 @@ export type ConversationWorkIndex = {
   readonly outbox: readonly ChatMessage[];
   /** Messages of the peer whose file is still to be fetched. */
   readonly downloads: readonly ChatMessage[];
+  /** Messages of a secure chat whose file is still to be fetched. */
+  readonly secureDownloads: readonly ChatMessage[];
+  /** Streamed videos of the peer that are still to come. */
+  readonly awaitedVideos: readonly ChatMessage[];
   /** Own statuses and covers that wait to be sent. */
   readonly publications: readonly ChatMessage[];
   /** Own locations with a change that is still to be sent. */
@@ -53,6 +58,8 @@ const work = {
   outbox: (message: ChatMessage) => awaitsOrdinarySending(message) && !message.mediaV2,
   downloads: ({ from, deleted, mediaDownload, attachment, secureMedia, mediaV2, mediaV2NativeOnly }: ChatMessage) =>
     from === 'peer' && !deleted && !!mediaDownload && !!attachment && !secureMedia && !mediaV2 && !mediaV2NativeOnly,
+  secureDownloads: ({ secureMedia, mediaDownload }: ChatMessage) => !!secureMedia && mediaDownload === 'pending',
+  awaitedVideos: isAwaited,
   publications: (message: ChatMessage) => isPending(message) && isPublication(message),
   // Of a deleted location the peer must still hear that it was stopped.
   locations: ({ from, deleted, locationPending }: ChatMessage) =>
@@ -87,6 +94,8 @@ export function indexConversationWork(
     reactions: open.filter(work.reactions),
     outbox: open.filter(work.outbox),
     downloads: open.filter(work.downloads),
+    secureDownloads: open.filter(work.secureDownloads),
+    awaitedVideos: open.filter(work.awaitedVideos),
     publications: open.filter(work.publications),
     locations: open.filter(work.locations),
     storiesAndCovers,

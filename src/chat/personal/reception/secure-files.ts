@@ -70,10 +70,8 @@ export async function finishSecureSocialAttachment(conversation: Conversation, l
 
 /** Goes on with the files that were still on their way when the app was left. */
 export function resumeSecureAttachments(conversation: Conversation): void {
-  for (const message of conversation.messages) {
-    if (message.secureMedia && message.mediaDownload === 'pending') {
-      finishSecureAttachment(conversation, message).catch(() => {});
-    }
+  for (const message of conversation.pendingWork().secureDownloads) {
+    finishSecureAttachment(conversation, message).catch(() => {});
   }
 }
 
