@@ -36,6 +36,7 @@ import {
   takePackage,
 } from '../records/secure-devices';
 import { requireRoles } from '../records/secure-groups';
+import { readPacket } from '../records/secure-packets';
 import {
   acknowledge,
   appendPacket,
@@ -46,7 +47,6 @@ import {
   noteMessage,
   notInRoom,
   readContext,
-  readPacket,
   readRoomPolicy,
   readStream,
   requireAudience,

@@ -50,7 +50,7 @@ export function mayRenewInstead(
     'SELECT seq, person FROM secure_renewals WHERE room = ? AND ended = ? ORDER BY seq DESC',
   ).all(room, epoch);
   const [last] = renewals;
-  if (last?.seq !== instead || !last || renewals.some(({ person }) => person === account)) return false;
+  if (!last || last.seq !== instead || renewals.some(({ person }) => person === account)) return false;
   const { count } = sql<{ count: number }>(
     `SELECT COUNT(DISTINCT person) AS count FROM secure_messages JOIN secure_devices USING (device)
      WHERE room = @room AND epoch > @epoch AND seq > @seq AND person <> @person`,

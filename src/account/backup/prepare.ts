@@ -4,9 +4,9 @@ import { assertSecureBackupReady } from '@/secure/backup/readiness';
 import { archiveHash, type BackupWatch, CANCELLED } from './archive-reader';
 import { createSocialBackup } from './archive-writer';
 import { backupCrypto } from './backup-crypto';
+import { assertFilesFit } from './files-fit';
 import { hydrateGroupsForBackup } from './group-hydration';
 import { profileRecords, RecordsChanged } from './profile-records';
-import { requireRoom } from './room';
 import { backupWorkspace } from './workspace';
 
 /** A finished backup: its file lies in the cache until `cleanup`. */
@@ -43,7 +43,7 @@ async function prepare(password: string, { signal, progress }: BackupWatch): Pro
   const profile = leaseProfile();
   const identity = await profile.identity();
   await assertSecureBackupReady(identity);
-  await requireRoom(identity);
+  await assertFilesFit(identity);
   await hydrateGroupsForBackup(identity, { signal, progress: between(0, GROUPS) });
   for (let attempt = 1; ; attempt++) {
     throwIfAborted(signal, CANCELLED);

@@ -11,7 +11,7 @@ import { ContactAvatarMenu } from '@/screens/people/pictures/avatar-menu';
 import { changeContactPhoto } from '@/screens/people/pictures/contact-photo';
 import { provideAdminPanel } from '@/screens/settings/hub/admin-link';
 import { provideHelp } from '@/screens/settings/hub/help-page';
-import { provideToolLooks } from '@/screens/settings/look/theme-preferences';
+import { provideFeatureLooks } from '@/screens/settings/look/theme-preferences';
 import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';
@@ -37,7 +37,7 @@ provideServices();
 provideCallOverlay(callOverlay);
 provideTutorialSurface(TutorialSurface);
 provideChatTools(chatTools);
-provideToolLooks(() => (
+provideFeatureLooks(() => (
   <>
     <EnvelopeLooks />
     <ToolLooks />

@@ -1,7 +1,8 @@
+import { longestWord } from '@/basics/longest-word';
+
 /** The font size at which the longest word of a title fits into `width`, a letter being as wide as it is high. */
 export function envelopeCoverFontSize(title: string, width: number, max: number): number {
-  const longest = Math.max(1, ...title.split(/\s+/).map(word => [...word].length));
-  return Math.min(max, Math.floor(width / longest));
+  return Math.min(max, Math.floor(width / longestWord(title)));
 }
 
 /** By what a long title is smaller: it would leave its place on the cover. */

@@ -41,7 +41,7 @@ export const useSurprise: ChatTool<OpenExperiment> = tool => {
   const messageOf = useMemo(
     () => (entry: ToolEntry) => {
       if (!isPlay(entry.message)) return undefined;
-      if (!chat) return readMessage(entry);
+      if (!chat) return readOnlyMessage(entry);
       return playMessage(entry, { chat, surprises, nameOf, open: what => open(useSurprise, what) });
     },
     [chat, surprises, nameOf, open, roots],
@@ -68,7 +68,7 @@ const isPlay = (message: AnyMessage) =>
   !!(experimentMessage(message) ?? chooseTogetherMessage(message) ?? sharedRhythmMessage(message));
 
 /** Without a way to the server a chat can only be read, and it isn't known yet who wrote what. */
-function readMessage(entry: ToolEntry): ToolMessage {
+function readOnlyMessage(entry: ToolEntry): ToolMessage {
   const packet = experimentMessage(entry.message);
   return {
     isWide: packet?.kind === 'start' && packet.tool === 'surprise',

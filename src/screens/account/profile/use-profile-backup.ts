@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import type { BackupWatch } from '@/account/backup/archive-reader';
+import { assertFilesFit } from '@/account/backup/files-fit';
 import { type PreparedBackup, prepareSocialBackup } from '@/account/backup/prepare';
 import { type InspectedBackup, inspectBackupFile, restoreBackupFile, STAGED } from '@/account/backup/restore';
-import { requireRoom } from '@/account/backup/room';
 import { isAbortError, raceAbort } from '@/basics/abort';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { files } from '@/platform/files';
@@ -102,7 +102,7 @@ export function useProfileBackup(restoreOnly: boolean) {
     create() {
       if (isDisabled) return;
       void run(async () => {
-        await requireRoom(await nativeProfile.getIdentity());
+        await assertFilesFit(await nativeProfile.getIdentity());
         setStep('create');
       }, say);
     },

@@ -11,11 +11,11 @@ import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-prefer
 import { defaultTheme, type ThemePalette, themes } from '@/ui/theme/themes';
 import { Choices } from '../hub/choices';
 
-let toolLooks = (): ReactNode => null;
+let featureLooks = (): ReactNode => null;
 
 /** `draw` gives the choices of how letters and the tools of the chats look. */
-export function provideToolLooks(draw: () => ReactNode): void {
-  toolLooks = draw;
+export function provideFeatureLooks(draw: () => ReactNode): void {
+  featureLooks = draw;
 }
 
 /** How the app looks on this device. */
@@ -39,7 +39,7 @@ export function ThemePreferences() {
         chosen={theme}
         save={saveThemePreference}
       />
-      {toolLooks()}
+      {featureLooks()}
       <Choices
         title={t('Аура чата')}
         text={t(

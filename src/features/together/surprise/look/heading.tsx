@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, type TextStyle, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
+import { longestWord } from '@/basics/longest-word';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { useActivityHeading } from '../../frame/activity-host';
 import { type HeadingTextBox, headingLayout, pictureScene, type RolesScene } from './headings';
@@ -186,8 +187,7 @@ const LETTER_WIDTH: { readonly [look in RolesSkin['id']]: number } = {
 function titleSize(text: string, [, , width, size]: HeadingTextBox, letter: number, isOneLine: boolean): number {
   const whole = width / (letter * Math.max(1, text.length));
   if (isOneLine || whole > 0.69 * size) return Math.min(size, Math.max(whole, 17));
-  const longest = Math.max(...text.split(/\s+/).map(word => word.length));
-  return Math.min(size, Math.max(17, Math.min(width / (letter * longest), 3 * whole)));
+  return Math.min(size, Math.max(17, Math.min(width / (letter * longestWord(text)), 3 * whole)));
 }
 
 /** What takes more lines than there is room for is set a little smaller. */

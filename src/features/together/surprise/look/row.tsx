@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { longestWord } from '@/basics/longest-word';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { RolesLabel } from './cards';
 import { RolesArt, RolesSurface } from './pictures';
@@ -34,7 +35,6 @@ export function RolesRow(props: RolesRowProps) {
   const isRuled = !surface && look !== 'print' && variant !== 'event';
   // Where a word has no room beside what is at the end of the row, that goes below.
   const isWrapped = variant === 'task';
-  const longest = Math.max(...title.split(/\s+/).map(word => word.length));
   const row = [
     styles.row,
     { minHeight: Math.max(44, px(minHeight)), gap: px(gap), paddingHorizontal: px(side), paddingVertical: px(edge) },
@@ -51,7 +51,7 @@ export function RolesRow(props: RolesRowProps) {
         style={[
           styles.words,
           { gap: px(look === 'print' ? 1 : 3) },
-          isWrapped && { flexBasis: px(Math.min(longest * size * LETTER_WIDTH, WIDEST_WORD)) },
+          isWrapped && { flexBasis: px(Math.min(longestWord(title) * size * LETTER_WIDTH, WIDEST_WORD)) },
         ]}
       >
         <SectionText

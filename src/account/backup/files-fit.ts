@@ -6,20 +6,20 @@ import { socialBackupLimit } from './archive-format';
 import { attachmentKeys } from './profile-records';
 import { streamedVideos } from './streamed-videos';
 
-/** Bytes of files that a backup can hold: they are sealed as base64. */
-export const MOST_FILES = (socialBackupLimit / 4) * 3;
+/** Of all files in a backup: they are sealed as base64. */
+export const MOST_FILE_BYTES = (socialBackupLimit / 4) * 3;
 
 /** Fails when the files of the profile are too many for a backup. It reads none of them: nobody should wait for that. */
-export async function requireRoom(identity: Identity): Promise<void> {
+export async function assertFilesFit(identity: Identity): Promise<void> {
   const { parts, marks } = await attachmentKeys(identity);
   // The last part of a file may be short: the first one counts for it.
   const whole = parts.filter(key => /:part:[1-9]\d*$/.test(key));
   const bytes = (await streamedVideos(marks)).reduce((sum, video) => sum + video.bytes, whole.length * FILE_PART_BYTES);
-  if (bytes <= MOST_FILES) return;
+  if (bytes <= MOST_FILE_BYTES) return;
   throw new Error(
     t(
       'Файлы чатов занимают {0}, а в копию их поместится {1}. Удалите ненужные: в карточке контакта откройте «Файлы в переписке».',
-      [fileSize(bytes), fileSize(MOST_FILES)],
+      [fileSize(bytes), fileSize(MOST_FILE_BYTES)],
     ),
   );
 }
