@@ -17,7 +17,10 @@ export type ToolChat<What = unknown> = {
   readonly chat: OpenChat | undefined;
   /** What the contact or the group is called. */
   readonly name: string;
-  /** All messages that the chat has to show, the oldest first, each with the key of its author. Of the same message it is the same. */
+  /**
+   * All messages that the chat has to show, the oldest first, each with the key of its author. As long as a message doesn't
+   * change, its entry stays the same object.
+   */
   readonly entries: readonly ToolEntry[];
   /** Who is in the chat, also the user. */
   readonly people: readonly ToolPerson[];
