@@ -2,29 +2,37 @@ import { encodeBase64 } from '@/basics/base64';
 import type { Identity } from '@/core/crypto/identity';
 import { FILE_PART_BYTES, partCount } from '@/core/formats/attachment-limits';
 import { encryptLocalAsync } from '@/core/storage/media/native-sealing';
+import { findMessage } from '@/model/messages/history-merge';
 import { loadLocalChatMediaV2, loadLocalChatMessages } from '@/model/messages/local/chat-loaders';
-import type { ChatMessage } from '@/model/messages/message-records';
+import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import { files } from '@/platform/files';
 import type { BackupRecord } from './archive-format';
 import { isOnDevice } from './message-media';
 
 const MARK = /^(file:[0-9a-f]{64}:([0-9a-f]{64}):(me|peer):([0-9a-f]{32}):)streamed-video$/;
 
+type Mark = [mark: string, prefix: string, peer: string, from: HistoryRef['from'], id: string];
+
 export const isVideoMark = (key: string) => MARK.test(key);
 
 /** `prefix` is what the keys of its parts begin with. */
-type StreamedVideo = { readonly prefix: string; peer: string; message: ChatMessage; readonly bytes: number };
+type StreamedVideo = {
+  readonly prefix: string;
+  readonly peer: string;
+  readonly message: ChatMessage;
+  readonly bytes: number;
+};
 
 /** The streamed videos that the device has whole. `marks` are the keys that tell of them, those of a chat together. */
 export async function streamedVideos(marks: readonly string[]): Promise<StreamedVideo[]> {
   const videos: StreamedVideo[] = [];
   let chat: { peer: string; messages: ChatMessage[] } | undefined;
   for (const mark of marks) {
-    const [, prefix, peer, from, id] = MARK.exec(mark) as unknown as string[];
-    if (chat?.peer !== peer) chat = { peer: peer!, messages: await loadLocalChatMessages(peer!) };
-    const message = chat!.messages.find(each => each.id === id && each.from === from);
+    const [, prefix, peer, from, id] = MARK.exec(mark) as unknown as Mark;
+    if (chat?.peer !== peer) chat = { peer, messages: await loadLocalChatMessages(peer) };
+    const message = findMessage(chat.messages, { id, from });
     if (message?.mediaV2?.state !== 'final' || !isOnDevice(message)) continue;
-    videos.push({ prefix: prefix!, peer: peer!, message, bytes: message.mediaV2.actualBytes });
+    videos.push({ prefix, peer, message, bytes: message.mediaV2.actualBytes });
   }
   return videos;
 }
