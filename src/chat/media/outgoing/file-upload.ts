@@ -18,7 +18,7 @@ import { awaitsOrdinarySending } from '../../personal/conversation/work-index';
 import type { ReelSendHandle } from '../transfer/send-progress';
 import { guardTransfer } from '../transfer/transfer-guard';
 import { withMediaTransfer } from '../transfer/transfer-slots';
-import { dropSealedPart, dropSealedParts, type FileUpload, sealedPart } from './sealed-parts';
+import { dropSealedPart, dropSealedParts, type FileUpload, keptSealedParts, sealedPart } from './sealed-parts';
 import { uploadSecurely } from './secure-upload';
 
 /** An own message or envelope, with the file that belongs to it. */
@@ -142,13 +142,16 @@ async function sendParts(
   signal: AbortSignal | undefined,
   acknowledge: (parts: readonly number[]) => void,
 ): Promise<void> {
-  const prepare = (index: number, runSignal?: AbortSignal) => sealedPart(upload, index, runSignal);
+  const kept = await keptSealedParts(upload);
+  upload.check(signal);
+  const prepare = (index: number, runSignal?: AbortSignal) => sealedPart(upload, kept, index, runSignal);
   const send = async (sealed: readonly SealedFilePart[], runSignal?: AbortSignal) => {
     await post(upload, server, sealed, batches, runSignal);
     upload.check(runSignal);
     const sent = sealed.map(({ part }) => part);
     acknowledge(sent);
-    await Promise.all(sent.map(index => dropSealedPart(upload, index)));
+    // The next request needn't wait for that; `dropSealedParts` does.
+    for (const index of sent) void dropSealedPart(upload, index);
   };
   // All media of a letter are one file: the largest that there are.
   const isLetter = upload.attachment.mime === ENVELOPE_BUNDLE_MIME;

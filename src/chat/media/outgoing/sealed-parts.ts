@@ -28,12 +28,25 @@ export function sealedPartKey({ identity, peer }: Conversation, id: string, inde
   return `${attachmentPrefix(identity, peer, 'me', id)}wire:${index}`;
 }
 
-/** One part as it goes to the server. It is sealed once: whatever ends an attempt, the next one sends the same bytes. */
-export async function sealedPart(upload: FileUpload, index: number, signal?: AbortSignal): Promise<SealedFilePart> {
+/** The keys of the parts that an earlier attempt has sealed. */
+export async function keptSealedParts({ chat, id }: FileUpload): Promise<ReadonlySet<string>> {
+  return new Set(await attachmentBlobs.keys(sealedPartKey(chat, id)));
+}
+
+/**
+ * One part as it goes to the server. It is sealed once: whatever ends an attempt, the next one sends the same bytes. `sealed`
+ * are the keys of those that were sealed before this attempt: looking for each takes longer than sealing it.
+ */
+export async function sealedPart(
+  upload: FileUpload,
+  sealed: ReadonlySet<string>,
+  index: number,
+  signal?: AbortSignal,
+): Promise<SealedFilePart> {
   const { chat, id, check } = upload;
   const key = sealedPartKey(chat, id, index);
   check(signal);
-  const kept = await attachmentBlobs.get(key);
+  const kept = sealed.has(key) ? await attachmentBlobs.get(key) : null;
   check(signal);
   const box = kept === null ? await sealOnce(upload, key, index, signal) : parseSealedPart(kept);
   const isTooLong = kept !== null && box.ciphertext.length > LONGEST_PART;
@@ -85,12 +98,16 @@ async function compactLegacySharePart(
   return compact;
 }
 
+/** A part that may be sealed and leave. */
 async function loadPart(
   { chat, id, attachment }: FileUpload,
   index: number,
   signal: AbortSignal | undefined,
 ): Promise<string> {
-  const base64 = await loadFilePart(chat.identity, chat.peer, 'me', id, attachment, index, signal);
+  const [base64] = await Promise.all([
+    loadFilePart(chat.identity, chat.peer, 'me', id, attachment, index, signal),
+    assertLegacyWrite(chat.identity.publicKey, { kind: 'peer', peer: chat.peer }),
+  ]);
   if (base64 === undefined) throw new Error('Файл отсутствует на этом устройстве.');
   return base64;
 }
@@ -102,7 +119,6 @@ async function seal(
   signal: AbortSignal | undefined,
 ): Promise<SealedBox> {
   check(signal);
-  await assertLegacyWrite(chat.identity.publicKey, { kind: 'peer', peer: chat.peer });
   const endSeal = trace.span('wire-seal');
   const box = await chat.hooks.mediaSeal({ ...chat.packet('file-part', { index, base64 }, id), time }, signal);
   endSeal();

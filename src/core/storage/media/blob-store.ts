@@ -116,7 +116,9 @@ export function createMigratingLocalBlobs(legacy: LegacyBlobSource, native: Nati
   }
 
   async function read(key: string): Promise<string | null> {
-    return (await native.get(key)) ?? (await move(key, proceed)).value;
+    const value = await native.get(key);
+    if (value !== null || (await legacy.get(key)) === null) return value;
+    return (await move(key, proceed)).value;
   }
 
   return {
@@ -151,7 +153,8 @@ export function createMigratingLocalBlobs(legacy: LegacyBlobSource, native: Nati
     remove: key =>
       onKey(key, async () => {
         await native.remove(key);
-        await legacy.remove(key);
+        // Nearly always there is none, and looking holds up nobody who writes.
+        if ((await legacy.get(key)) !== null) await legacy.remove(key);
       }),
     removePrefix(prefix) {
       const result = settled().then(async () => {
@@ -273,7 +276,7 @@ function isAttachmentBlobKey(key: string): boolean {
 /** The values that older versions kept in the key-value store. */
 function legacyBlobs(owns: (key: string) => boolean): LegacyBlobSource {
   return {
-    keys: async prefix => (await keyValueStore.getAllKeys()).filter(key => key.startsWith(prefix) && owns(key)),
+    keys: async prefix => (await keyValueStore.getKeys(prefix)).filter(owns),
     get: async key => (owns(key) ? keyValueStore.getItem(key) : null),
     remove: async key => {
       if (owns(key)) await keyValueStore.removeItem(key);
