@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { saveSocialLetter } from '@/model/envelopes/letter-store';
 import { letter } from '@/model/envelopes/letters.fixture';
+import type { SocialSession, SocialState } from '@/model/envelopes/social-state';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { ServerEvent } from '@/net/events/server-events';
@@ -18,7 +20,7 @@ let end = () => {};
 /** A server that knows no letter. */
 const newServer = () => ({
   tell: (_event: ServerEvent) => {},
-  socialState: vi.fn(async () => ({ serverTime: 5, intents: [], matches: [], sessions: [] })),
+  socialState: vi.fn(async (): Promise<SocialState> => ({ serverTime: 5, intents: [], matches: [], sessions: [] })),
   socialSeen: vi.fn(async (_owner: string, _id: string) => ({ serverTime: 5, intents: [], matches: [], sessions: [] })),
   supportSync: vi.fn(async () => []),
   socialForeground: async () => {},
@@ -81,6 +83,21 @@ test('what comes while the server is being asked causes one more question', asyn
   expect(server.socialState).toHaveBeenCalledOnce();
   answer();
   await vi.advanceTimersByTimeAsync(200);
+  expect(server.socialState).toHaveBeenCalledTimes(2);
+});
+
+test('a letter whose moment passes while the server is being asked is asked for at once', async () => {
+  const server = newServer();
+  const openAt = sharedTime() + 3000;
+  const session = { id: '1'.repeat(32), owner: me.publicKey, peer: 'b'.repeat(64), openAt } as SocialSession;
+  const state = async () => ({ serverTime: sharedTime(), intents: [], matches: [], sessions: [session] });
+  server.socialState.mockImplementation(state);
+  server.supportSync.mockImplementationOnce(() => new Promise(resolve => setTimeout(resolve, 3100, [])));
+  await start(server);
+  expect(server.socialState).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(3150);
+  expect(server.socialState).toHaveBeenCalledTimes(2);
+  await vi.advanceTimersByTimeAsync(10_000);
   expect(server.socialState).toHaveBeenCalledTimes(2);
 });
 

@@ -48,7 +48,7 @@ export function pollLetters(hub: Messenger, api: ServerClient): () => void {
     }
     isAsking = false;
     const pause = isAskedAgain ? SOON_MS : isOpen ? OPEN_MS : USUAL_MS;
-    if (isCurrent()) timer = setTimeout(ask, Math.min(pause, untilOpening()));
+    if (isCurrent()) timer = setTimeout(ask, appState.current === 'active' ? Math.min(pause, untilOpening()) : pause);
   }
 
   async function synchronize(): Promise<void> {
@@ -119,9 +119,12 @@ export function pollLetters(hub: Messenger, api: ServerClient): () => void {
   };
 }
 
-/** How long it is until the next letter is opened on both sides. */
+/** How long it is until the next letter is opened on both sides. The moment may have passed while the server was being asked. */
 function untilOpening(): number {
+  const { online, state } = socialRuntime.current();
   const now = sharedTime();
-  const openings = socialRuntime.current().state.sessions.map(({ openAt = 0 }) => openAt + CLOCK_MS - now);
-  return Math.min(...openings.filter(left => left > 0));
+  const openings = state.sessions
+    .filter(({ openAt = 0 }) => openAt > (online ? state.serverTime : now))
+    .map(({ openAt = 0 }) => Math.max(CLOCK_MS, openAt + CLOCK_MS - now));
+  return Math.min(...openings);
 }

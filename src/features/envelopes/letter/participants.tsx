@@ -8,6 +8,8 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeAppearance } from '../look/envelope-styles';
 import { JointLampPortrait } from '../look/joint/materials';
 import { jointDesigns, jointStyle } from '../look/joint-designs';
+import { PAGE_MARGIN, usePageWidth } from '../look/mailbox-sizes';
+import { nameSize } from '../look/title-size';
 
 const places = {
   away: { label: 'Не в Ruvi', colour: '#c63b44' },
@@ -44,6 +46,9 @@ function Person({ name, peer, place, isReady }: PersonProps) {
   const { paper, edge, ink, muted } = jointDesigns[style];
   const contact = useContact(peer ?? '');
   const { label, colour } = places[place];
+  const width = usePageWidth() - 2 * PAGE_MARGIN - 2 * PADDING;
+  const portrait = style === 'j1' ? 48 : 34;
+  const fontSize = nameSize(name, (1 - BADGE_SHARE) * width - portrait - 2 * GAP, 16);
   const badge = badges[isReady ? 'ready' : 'awaited'][dark ? 'dark' : 'light'];
   return (
     <View style={[styles.card, { backgroundColor: paper, borderColor: edge, borderRadius: style === 'j4' ? 8 : 12 }]}>
@@ -53,7 +58,7 @@ function Person({ name, peer, place, isReady }: PersonProps) {
         <CallAvatar name={name} photo={contact?.photo || contact?.profilePhoto} size={32} halo={34} />
       )}
       <View style={styles.words}>
-        <SectionText matchIos numberOfLines={2} style={[styles.name, { color: ink }]}>
+        <SectionText matchIos numberOfLines={2} style={[styles.name, { color: ink, fontSize }]}>
           {name}
         </SectionText>
         <View testID={`together-${peer ? 'peer' : 'self'}-presence`} style={styles.place}>
@@ -77,14 +82,19 @@ const badges = {
   awaited: { light: { ground: '#f3e2c8', ink: '#513623' }, dark: { ground: '#47313a', ink: '#ffeadb' } },
 };
 
+const PADDING = 8;
+const GAP = 10;
+/** Of a card, at most. */
+const BADGE_SHARE = 0.4;
+
 const styles = StyleSheet.create({
   both: { gap: 8 },
-  card: { flexDirection: 'row', alignItems: 'center', gap: 10, minHeight: 62, padding: 8, borderWidth: 1 },
+  card: { flexDirection: 'row', alignItems: 'center', gap: GAP, minHeight: 62, padding: PADDING, borderWidth: 1 },
   words: { flex: 1, gap: 2 },
-  name: { fontSize: 16, lineHeight: 21, fontWeight: '600' },
+  name: { lineHeight: 21, fontWeight: '600' },
   place: { flexDirection: 'row', gap: 6 },
   // In the middle of the first line.
   dot: { width: 7, height: 7, marginTop: 4.5, borderRadius: 4 },
   label: { flexShrink: 1, fontSize: 12, lineHeight: 16 },
-  badge: { maxWidth: '40%', paddingHorizontal: 8, paddingVertical: 5, borderRadius: 10 },
+  badge: { maxWidth: `${100 * BADGE_SHARE}%`, paddingHorizontal: 8, paddingVertical: 5, borderRadius: 10 },
 });

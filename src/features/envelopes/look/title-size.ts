@@ -22,3 +22,8 @@ const LETTER_WIDTH = 0.68;
 export function lineSize(title: string, width: number, max: number): number {
   return coverSize(title, width / LETTER_WIDTH, max);
 }
+
+/** For the name of a person, whose longest word has `width`: a name is broken only when it couldn't be read otherwise. */
+export function nameSize(name: string, width: number, max: number): number {
+  return Math.max(12, envelopeCoverFontSize(name, width / LETTER_WIDTH, max));
+}
