@@ -30,8 +30,13 @@ const provider = { ...backupCrypto, deriveKey: () => key };
 /** With what proves afterwards that the file is whole. */
 async function makeBackup(): Promise<void> {
   const workspace = backupWorkspace();
-  const records = profileRecords(leaseProfile(), () => {});
-  const { uri, key, hash } = await createSocialBackup(records, PASSWORD, provider, workspace);
+  const unwatched = { progress() {}, lost() {} };
+  const { uri, key, hash } = await createSocialBackup(
+    before => profileRecords(leaseProfile(), before, unwatched),
+    PASSWORD,
+    provider,
+    workspace,
+  );
   if ((await archiveHash(uri, key, provider, {})) !== hash) throw new Error('The file is damaged');
   await workspace.cleanup();
 }

@@ -21,10 +21,11 @@ import type { BackupWorkspace } from './workspace';
 
 /**
  * Writes an archive into the workspace. Each record is held to the rules of a restore before it is sealed: what this gives
- * can be restored. Gives the file, what opens it, and the hash of all that is in it.
+ * can be restored. `records` may ask what those before have said. Gives the file, what opens it, and the hash of all that is
+ * in it.
  */
 export async function createSocialBackup(
-  records: AsyncIterable<BackupRecord>,
+  records: (before: Pick<Inspector, 'told'>) => AsyncIterable<BackupRecord>,
   password: string,
   provider: BackupCryptoProvider,
   workspace: BackupWorkspace,
@@ -48,7 +49,7 @@ export async function createSocialBackup(
     index++;
     return sealed;
   };
-  for await (const record of records) {
+  for await (const record of records(inspector)) {
     if (index >= MOST_RECORDS) throw tooLarge();
     await inspector.add(record);
     for (const plain of encodeRecord(record)) chain = await nextHash(chain, await append(plain), provider);

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { applyLanguage } from '@/core/i18n/language';
-import { attachmentBlobs } from '@/core/storage/media/blob-store';
+import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
 import {
   loadLocalChatMediaV2,
@@ -58,6 +58,27 @@ test('a lost phone comes back record by record', async () => {
   const video = (await loadLocalChatMessages(hexOf(1))).find(message => message.mediaV2)!;
   const { uri } = await loadLocalChatMediaV2(hexOf(1), video);
   expect(await files.read(uri)).toEqual(film);
+});
+
+test('files that are gone hold up no backup: it says from which chats they are missing', async () => {
+  const { publicKey } = await fillPhone();
+  const friend = hexOf(1);
+  const before = (await loadLocalChatMessages(friend)).map(({ id }) => id);
+  await attachmentBlobs.remove(`file:${publicKey}:${friend}:me:${hexOf(2, 32)}:part:1`);
+  await voiceBlobs.remove(`${publicKey}:${friend}:peer:${hexOf(1, 32)}`);
+  await files.remove(`${files.documents}film`);
+  provideStreamingVideos(() => ({ resource: () => Promise.reject(new Error('There is no copy of this video')) }));
+  const { uri, missing } = await prepareSocialBackup(PASSWORD);
+  expect([...missing]).toEqual([['001', 3]]);
+
+  await newPhoneWith(await files.read(uri));
+  await restoreBackupFile(await inspectBackupFile(PICKED, PASSWORD));
+  const after = await loadLocalChatMessages(friend);
+  expect(after.map(({ id }) => id)).toEqual(before);
+  // As if their files had been removed here.
+  const marked = [`me:${hexOf(2, 32)}`, `me:${hexOf(3, 32)}`, `peer:${hexOf(1, 32)}`];
+  for (const message of marked)
+    expect(device.disk.has(`roda.media-removed.v1:${publicKey}:${friend}:${message}`)).toBe(true);
 });
 
 async function savedProfile(sizes: Parameters<typeof fillPhone>[0] = {}): Promise<Uint8Array> {

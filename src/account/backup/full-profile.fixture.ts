@@ -57,7 +57,10 @@ export async function fillPhone({
   const people = Array.from({ length: contacts }, (_, place) => hexOf(place + 1));
   put(
     'roda.contacts.v1',
-    people.map(publicKey => ({ name: publicKey.slice(-3), publicKey, profilePhoto: 'A'.repeat(20_000) })),
+    people.map(publicKey => ({
+      ...{ name: publicKey.slice(-3), publicKey, mode: 'vps-relay' },
+      profilePhoto: `data:image/jpeg;base64,${'A'.repeat(20_000)}`,
+    })),
   );
 
   const [friend] = people as [string];

@@ -1,4 +1,5 @@
 import { throwIfAborted } from '@/basics/abort';
+import { sharedTime } from '@/basics/shared-time';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import type { Identity } from '@/core/crypto/identity';
@@ -12,12 +13,15 @@ import { MOST_FILE_BYTES } from './files-fit';
 /** The way through what was said: the rest is that through the files. */
 const HISTORIES = 0.4;
 
-/** Brings all that the server still has of the group chats onto the device. */
-export async function hydrateGroupsForBackup(identity: Identity, { signal, progress }: BackupWatch): Promise<void> {
+/**
+ * Brings all that the server still has of the group chats onto the device. Gives the groups in which something is missing all
+ * the same, one title for each file.
+ */
+export async function hydrateGroupsForBackup(identity: Identity, { signal, progress }: BackupWatch): Promise<string[]> {
   const stored = await keyValueStore.getItem(`roda.groups.v1:${identity.publicKey}`);
   const groups = stored === null ? [] : decryptLocal(stored, identity);
   if (!Array.isArray(groups)) throw new Error('Неверные данные общих чатов.');
-  if (!groups.some(group => group?.state === 'active')) return;
+  if (!groups.some(group => group?.state === 'active')) return [];
   const hub = retainedGroupRuntime();
   if (!hub) throw new Error('Для полной копии общих чатов подключитесь к серверу.');
   await hub.refresh(true);
@@ -37,11 +41,13 @@ export async function hydrateGroupsForBackup(identity: Identity, { signal, progr
     }
   }
   if (bytes > MOST_FILE_BYTES) throw new Error('Полная копия превышает 100 МиБ. Ничего не пропущено.');
+  const lost: string[] = [];
   for (const [at, [chat, message]] of media.entries()) {
     throwIfAborted(signal, CANCELLED);
-    await fetchMedia(chat, message);
+    if (!(await fetchMedia(chat, message))) lost.push(chat.summary.title);
     progress?.(HISTORIES + ((1 - HISTORIES) * (at + 1)) / media.length);
   }
+  return lost;
 }
 
 async function loadWhole(chat: GroupConversation, signal: AbortSignal | undefined): Promise<void> {
@@ -53,13 +59,22 @@ async function loadWhole(chat: GroupConversation, signal: AbortSignal | undefine
   }
 }
 
-async function fetchMedia(chat: GroupConversation, message: GroupMessage): Promise<void> {
+/** False for what nobody has any more: it can't hold up all backups to come. */
+async function fetchMedia(chat: GroupConversation, message: GroupMessage): Promise<boolean> {
   try {
     if (message.attachment) await chat.attachmentData(message);
     if (message.voice) await chat.voiceData(message);
+    return true;
   } catch (failure) {
-    // The server keeps files for a while only. What is nowhere any more can't hold up all backups to come.
-    const isOver = (message.remote?.expiresAt ?? Number.POSITIVE_INFINITY) <= Date.now();
-    if (!isOver && !message.serverDeleted && !isRefusal(failure)) throw failure;
+    if (isServerWithout(chat, message) || isRefusal(failure)) return false;
+    // What its sender still uploads comes later, to another phone as well.
+    if (message.mediaDownload && !(await chat.pendingFileStatus(message, false)).ready) return true;
+    throw failure;
   }
+}
+
+/** The server keeps files for a while only, and those of a membership. */
+function isServerWithout({ epoch }: GroupConversation, { remote, secureMedia, serverDeleted }: GroupMessage): boolean {
+  if (serverDeleted || !remote) return serverDeleted === true || !secureMedia;
+  return remote.expiresAt <= sharedTime() || remote.recipientEpoch !== epoch;
 }

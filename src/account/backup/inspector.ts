@@ -66,6 +66,12 @@ export class Inspector {
     else if (this.#hasMedia || !this.#addRecord(this.#profile, record)) throw archiveDamaged();
   }
 
+  /** What the messages so far say of their media. */
+  get told(): MessageMedia {
+    if (!this.#profile) throw archiveDamaged();
+    return this.#profile.told;
+  }
+
   async finish(): Promise<BackupSummary> {
     if (!this.#profile) throw archiveDamaged();
     const { name, copy, media, archives } = this.#profile;

@@ -64,7 +64,7 @@ export class MediaChecks {
       demand(sealed?.isOversized === true && sealed.digest === digest);
     }
     const { files, voices } = this.told.kept();
-    if (!files.every(prefix => this.#whole.has(prefix))) {
+    if (!files.every(({ prefix }) => this.#whole.has(prefix))) {
       throw new Error('В копии отсутствует часть вложения. Полная копия не создана.');
     }
     if (!voices.every(key => this.#whole.has(key))) {

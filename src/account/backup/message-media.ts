@@ -56,10 +56,13 @@ export class MessageMedia {
   }
 
   /** What the device must have. */
-  kept(): { files: string[]; voices: string[] } {
-    const needed = (told: ReadonlyMap<string, ToldMedia<unknown>>) =>
-      [...told].filter(([key, { isKept }]) => isKept && !this.#gone.has(key)).map(([key]) => key);
-    return { files: needed(this.#files), voices: needed(this.#voices) };
+  kept(): { files: { prefix: string; parts: number }[]; voices: string[] } {
+    const needed = <Meta>(told: ReadonlyMap<string, ToldMedia<Meta>>) =>
+      [...told].filter(([key, { isKept }]) => isKept && !this.#gone.has(key));
+    return {
+      files: needed(this.#files).map(([prefix, { meta }]) => ({ prefix, parts: meta.parts })),
+      voices: needed(this.#voices).map(([key]) => key),
+    };
   }
 
   #drop(peer: string, { from, id }: HistoryRef): void {

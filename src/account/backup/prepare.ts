@@ -1,5 +1,7 @@
 import { raceAbort, throwIfAborted } from '@/basics/abort';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
+import { t } from '@/core/i18n/language';
+import { listContacts } from '@/model/contacts/contact-list';
 import { assertSecureBackupReady } from '@/secure/backup/readiness';
 import { archiveHash, type BackupWatch, CANCELLED } from './archive-reader';
 import { createSocialBackup } from './archive-writer';
@@ -10,7 +12,12 @@ import { profileRecords, RecordsChanged } from './profile-records';
 import { backupWorkspace } from './workspace';
 
 /** A finished backup: its file lies in the cache until `cleanup`. */
-export type PreparedBackup = { readonly uri: string; cleanup(): Promise<void> };
+export type PreparedBackup = {
+  readonly uri: string;
+  /** The chats from which files are missing, as nobody has them any more: their names, and how many files. */
+  readonly missing: ReadonlyMap<string, number>;
+  cleanup(): Promise<void>;
+};
 
 /** The way to a backup: all of the group chats is fetched, the file is written, and read again. Each ends at this share. */
 const GROUPS = 0.2;
@@ -44,21 +51,43 @@ async function prepare(password: string, { signal, progress }: BackupWatch): Pro
   const identity = await profile.identity();
   await assertSecureBackupReady(identity);
   await assertFilesFit(identity);
-  await hydrateGroupsForBackup(identity, { signal, progress: between(0, GROUPS) });
+  const lostInGroups = await hydrateGroupsForBackup(identity, { signal, progress: between(0, GROUPS) });
   for (let attempt = 1; ; attempt++) {
     throwIfAborted(signal, CANCELLED);
     const workspace = backupWorkspace();
     try {
-      const records = profileRecords(profile, between(GROUPS, WRITTEN));
-      const { uri, key, hash } = await createSocialBackup(records, password, backupCrypto, workspace, signal);
+      let lostByContacts: readonly string[] = [];
+      const lost = (contacts: readonly string[]) => {
+        lostByContacts = contacts;
+      };
+      const { uri, key, hash } = await createSocialBackup(
+        before => profileRecords(profile, before, { progress: between(GROUPS, WRITTEN), lost }),
+        password,
+        backupCrypto,
+        workspace,
+        signal,
+      );
       const read = await archiveHash(uri, key, backupCrypto, { signal, progress: between(WRITTEN, 1) });
       if (read !== hash) throw new Error('Не удалось проверить сохранённый файл.');
       await assertSecureBackupReady(identity);
+      const missing = countOfEach([...(await namesOf(lostByContacts)), ...lostInGroups]);
       profile.check();
-      return { uri, cleanup: workspace.cleanup };
+      return { uri, missing, cleanup: workspace.cleanup };
     } catch (failure) {
       await workspace.cleanup();
       if (!(failure instanceof RecordsChanged) || attempt === MOST_ATTEMPTS) throw failure;
     }
   }
+}
+
+async function namesOf(contacts: readonly string[]): Promise<string[]> {
+  if (!contacts.length) return [];
+  const names = new Map((await listContacts()).map(({ publicKey, name }) => [publicKey, name]));
+  return contacts.map(contact => names.get(contact) ?? t('Контакт'));
+}
+
+function countOfEach(names: readonly string[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const name of names) counts.set(name, (counts.get(name) ?? 0) + 1);
+  return counts;
 }

@@ -9,10 +9,12 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { profileCopyAllowsKey } from '../profile-copy/profile-copy';
 import type { BackupRecord } from './archive-format';
 import { backupLocalContentRecord } from './local-records';
+import { lostMediaRecords } from './lost-media';
+import type { MessageMedia } from './message-media';
 import { backupPreferenceKeys } from './preferences';
 import { exportProfile, nativeVoiceArchiveKeys } from './profile-export';
 import { storedValue } from './stored-value';
-import { isVideoMark, streamedVideoRecords, streamedVideos } from './streamed-videos';
+import { type FoundVideo, isVideoMark, streamedVideoRecords, streamedVideos, withFilms } from './streamed-videos';
 
 /** Somebody wrote while the records were read: they may not belong together. */
 export class RecordsChanged extends Error {
@@ -26,13 +28,20 @@ const RECORDS = 0.2;
 
 const SEALED_PART = /:wire(?:-compact)?:|:outbox:|:wire:/;
 
+type RecordsWatch = {
+  progress(share: number): void;
+  /** Hears of the contacts from whose chats files are missing, one for each file. */
+  lost(contacts: readonly string[]): void;
+};
+
 /**
  * All that the device has of the open profile, in the order in which a restore wants it. What comes after the records was
- * there when they were read, and each value is read when it is due.
+ * there when they were read, and each value is read when it is due. `before` knows what the records so far have said.
  */
 export async function* profileRecords(
   profile: ProfileLease,
-  progress: (share: number) => void,
+  before: { readonly told: MessageMedia },
+  { progress, lost }: RecordsWatch,
 ): AsyncGenerator<BackupRecord> {
   const identity = await profile.identity();
   const lettersKey = `roda.social-letters.v1:${identity.publicKey}`;
@@ -41,6 +50,8 @@ export async function* profileRecords(
     isChanged ||= keys.some(key => key === lettersKey || profileCopyAllowsKey(key, identity.publicKey));
   });
   const voices = await nativeVoiceArchiveKeys(identity);
+  let parts: string[];
+  let videos: FoundVideo[];
   try {
     const { text, others } = await exportProfile(identity, voices);
     yield { store: 'profile', key: '', value: text };
@@ -59,13 +70,15 @@ export async function* profileRecords(
         yield { store: 'value', key: mediaKey(identity.publicKey, name), value: await files.readText(uri) };
       }
     }
+    const stored = await attachmentKeys(identity);
+    parts = stored.parts;
+    videos = await profile.wait(withFilms(await streamedVideos(stored.marks)));
+    lost(yield* lostMediaRecords(before.told, { parts, videos, voices }, identity));
     if (isChanged) throw new RecordsChanged();
   } finally {
     unwatch();
   }
 
-  const { parts, marks } = await attachmentKeys(identity);
-  const videos = await streamedVideos(marks);
   const ofVideos = videos.reduce((sum, { bytes }) => sum + partCount(bytes), 0);
   const total = parts.length + ofVideos + voices.length;
   let done = 0;

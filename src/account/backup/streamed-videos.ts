@@ -22,6 +22,7 @@ type StreamedVideo = {
   readonly message: ChatMessage;
   readonly bytes: number;
 };
+export type FoundVideo = StreamedVideo & { readonly uri: string };
 
 /** The streamed videos that the device has whole. `marks` are the keys that tell of them, those of a chat together. */
 export async function streamedVideos(marks: readonly string[]): Promise<StreamedVideo[]> {
@@ -37,15 +38,24 @@ export async function streamedVideos(marks: readonly string[]): Promise<Streamed
   return videos;
 }
 
+/** Those whose film is still there. */
+export async function withFilms(videos: readonly StreamedVideo[]): Promise<FoundVideo[]> {
+  const found: FoundVideo[] = [];
+  for (const video of videos) {
+    const film = await loadLocalChatMediaV2(video.peer, video.message).catch(() => undefined);
+    if (film) found.push({ ...video, uri: film.uri });
+  }
+  return found;
+}
+
 /**
  * The device's video module keeps streamed videos as whole files. Another device gets them in parts, as it has all other
  * files.
  */
 export async function* streamedVideoRecords(
-  { prefix, peer, message }: StreamedVideo,
+  { prefix, uri, bytes }: FoundVideo,
   identity: Identity,
 ): AsyncGenerator<BackupRecord> {
-  const { uri, bytes } = await loadLocalChatMediaV2(peer, message);
   for (let index = 0; index < partCount(bytes); index++) {
     const part = await files.read(uri, index * FILE_PART_BYTES, FILE_PART_BYTES);
     const clear = { index, base64: encodeBase64(part) };

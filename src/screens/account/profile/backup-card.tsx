@@ -34,7 +34,7 @@ export function ProfileBackup({ restoreOnly = false }: { restoreOnly?: boolean }
           </SectionText>
           <SectionText style={g.small}>
             {t(
-              'Весь архив с файлами — до 100 МиБ. Если данные не помещаются или файл отсутствует, копия не создаётся — ничего не пропускаем.',
+              'Весь архив с файлами — до 100 МиБ. Если данные не помещаются, копия не создаётся. Если файла уже нет на устройстве, скажем об этом.',
             )}
           </SectionText>
           <SectionText style={g.small}>
@@ -80,6 +80,14 @@ function CreateStep({ backup }: { backup: ProfileBackupState }) {
         <SectionText style={g.body}>
           {t('Файл зашифрован и готов. Сохраните его в «Файлы» или на другой носитель.')}
         </SectionText>
+        {prepared.missing.size > 0 && (
+          <SectionText accessibilityLiveRegion="polite" style={g.small}>
+            {t(
+              'В копии нет файлов, которые пропали с устройства: {0}. Если они нужны, попросите прислать их ещё раз.',
+              [[...prepared.missing].map(([chat, files]) => `${chat} (${files})`).join(', ')],
+            )}
+          </SectionText>
+        )}
         <Button compact disabled={isDisabled} onPress={backup.save}>
           {t('Сохранить копию…')}
         </Button>

@@ -3,7 +3,7 @@ import type { BackupWatch } from '@/account/backup/archive-reader';
 import { assertFilesFit } from '@/account/backup/files-fit';
 import { type PreparedBackup, prepareSocialBackup } from '@/account/backup/prepare';
 import { type InspectedBackup, inspectBackupFile, restoreBackupFile, STAGED } from '@/account/backup/restore';
-import { isAbortError, raceAbort } from '@/basics/abort';
+import { raceAbort } from '@/basics/abort';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -73,7 +73,7 @@ export function useProfileBackup(restoreOnly: boolean) {
           !signal.aborted && setProgress({ share, cancel: share < committed ? cancel : undefined });
         finish(await task({ signal, progress: report }));
       } catch (failure) {
-        if (!isAbortError(failure)) throw failure;
+        if (!signal.aborted) throw failure;
       } finally {
         setProgress(undefined);
         keepScreenAwake('backup', false).catch(() => {});

@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest';
+import { newGroupFile, serveFiles } from '@/chat/groups/files/files.fixture';
+import { groupOf, newGroupChat, newPerson } from '@/chat/groups/groups.fixture';
+import type { GroupHub } from '@/chat/groups/hub/group-hub';
+import { hydrateGroupsForBackup } from './group-hydration';
+
+const running = vi.hoisted(() => ({ hub: undefined as GroupHub | undefined }));
+vi.mock('@/chat/groups/runtime/group-runtime', async importOriginal => ({
+  ...(await importOriginal<object>()),
+  retainedGroupRuntime: () => running.hub,
+}));
+
+test('files that nobody has any more are named by their group, and hold up no backup; a broken connection does', async () => {
+  const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
+  const { chat, hub, server } = await newGroupChat(anna, groupOf([anna, boris]));
+  running.hub = hub;
+  const [there, uploading, lapsed, lost] = (await Promise.all(
+    [1, 2, 3, 4].map(number => newGroupFile(chat, number, boris, 2, 10)),
+  )) as [GroupFile, GroupFile, GroupFile, GroupFile];
+  const served = serveFiles(server, [there, uploading]);
+  served.uploaded[uploading.message.remote!.wireId] = [];
+  lapsed.message.remote!.expiresAt = 5;
+  const { remote: _, mediaDownload: __, ...ofThisPhone } = lost.message;
+  await chat.commit([there.message, uploading.message, lapsed.message, ofThisPhone]);
+
+  expect(await hydrateGroupsForBackup(hub.identity, {})).toEqual(['Friends', 'Friends']);
+  expect(served.reads).toEqual([[0]]);
+
+  const another = await newGroupFile(chat, 5, boris, 2, 10);
+  await chat.commit([another.message]);
+  server.answers['/api/groups/history/files/status'] = () => {
+    throw new Error('No connection');
+  };
+  await expect(hydrateGroupsForBackup(hub.identity, {})).rejects.toThrow('No connection');
+});
+
+type GroupFile = Awaited<ReturnType<typeof newGroupFile>>;
