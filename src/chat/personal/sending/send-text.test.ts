@@ -2,8 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import type { MessageOptions } from '@/model/messages/message-records';
-import { newServer, startChat } from '../changes/peer-server.fixture';
-import { idOf, newChat, text } from '../conversation/conversation.fixture';
+import { cutAtEachWrite, newServer, startChat } from '../changes/peer-server.fixture';
+import { idOf, newChat, newFriend, text } from '../conversation/conversation.fixture';
 import type { ComposerSubmission } from './send-text';
 
 const LENGTH = 'Сообщение должно содержать от 1 до 4 000 символов.';
@@ -86,6 +86,27 @@ test('a text whose app was killed before it was stored comes back for the user t
   await chat.retry(cutOff.row.id);
   expect(received().map(({ data }) => data.text)).toEqual(['Next', 'Hello']);
   expect(device.disk.get(chat.composerRecoveryKey)).toBe(JSON.stringify([ofFormerPairing]));
+});
+
+test('a text leaves once, whichever write was the last: by itself as soon as the history has it', async () => {
+  const outcomes = new Set<string>();
+  await cutAtEachWrite(
+    'killed',
+    newFriend(),
+    ({ chat }) => chat.sendText('Hello', undefined, {}, submission()),
+    async ({ chat, shown, received }) => {
+      const [message] = shown.messages;
+      // Nothing of it was written yet: the composer's draft has it.
+      if (!message) return outcomes.add('draft');
+      const waitsForUser = chat.outgoingError(message.id) === 'Не доставлено';
+      outcomes.add(waitsForUser ? 'waits for the user' : 'leaves by itself');
+      if (waitsForUser) await chat.retry(message.id);
+      else chat.flushOutbox();
+      await vi.waitFor(() => expect(shown.messages.map(({ status }) => status)).toEqual(['queued']));
+      expect(received().map(({ data }) => data.text)).toEqual(['Hello']);
+    },
+  );
+  expect([...outcomes]).toEqual(['draft', 'waits for the user', 'leaves by itself']);
 });
 
 test.each(['{}', JSON.stringify([{ binding: 'vps-relay:', row: text(1, { from: 'peer' }) }])])(
