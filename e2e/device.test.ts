@@ -166,4 +166,16 @@ browserTest('a full disk is named as what it is, and leaves what was there', asy
   });
   expect(failures.map(readableStorageError)).toEqual([STORAGE_FULL_NOTICE, STORAGE_FULL_NOTICE]);
   expect(left).toEqual(old);
+
+  // There is room for the beginning of a file.
+  await browser.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 9 * 2 ** 20 });
+  const failure = await anna.evaluate(async () => {
+    const address = `${device.files.cache}long`;
+    const piece = new Uint8Array(4 * 2 ** 20);
+    await device.files.write(address, piece);
+    const rest = Array.from({ length: 4 }, () => device.files.append(address, piece));
+    const ends = await Promise.allSettled(rest);
+    return ends.flatMap(end => (end.status === 'rejected' ? [end.reason.message as string] : []))[0];
+  });
+  expect(readableStorageError(failure!)).toBe(STORAGE_FULL_NOTICE);
 });

@@ -6,7 +6,12 @@ export async function stored<Result>(write: Promise<Result>): Promise<Result> {
   try {
     return await write;
   } catch (error) {
-    if (error instanceof Error && error.name === 'QuotaExceededError') throw new Error('No space left on device');
-    throw error;
+    throw isFullDisk(error) ? new Error('No space left on device') : error;
   }
+}
+
+function isFullDisk(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  // Chromium breaks a write off when the room ends in the middle of it. By its name somebody would have cancelled it.
+  return error.name === 'QuotaExceededError' || (error.name === 'AbortError' && error.message.includes('data pipe'));
 }
