@@ -15,6 +15,7 @@ export const RELEASED_SERVER = '00000000-0000-4000-8000-000000000000';
 const ADDRESSES = ['https://192.0.2.1', 'https://rivu.example', 'https://api.rivu.example'];
 
 const FONTS = join(PROJECT, 'node_modules/@expo-google-fonts/roboto');
+const CALL_LINE = join(PROJECT, 'e2e/phone/system/call-line.mjs');
 
 const SCREEN = { viewport: { width: 411, height: 914 }, deviceScaleFactor: 2.625 };
 
@@ -46,6 +47,7 @@ export class AndroidPhone {
     const workerData: PhoneData = {
       bundle,
       packaged,
+      callLine: CALL_LINE,
       folder: this.folder,
       sqliteBinding: join(PROJECT, 'node_modules/better-sqlite3/build/Release/better_sqlite3.node'),
       fonts: FONTS,

@@ -7,6 +7,7 @@ import { fingerOf, middleOf } from '../finger';
 import { openGroup } from '../group-steps';
 import { openChat } from '../home-steps';
 import { drawPhotos, pick } from '../picked-files';
+import { hears, watchCalls } from '../received-media';
 import { AndroidPhone } from './android-phone';
 import * as onPhone from './phone-steps';
 
@@ -38,6 +39,8 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
   const { open, server } = stage;
   const clara = await open('Clara', { account: true, contacts: ['Dora'] });
   const dora = await open('Dora', { account: true });
+  await watchCalls(clara);
+  await clara.reload();
   const [anna, boris] = [new AndroidPhone(server), new AndroidPhone(server)];
   try {
     for (const phone of [anna, boris]) await phone.start();
@@ -72,14 +75,26 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
     await anna.press('Отправить выбранному');
     await clara.getByRole('button', { name: 'Открыть файл' }).waitFor();
 
-    for (const isCalledByPhone of [true, false]) {
-      const call = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-      await (isCalledByPhone ? anna.press('Позвонить') : call(clara, 'Позвонить ещё раз'));
-      await (isCalledByPhone ? call(clara, 'Отклонить') : anna.press('Отклонить'));
+    const press = (name: string) => clara.getByRole('button', { name, exact: true }).click();
+    for (const [again, answer] of [
+      ['Позвонить ещё раз', 'Отклонить'],
+      ['Позвонить', 'Принять'],
+    ] as const) {
+      for (const isCalledByPhone of [true, false]) {
+        await (isCalledByPhone ? anna.press(/^Позвонить/) : press(again));
+        await (isCalledByPhone ? press(answer) : anna.press(answer));
+        if (answer === 'Отклонить') continue;
+        await hears(clara).toBe(true);
+        await anna.until('the voice of Clara', () => anna.do('hears'));
+        if (isCalledByPhone) {
+          await anna.press('Выключить микрофон');
+          await hears(clara).toBe(false);
+        }
+        await (isCalledByPhone ? press('Завершить разговор') : anna.press('Завершить разговор'));
+      }
     }
-    await clara.getByRole('button', { name: 'Закрыть', exact: true }).click();
-    await clara.getByRole('button', { name: 'К списку собеседников' }).click();
-    for (const name of ['Закрыть', 'К списку собеседников']) await anna.press(name);
+    await press('К списку собеседников');
+    await anna.press('К списку собеседников');
 
     await anna.press('Общие чаты', 'tab');
     await anna.press('Создать общий чат');

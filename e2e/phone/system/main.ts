@@ -29,6 +29,8 @@ import { webrtcModule } from './webrtc';
 export type PhoneData = {
   bundle: string;
   packaged: string;
+  /** The script that carries the sound of a call. */
+  callLine: string;
   /** What the app stores. */
   folder: string;
   sqliteBinding: string;
@@ -40,7 +42,8 @@ export type PhoneData = {
   isHidden: boolean;
 };
 
-const { bundle, packaged, folder, sqliteBinding, fonts, addresses, language, isHidden } = workerData as PhoneData;
+const { bundle, packaged, callLine, folder, sqliteBinding, fonts, addresses, language, isHidden } =
+  workerData as PhoneData;
 const port = parentPort!;
 const tell = (kind: string, text: string) => port.postMessage({ kind, text });
 const textOf = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error));
@@ -54,10 +57,11 @@ const tree = new ShadowTree(instance, new Texts(fonts));
 const hand = new Hand(tree);
 const internet = new Internet(addresses);
 
+const calls = webrtcModule(callLine, (event, value) => instance.emit(event, value));
 const modules: Modules = {
   ...reactModules(instance, tree, around),
   WebSocketModule: webSocketModule(internet, (event, value) => instance.emit(event, value)),
-  WebRTCModule: webrtcModule((event, value) => instance.emit(event, value)),
+  WebRTCModule: calls.module,
   NitroModules: nitroModule,
 };
 const { run: runTask, ...tasks } = taskModules(folder, instance);
@@ -120,7 +124,19 @@ function showApp(): void {
 const script = readFileSync(bundle, 'utf8');
 const pictures = packagedPictures(script, packaged);
 const picture = () => pictureOf(tree, { fonts, pictures, hasLightBar: around.hasLightBar });
-const owner = ownerActions({ instance, tree, hand, around, internet, notices, offered, picture, runTask, showApp });
+const owner = ownerActions({
+  instance,
+  tree,
+  hand,
+  around,
+  internet,
+  notices,
+  calls,
+  offered,
+  picture,
+  runTask,
+  showApp,
+});
 const ready = tree.prepare().then(() => {
   instance.guard(() => runInThisContext(script, { filename: bundle }));
   if (isHidden) instance.setPaused(true);

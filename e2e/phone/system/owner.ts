@@ -6,6 +6,7 @@ import type { Internet } from './internet';
 import type { ReactInstance } from './react-instance';
 import type { ShadowTree } from './shadow-tree';
 import type { Surroundings } from './surroundings';
+import type { webrtcModule } from './webrtc';
 
 type Phone = {
   instance: ReactInstance;
@@ -14,6 +15,7 @@ type Phone = {
   around: Surroundings;
   internet: Internet;
   notices: ReturnType<typeof noticeModules>;
+  calls: ReturnType<typeof webrtcModule>;
   /** Files of other apps, by the addresses under which they offer them. */
   offered: Map<string, string>;
   picture(): string;
@@ -31,6 +33,7 @@ export function ownerActions({
   around,
   internet,
   notices,
+  calls,
   offered,
   picture,
   runTask,
@@ -85,6 +88,7 @@ export function ownerActions({
     notices: () => notices.shown(),
     tapNotice: (title: string) => notices.tap(title),
     badge: () => around.badge,
+    hears: calls.hears,
     runTask,
     setNetwork(isConnected: boolean) {
       internet.isConnected = isConnected;

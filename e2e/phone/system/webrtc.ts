@@ -1,9 +1,28 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { setImmediate, setTimeout } from 'node:timers';
+import { setImmediate } from 'node:timers';
+import { setTimeout as wait } from 'node:timers/promises';
+import { Worker } from 'node:worker_threads';
 
 type Kind = 'audio' | 'video';
 type Track = { id: string; kind: Kind; remote: boolean; enabled: boolean; readyState: string; settings: object };
 type Description = { type: string; sdp: string };
+type Configuration = { iceServers: { urls: string[]; username: string; credential: string }[] };
+/** By what the two sides of a connection know each other. */
+type Identity = { ufrag: string; password: string; fingerprint: string };
+/** Packets so far. */
+type Traffic = { sent: number; heard: number; seen: number };
+/** What the thread of a connection does, and what it tells: see `call-line.mjs`. */
+type LineOrder =
+  | { kind: 'gather' }
+  | { kind: 'learn'; candidate: string }
+  | { kind: 'mute'; isMuted: boolean }
+  | ({ kind: 'connect'; hasOffered: boolean; opensDtls: boolean } & Identity);
+type LineNews =
+  | { kind: 'identity'; own: Identity }
+  | { kind: 'candidate'; candidate: string }
+  | { kind: 'gathered' }
+  | { kind: 'state'; state: 'connected' | 'disconnected' | 'failed' }
+  | { kind: 'traffic'; traffic: Traffic };
 type Direction = 'sendrecv' | 'sendonly' | 'recvonly' | 'inactive';
 
 const hex = (bytes: number) => randomBytes(bytes).toString('hex');
@@ -53,11 +72,17 @@ class Transceiver {
   }
 }
 
+/** The one relay that the app has got is that of the test's server, wherever its name leads outside. */
+function relayOf({ iceServers: [server] }: Configuration) {
+  const { urls, username: turnUsername, credential: turnPassword } = server!;
+  return { turnServer: ['127.0.0.1', Number(/^turn:[^?]+:(\d+)/.exec(urls[0]!)![1])], turnUsername, turnPassword };
+}
+
 /**
- * The native half of `react-native-webrtc`: it negotiates as a phone does, and counts as connected once both sides know a
- * way to each other. No sound and no picture travels.
+ * The native half of `react-native-webrtc`: it negotiates as a phone does. The microphone beeps, and the camera sends no
+ * picture. `script` is the one of the thread in which a connection carries the sound.
  */
-export function webrtcModule(emit: (event: string, value: object) => void) {
+export function webrtcModule(script: string, emit: (event: string, value: object) => void) {
   const tracks = new Map<string, Track>();
   const connections = new Map<number, Connection>();
 
@@ -65,14 +90,40 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
     readonly transceivers: Transceiver[] = [];
     local: Description | undefined;
     remote: Description | undefined;
-    private readonly ufrag = hex(4);
-    private readonly since = Date.now();
+    traffic: Traffic = { sent: 0, heard: 0, seen: 0 };
+    private readonly line: Worker;
+    private readonly own: Promise<Identity>;
     private signaling = 'stable';
+    private isGathering = false;
     private hasOwnWay = false;
     private hasOtherWay = false;
     private state = 'new';
 
-    constructor(private readonly id: number) {}
+    constructor(
+      private readonly id: number,
+      configuration: Configuration,
+    ) {
+      this.line = new Worker(script, { workerData: relayOf(configuration), execArgv: [] });
+      this.own = new Promise((resolve, reject) => {
+        this.line.on('message', (news: LineNews) => {
+          if (news.kind === 'identity') resolve(news.own);
+          else this.follow(news);
+        });
+        this.line.on('exit', () => reject(new Error('PeerConnection is closed')));
+      });
+      this.own.catch(() => {});
+    }
+
+    private follow(news: Exclude<LineNews, { kind: 'identity' }>) {
+      if (this.state === 'closed') return;
+      if (news.kind === 'traffic') this.traffic = news.traffic;
+      else if (news.kind === 'state') this.setState(news.state, news.state);
+      else if (news.kind === 'candidate') this.found(news.candidate);
+      else this.tell('peerConnectionIceGatheringChanged', { iceGatheringState: 'complete', sdp: this.local });
+    }
+    private order(order: LineOrder) {
+      this.line.postMessage(order);
+    }
 
     private tell(event: string, value: object) {
       emit(event, { pcId: this.id, ...value });
@@ -92,30 +143,37 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
       return transceiver;
     }
 
-    describe(type: 'offer' | 'answer'): Description {
+    /** The microphone, or its switch, is another one. */
+    listen() {
+      const isMuted = !this.transceivers.some(({ kind, sent }) => kind === 'audio' && sent?.enabled);
+      this.order({ kind: 'mute', isMuted });
+    }
+
+    async describe(type: 'offer' | 'answer'): Promise<Description> {
+      const { ufrag, password, fingerprint } = await this.own;
       for (const [index, each] of this.transceivers.entries()) each.mid ??= String(index);
       const sections = this.transceivers.map(({ kind, mid, direction }) => {
         const {
-          payloadType: type,
+          payloadType: codec,
           mimeType,
           clockRate,
           channels,
           sdpFmtpLine,
         } = { channels: 0, sdpFmtpLine: '', ...CODECS[kind] };
         return [
-          `m=${kind} 9 UDP/TLS/RTP/SAVPF ${type}`,
+          `m=${kind} 9 UDP/TLS/RTP/SAVPF ${codec}`,
           'c=IN IP4 0.0.0.0',
           'a=rtcp:9 IN IP4 0.0.0.0',
-          `a=ice-ufrag:${this.ufrag}`,
-          `a=ice-pwd:${this.ufrag}${'0'.repeat(16)}`,
+          `a=ice-ufrag:${ufrag}`,
+          `a=ice-pwd:${password}`,
           'a=ice-options:trickle renomination',
-          `a=fingerprint:sha-256 ${Array(32).fill('AB').join(':')}`,
-          'a=setup:actpass',
+          `a=fingerprint:sha-256 ${fingerprint}`,
+          `a=setup:${type === 'offer' ? 'actpass' : 'active'}`,
           `a=mid:${mid}`,
           `a=${direction}`,
           'a=rtcp-mux',
-          `a=rtpmap:${type} ${mimeType.split('/')[1]}/${clockRate}${channels ? `/${channels}` : ''}`,
-          ...(sdpFmtpLine ? [`a=fmtp:${type} ${sdpFmtpLine}`] : []),
+          `a=rtpmap:${codec} ${mimeType.split('/')[1]}/${clockRate}${channels ? `/${channels}` : ''}`,
+          ...(sdpFmtpLine ? [`a=fmtp:${codec} ${sdpFmtpLine}`] : []),
         ];
       });
       const mids = this.transceivers.map(({ mid }) => mid).join(' ');
@@ -130,8 +188,8 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
       return { type, sdp: `${[...head, ...sections.flat()].join('\r\n')}\r\n` };
     }
 
-    setLocal(given: Description | null) {
-      const description = given ?? this.describe(this.signaling === 'have-remote-offer' ? 'answer' : 'offer');
+    async setLocal(given: Description | null) {
+      const description = given ?? (await this.describe(this.signaling === 'have-remote-offer' ? 'answer' : 'offer'));
       if (description.type === 'rollback') {
         this.setSignaling('stable');
         return this.result({ type: '', sdp: '' });
@@ -168,7 +226,7 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
         });
       }
       this.negotiated(description.type === 'answer', 'have-remote-offer');
-      if (/^a=candidate:/m.test(description.sdp)) this.learn();
+      for (const [candidate] of description.sdp.matchAll(/(?<=^a=)candidate:.+$/gm)) this.learn(candidate);
       const newTransceivers = fresh.map(each => ({
         transceiverOrder: this.transceivers.indexOf(each),
         transceiver: each.describe(),
@@ -194,60 +252,77 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
     }
 
     private gather() {
-      if (this.hasOwnWay || !this.local) return;
-      this.hasOwnWay = true;
+      if (this.isGathering || !this.local) return;
+      this.isGathering = true;
       this.tell('peerConnectionIceGatheringChanged', { iceGatheringState: 'gathering' });
-      const line = `candidate:1 1 udp 41885695 127.0.0.1 ${50_000 + this.id} typ relay raddr 0.0.0.0 rport 0 generation 0 ufrag ${this.ufrag}`;
-      this.local = { ...this.local, sdp: `${this.local.sdp}a=${line}\r\n` };
-      const candidate = { candidate: line, sdpMid: this.transceivers[0]?.mid ?? '0', sdpMLineIndex: 0 };
-      this.tell('peerConnectionGotICECandidate', { sdp: this.local, candidate });
-      this.tell('peerConnectionIceGatheringChanged', { iceGatheringState: 'complete', sdp: this.local });
+      this.order({ kind: 'gather' });
+    }
+    private found(candidate: string) {
+      this.hasOwnWay = true;
+      this.local = { ...this.local!, sdp: `${this.local!.sdp}a=${candidate}\r\n` };
+      const place = { sdpMid: this.transceivers[0]?.mid ?? '0', sdpMLineIndex: 0 };
+      this.tell('peerConnectionGotICECandidate', { sdp: this.local, candidate: { candidate, ...place } });
       this.connect();
     }
-    learn() {
-      this.hasOtherWay = true;
-      this.connect();
+    learn(candidate: string) {
+      if (/ typ relay( |$)/.test(candidate)) {
+        this.hasOtherWay = true;
+        this.order({ kind: 'learn', candidate });
+        this.connect();
+      }
       return this.remote;
     }
     private connect() {
       if (this.state !== 'new' || !this.hasOwnWay || !this.hasOtherWay || this.signaling !== 'stable') return;
+      const read = (name: string) => new RegExp(`^a=${name}:(.+?)\r?$`, 'm').exec(this.remote!.sdp)![1]!;
+      this.order({
+        kind: 'connect',
+        ufrag: read('ice-ufrag'),
+        password: read('ice-pwd'),
+        fingerprint: read('fingerprint').replace(/^sha-256 /, ''),
+        hasOffered: this.local!.type === 'offer',
+        opensDtls: read('setup') !== 'active',
+      });
       this.setState('connecting', 'checking');
-      setTimeout(() => this.state === 'connecting' && this.setState('connected', 'connected'), 50);
     }
     private setState(connectionState: string, iceConnectionState: string) {
+      if (connectionState === this.state) return;
       this.state = connectionState;
       this.tell('peerConnectionIceConnectionChanged', { iceConnectionState });
       this.tell('peerConnectionStateChanged', { connectionState });
     }
     close() {
+      void this.line.terminate();
       this.setState('closed', 'closed');
       this.setSignaling('closed');
     }
 
-    /** As if both sides had sent without a pause since they are connected. */
     statistics() {
       const timestamp = Date.now() * 1000;
-      const packets = this.state === 'connected' ? Math.round((Date.now() - this.since) / 20) : 0;
-      const entries = this.transceivers.flatMap(({ kind, mid }) => [
-        {
-          type: 'inbound-rtp',
-          id: `in${mid}`,
-          kind,
-          mid,
-          packetsReceived: packets,
-          bytesReceived: packets * 80,
-          packetsLost: 0,
-          jitter: 0,
-        },
-        { type: 'outbound-rtp', id: `out${mid}`, kind, mid, packetsSent: packets, bytesSent: packets * 80 },
-      ]);
+      const { sent, heard, seen } = this.traffic;
+      const entries = this.transceivers.flatMap(({ kind, mid }) => {
+        const [packetsSent, packetsReceived] = kind === 'audio' ? [sent, heard] : [0, seen];
+        const common = { kind, mid };
+        return [
+          {
+            ...common,
+            type: 'inbound-rtp',
+            id: `in${mid}`,
+            packetsReceived,
+            bytesReceived: packetsReceived * 80,
+            packetsLost: 0,
+            jitter: 0,
+          },
+          { ...common, type: 'outbound-rtp', id: `out${mid}`, packetsSent, bytesSent: packetsSent * 80 },
+        ];
+      });
       const way = [
         {
           type: 'transport',
           id: 'T',
           selectedCandidatePairId: 'P',
-          bytesSent: packets * 80,
-          bytesReceived: packets * 80,
+          bytesSent: sent * 80,
+          bytesReceived: (heard + seen) * 80,
         },
         {
           type: 'candidate-pair',
@@ -271,7 +346,7 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
     return found;
   };
   const trackOf = (id: string) => tracks.get(id)!;
-  return {
+  const module = {
     addListener() {},
     removeListeners() {},
     getUserMedia(asked: { audio?: unknown; video?: unknown }, done: (id: string, tracks: Track[]) => void) {
@@ -290,15 +365,21 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
     mediaStreamAddTrack() {},
     mediaStreamRemoveTrack() {},
     mediaStreamTrackRelease: (id: string) => void tracks.delete(id),
-    mediaStreamTrackSetEnabled() {},
+    mediaStreamTrackSetEnabled(_connection: number, id: string, isEnabled: boolean) {
+      const track = tracks.get(id);
+      if (track) track.enabled = isEnabled;
+      for (const connection of connections.values()) connection.listen();
+    },
     mediaStreamTrackSetVolume() {},
     mediaStreamTrackApplyConstraints: async (id: string) => trackOf(id).settings,
 
-    peerConnectionInit: (_configuration: object, id: number) => !!connections.set(id, new Connection(id)),
+    peerConnectionInit: (configuration: Configuration, id: number) =>
+      !!connections.set(id, new Connection(id, configuration)),
     peerConnectionSetConfiguration() {},
     peerConnectionAddTrack(id: number, trackId: string) {
       const track = trackOf(trackId);
       const transceiver = at(id).add(track.kind, 'sendrecv', track);
+      at(id).listen();
       const described = transceiver.describe();
       return {
         transceiverOrder: at(id).transceivers.indexOf(transceiver),
@@ -317,12 +398,12 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
       return { transceiverOrder: at(id).transceivers.indexOf(transceiver), transceiver: transceiver.describe() };
     },
     peerConnectionRemoveTrack: () => true,
-    peerConnectionCreateOffer: async (id: number) => at(id).result(at(id).describe('offer')),
-    peerConnectionCreateAnswer: async (id: number) => at(id).result(at(id).describe('answer')),
+    peerConnectionCreateOffer: async (id: number) => at(id).result(await at(id).describe('offer')),
+    peerConnectionCreateAnswer: async (id: number) => at(id).result(await at(id).describe('answer')),
     peerConnectionSetLocalDescription: async (id: number, description: Description | null) =>
       at(id).setLocal(description),
     peerConnectionSetRemoteDescription: async (id: number, description: Description) => at(id).setRemote(description),
-    peerConnectionAddICECandidate: async (id: number) => at(id).learn(),
+    peerConnectionAddICECandidate: async (id: number, { candidate }: { candidate: string }) => at(id).learn(candidate),
     peerConnectionGetStats: async (id: number) => at(id).statistics(),
     peerConnectionRestartIce() {},
     peerConnectionClose: (id: number) => connections.get(id)?.close(),
@@ -331,6 +412,7 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
     senderReplaceTrack: async (id: number, sender: string, trackId: string | null) => {
       const found = at(id).transceivers.find(each => each.id === sender);
       if (found) found.sent = trackId ? trackOf(trackId) : undefined;
+      at(id).listen();
     },
     senderSetParameters: async (id: number, sender: string, { encodings }: { encodings: object[] }) => {
       const found = at(id).transceivers.find(each => each.id === sender)!;
@@ -345,5 +427,15 @@ export function webrtcModule(emit: (event: string, value: object) => void) {
     },
     transceiverStop: async () => {},
     transceiverSetCodecPreferences() {},
+  };
+  return {
+    module,
+    /** Whether a voice is coming from the other side. */
+    async hears() {
+      const call = [...connections.values()].at(-1);
+      const before = call?.traffic.heard;
+      await wait(100);
+      return call !== undefined && call.traffic.heard > before!;
+    },
   };
 }
