@@ -80,8 +80,8 @@ export function PlaceCard({ point, label, caption, footer, map, children }: Plac
 export function Accuracy({ metres }: { metres: number }) {
   useLanguage();
   const text = t('Точность: около {0} м', [Math.round(metres)]);
-  // A line doesn't begin with the unit alone.
-  return <SectionText style={looks.fact}>{text.replace(/ (?=\S+$)/, '\u00a0')}</SectionText>;
+  // No line begins with the unit alone.
+  return <SectionText style={looks.fact}>{text.replace(/(\d) /, '$1\u00a0')}</SectionText>;
 }
 
 const looks = themedStyles(() => ({

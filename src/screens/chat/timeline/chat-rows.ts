@@ -41,45 +41,67 @@ const atRest = { isSending: false, error: undefined };
 export function createChatRows<Message extends AnyMessage, Event extends { time: number }>(
   keyOfEvent: (event: Event) => string,
 ) {
-  /** By the message or event itself: to write all keys of a long chat again takes longer than all else here. */
-  let known = new Map<Message | Event, ChatRow<Message, Event>>();
+  // By the message or event itself: to write all keys of a long chat again would take longer than all else here.
+  const knownMessages = new WeakMap<Message, MessageRow<Message>>();
+  const knownEvents = new WeakMap<Event, EventRow<Event>>();
   return (parts: ChatRowParts<Message, Event>): ChatRow<Message, Event>[] => {
     const { messages, events, selected, isSelecting, found, sendingOf } = parts;
     const albums = imageAlbumListProjection(messages, keyInChat, senderOf, isSelecting);
-    const next: typeof known = new Map();
     const rows: ChatRow<Message, Event>[] = [];
     const day = dayFinder();
     const foundRow = found && (albums.headFor.get(found) ?? found);
-    const keep = (of: Message | Event, row: ChatRow<Message, Event>) => {
-      const old = known.get(of);
-      const same = old && isSameRow(old, row) ? old : row;
-      next.set(of, same);
-      rows.push(same);
-    };
     let told = 0;
     const keepEventsBefore = (time: number) => {
       for (let event = events[told]; event && event.time < time; event = events[++told]) {
-        keep(event, { kind: 'event', key: keyOfEvent(event), time: event.time, event, isFirstOfDay: day(event.time) });
+        const isFirstOfDay = day(event.time);
+        let row = knownEvents.get(event);
+        if (row?.isFirstOfDay !== isFirstOfDay) {
+          row = { kind: 'event', key: keyOfEvent(event), time: event.time, event, isFirstOfDay };
+          knownEvents.set(event, row);
+        }
+        rows.push(row);
       }
     };
     for (const message of messages) {
-      const key = known.get(message)?.key ?? keyInChat(message);
+      const old = knownMessages.get(message);
+      const key = old?.key ?? keyInChat(message);
       if (albums.hidden.has(key)) continue;
       keepEventsBefore(message.time);
-      keep(message, {
+      const isFirstOfDay = day(message.time);
+      const album = albums.byHead.get(key);
+      const isSelected = selected.has(key);
+      const isFound = key === foundRow;
+      const { isSending, error } =
+        message.from === 'me' && message.status === 'pending' ? sendingOf(message.id) : atRest;
+      // Nearly all rows of a long chat stay as they are: none of them is made only to be compared.
+      if (
+        old?.isFirstOfDay === isFirstOfDay &&
+        old.isSelected === isSelected &&
+        old.isFound === isFound &&
+        old.isSending === isSending &&
+        old.error === error &&
+        (old.album === album || isSameAlbum(old.album, album))
+      ) {
+        rows.push(old);
+        continue;
+      }
+      const { time } = message;
+      const row = {
         kind: 'message',
         key,
-        time: message.time,
+        time,
         message,
-        isFirstOfDay: day(message.time),
-        album: albums.byHead.get(key),
-        isSelected: selected.has(key),
-        isFound: key === foundRow,
-        ...(message.from === 'me' && message.status === 'pending' ? sendingOf(message.id) : atRest),
-      });
+        isFirstOfDay,
+        album,
+        isSelected,
+        isFound,
+        isSending,
+        error,
+      } as const;
+      knownMessages.set(message, row);
+      rows.push(row);
     }
     keepEventsBefore(Number.POSITIVE_INFINITY);
-    known = next;
     return rows;
   };
 }
@@ -103,21 +125,6 @@ function dayFinder() {
     end = new Date(time).setHours(24, 0, 0, 0);
     return true;
   };
-}
-
-/** Spelled out: a long chat asks this for every row whenever anything in it changes. */
-function isSameRow<Message, Event>(old: ChatRow<Message, Event>, row: ChatRow<Message, Event>): boolean {
-  if (old.isFirstOfDay !== row.isFirstOfDay) return false;
-  if (old.kind === 'event' || row.kind === 'event')
-    return old.kind === 'event' && row.kind === 'event' && old.event === row.event;
-  return (
-    old.message === row.message &&
-    old.isSelected === row.isSelected &&
-    old.isFound === row.isFound &&
-    old.isSending === row.isSending &&
-    old.error === row.error &&
-    (old.album === row.album || isSameAlbum(old.album, row.album))
-  );
 }
 
 function isSameAlbum<Message>(old: readonly Message[] = [], album: readonly Message[] = []): boolean {
