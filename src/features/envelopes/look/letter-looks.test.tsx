@@ -31,7 +31,7 @@ afterEach(() => {
 
 test.each([
   ['the longest word fits into a line', 'Привет', 197, 36, 32, 32],
-  ['a word too long for that is broken before it can’t be read', 'ы'.repeat(40), 152, 28, 3, 16],
+  ['a word too long for that is broken before it can’t be read', 'ы'.repeat(40), 152, 28, 3, 14],
   ['a sign of two units is one letter', '🎁🎁', 60, 36, 30, 30],
   ['a small title stays small', 'ы'.repeat(40), 152, 12, 3, 12],
   ['nothing has a size too', '  ', 20, 36, 20, 20],

@@ -9,7 +9,7 @@ export function envelopeCoverFontSize(title: string, width: number, max: number)
 export const titleScale = (title: string): number => (title.length > 40 ? 0.76 : 1);
 
 /** The least that is read with ease: a longer word is broken. */
-const LEAST = 16;
+const LEAST = 14;
 
 export function coverSize(title: string, width: number, max: number): number {
   return Math.max(Math.min(LEAST, max), envelopeCoverFontSize(title, width, max));

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { supportRef } from '@/chat/envelopes/letter-refs';
 import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import { visibleError } from '@/core/i18n/readable-errors';
@@ -31,6 +31,10 @@ export function useTogetherLetter(letter: SocialLetter) {
   const isWaiting = !isOpened && !isDeclined && !isGone;
 
   const [error, say] = useState('');
+  // What the lost server has made fail is over when it is back.
+  useEffect(() => {
+    if (online) say('');
+  }, [online]);
   const { isBusy, run } = useTask();
   const act = (task: () => Promise<void>) => void run(task, say);
   const media = useLetterMedia(letter);

@@ -7,6 +7,8 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
 import { EnvelopeContentPaper } from '../../look/content-paper';
 import { JointDarkroomWordmark } from '../../look/joint/materials';
+import { usePageWidth } from '../../look/mailbox-sizes';
+import { lineSize } from '../../look/title-size';
 import { useJointDesign } from './joint-text';
 import type { JointMailbox } from './use-together-mailbox';
 
@@ -79,19 +81,21 @@ function Title({ joint, color }: { joint: JointMailbox; color: string }) {
   const isList = page === 'list';
   // The room where two people wait has the title of their letter.
   const isRead = letter && (mailboxOpened(letter) || letter.declinedAt !== undefined);
+  const text = isList ? 'Rivu' : page === 'letter' && isRead ? letter.title : t(titles[page]);
+  const fontSize = lineSize(text, usePageWidth() - 2 * (MARGIN + CORNER + GAP), 20);
   return (
     <SectionText
       matchIos
       accessibilityRole="header"
       numberOfLines={2}
       style={[
-        isList ? styles.name : styles.page,
+        isList ? styles.name : [styles.page, { fontSize }],
         { color },
         isList && display && { fontFamily: display },
         isList && styleId === 'j3' && styles.italic,
       ]}
     >
-      {isList ? 'Rivu' : page === 'letter' && isRead ? letter.title : t(titles[page])}
+      {text}
     </SectionText>
   );
 }
@@ -134,11 +138,22 @@ function LetterActions({ joint }: { joint: JointMailbox }) {
   );
 }
 
+const MARGIN = 8;
+const GAP = 6;
+const CORNER = 44;
+
 const styles = StyleSheet.create({
-  line: { flexDirection: 'row', alignItems: 'center', gap: 6, minHeight: 54, paddingHorizontal: 8, paddingVertical: 5 },
+  line: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: GAP,
+    minHeight: 54,
+    paddingHorizontal: MARGIN,
+    paddingVertical: 5,
+  },
   title: { flex: 1 },
   name: { fontSize: 28, lineHeight: 32, fontWeight: '700' },
   italic: { fontStyle: 'italic', fontWeight: '400' },
-  page: { fontSize: 20, lineHeight: 25, fontWeight: '700', textAlign: 'center' },
-  corner: { width: 44, height: 44, borderRadius: 22 },
+  page: { lineHeight: 25, fontWeight: '700', textAlign: 'center' },
+  corner: { width: CORNER, height: CORNER, borderRadius: 22 },
 });
