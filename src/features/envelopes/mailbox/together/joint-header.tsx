@@ -89,7 +89,7 @@ function Title({ joint, color }: { joint: JointMailbox; color: string }) {
       accessibilityRole="header"
       numberOfLines={2}
       style={[
-        isList ? styles.name : [styles.page, { fontSize }],
+        isList ? styles.name : [styles.page, { fontSize, lineHeight: Math.ceil(1.25 * fontSize) }],
         { color },
         isList && display && { fontFamily: display },
         isList && styleId === 'j3' && styles.italic,
@@ -154,6 +154,6 @@ const styles = StyleSheet.create({
   title: { flex: 1 },
   name: { fontSize: 28, lineHeight: 32, fontWeight: '700' },
   italic: { fontStyle: 'italic', fontWeight: '400' },
-  page: { lineHeight: 25, fontWeight: '700', textAlign: 'center' },
+  page: { fontWeight: '700', textAlign: 'center' },
   corner: { width: CORNER, height: CORNER, borderRadius: 22 },
 });
