@@ -35,6 +35,7 @@ export function SupportLetterCover(props: SupportLetterCoverProps) {
   // This style has light pages and dark covers.
   const isShelf = id === 's2';
   const isDark = dark || isShelf;
+  const fontSize = lineSize(title, usePageWidth() - 2 * PAGE_MARGIN, 24);
   const text = { color: isShelf ? '#f4e3bf' : palette.muted };
   const cloud = <Plate source={supportReference(id).offline} />;
   const button = { palette, themeId: id, treatment: 'cover' } as const;
@@ -43,7 +44,11 @@ export function SupportLetterCover(props: SupportLetterCoverProps) {
       {!online ? (
         <>
           <View style={styles.offline}>{cloud}</View>
-          <SectionText matchIos accessibilityRole="header" style={[styles.offlineTitle, text]}>
+          <SectionText
+            matchIos
+            accessibilityRole="header"
+            style={[styles.offlineTitle, text, { fontSize, lineHeight: Math.ceil(1.2 * fontSize) }]}
+          >
             {title}
           </SectionText>
         </>
@@ -168,8 +173,6 @@ const styles = StyleSheet.create({
   offlineTitle: {
     marginTop: 29,
     paddingHorizontal: PAGE_MARGIN,
-    fontSize: 24,
-    lineHeight: 29,
     fontWeight: '700',
     textAlign: 'center',
   },

@@ -87,7 +87,7 @@ function Title({ joint, color }: { joint: JointMailbox; color: string }) {
     <SectionText
       matchIos
       accessibilityRole="header"
-      numberOfLines={2}
+      numberOfLines={isRead ? undefined : 2}
       style={[
         isList ? styles.name : [styles.page, { fontSize, lineHeight: Math.ceil(1.25 * fontSize) }],
         { color },
