@@ -1,4 +1,4 @@
-import { type ReactNode, useContext } from 'react';
+import { useContext } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { t } from '@/core/i18n/language';
@@ -8,7 +8,6 @@ import type { ToolEntry } from '@/model/activities/packet-text';
 import type { PhotoPointThread } from '@/model/activities/photo-point/thread-record';
 import type { TogetherSharedCardRecord } from '@/model/activities/shared-cards/card-text';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
-import { MessageReceipt } from '@/screens/message/bubble/receipt';
 import { CanOpenTools } from '@/screens/message/bubble/tool-message';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -29,18 +28,11 @@ export function TogetherSharedCard({ entry, onOpen }: SharedCardProps) {
   const { card, chat, discussion, isLoading, nameOf, members } = useTogetherSharedCard(entry);
   const [unread = 0] = useNewEntries(chat && discussion ? [discussionThread(chat, discussion)] : []);
   if (!card) return null;
-  if (!chat || !discussion) return <WaitingCard card={card} isLoading={isLoading} entry={entry} onOpen={onOpen} />;
+  if (!chat || !discussion) return <WaitingCard card={card} isLoading={isLoading} onOpen={onOpen} />;
   const { root, photoThread, surpriseThread } = discussion;
-  const { message } = entry;
   if (photoThread) {
     return (
-      <PhotoCard
-        chat={chat}
-        thread={photoThread}
-        card={photoPointCard(photoThread, unread, nameOf)}
-        receipt={message.from === 'me' && <MessageReceipt status={message.status} readAt={message.readAt} size={13} />}
-        onOpen={onOpen}
-      />
+      <PhotoCard chat={chat} thread={photoThread} card={photoPointCard(photoThread, unread, nameOf)} onOpen={onOpen} />
     );
   }
   return (
@@ -57,11 +49,10 @@ type PhotoCardProps = {
   chat: GroupConversation;
   thread: PhotoPointThread;
   card: PhotoPointCard;
-  receipt: ReactNode;
   onOpen: () => void;
 };
 
-function PhotoCard({ chat, thread, card, receipt, onOpen }: PhotoCardProps) {
+function PhotoCard({ chat, thread, card, onOpen }: PhotoCardProps) {
   useLanguage();
   useThemePreference();
   const press = useInnerPress(onOpen);
@@ -80,21 +71,20 @@ function PhotoCard({ chat, thread, card, receipt, onOpen }: PhotoCardProps) {
         <Photo chat={chat} message={root.message} style={styles.photo} />
         {comparison && <Photo chat={chat} message={comparison.message} style={styles.photo} />}
       </Pressable>
-      <PhotoPointMessage card={card} receipt={receipt} onPress={onOpen} />
+      <PhotoPointMessage card={card} onPress={onOpen} />
     </View>
   );
 }
 
-type WaitingCardProps = SharedCardProps & { card: TogetherSharedCardRecord; isLoading: boolean };
+type WaitingCardProps = { card: TogetherSharedCardRecord; isLoading: boolean; onOpen: () => void };
 
 /** What the card says as long as nothing of the room is here, or when it is gone. */
-function WaitingCard({ card, isLoading, entry, onOpen }: WaitingCardProps) {
+function WaitingCard({ card, isLoading, onOpen }: WaitingCardProps) {
   useLanguage();
   useThemePreference();
   const press = useInnerPress(onOpen);
   const disabled = !useContext(CanOpenTools);
   const { accent, onAccent, ink, muted } = warmTogetherPalette();
-  const { from, status, readAt } = entry.message;
   return (
     <View style={styles.card}>
       <SectionText style={[styles.tool, { color: accent }]}>
@@ -108,7 +98,6 @@ function WaitingCard({ card, isLoading, entry, onOpen }: WaitingCardProps) {
         </SectionText>
       </View>
       <View style={[styles.row, styles.end]}>
-        {card.tool === 'point' && from === 'me' && <MessageReceipt status={status} readAt={readAt} size={13} />}
         <Pressable
           {...press}
           accessibilityRole="button"

@@ -14,7 +14,7 @@ import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, PhotoPointChoice, PhotoPointPanel } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
 import { usePhotoPointBack } from '../look/surface';
-import { PhotoPointBackdrop, PhotoPointStationery } from '../look/texture';
+import { PhotoPointStationery } from '../look/texture';
 import { countedRecipients } from '../texts/counts.words';
 import { type Audience, audiences, photoOfSource } from './audiences';
 import { Example } from './example';
@@ -86,7 +86,6 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
   );
   return (
     <View testID={`photo-point-lobby-${id}`} style={styles.fill}>
-      <PhotoPointBackdrop isMat />
       <ServiceScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
         {id === 'lightbox' && heading}
         <PhotoPointPanel style={[styles.panel, isPaperLook(id) && styles.sheet]}>
