@@ -77,7 +77,7 @@ browserTest('contacts see the cover, and no longer once it is gone', async ({ op
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
   const boris = await open('Boris', { account: true });
   await openNewGroup('Weekend', anna, { Boris: boris });
-  for (const page of [anna, boris]) await page.goBack();
+  for (const page of [anna, boris]) await page.getByRole('button', { name: 'К общим чатам' }).click();
   const openCard = async () => {
     await boris.getByRole('tab', { name: 'Чаты', exact: true }).click();
     await openChat(boris, 'Anna');

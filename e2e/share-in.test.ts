@@ -56,7 +56,7 @@ browserTest('a picture that is shared into the locked app lands in a group, once
   const anna = await open('Anna', { account: true, contacts: ['Boris'], path });
   const boris = await open('Boris', { account: true });
   await openNewGroup('Weekend', boris, { Anna: anna });
-  await anna.goBack();
+  await anna.getByRole('button', { name: 'К общим чатам' }).click();
   await recognisePerson(anna);
   await protectEntry(anna);
   const sheet = shareSheet(anna);
