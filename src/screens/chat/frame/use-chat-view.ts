@@ -1,4 +1,4 @@
-import { type RefObject, useMemo } from 'react';
+import { type RefObject, useMemo, useRef } from 'react';
 import { useWatched } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
@@ -115,10 +115,18 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     input.current?.blur();
     options.onBack();
   });
+  // Each new message asks for all quotes on screen, and most messages stay in their places.
+  const places = useRef(new Map<string, number>());
   const quotes = useMemo(
     () => ({
-      messageOf: ({ id, author }: MessageRef) =>
-        messages.findLast(message => message.id === id && chat?.authorOf(message) === author),
+      messageOf({ id, author }: MessageRef) {
+        const isMeant = (message: Message) => message.id === id && chat?.authorOf(message) === author;
+        const known = messages[places.current.get(id) ?? -1];
+        if (known && isMeant(known)) return known;
+        const place = messages.findLastIndex(isMeant);
+        places.current.set(id, place);
+        return messages[place];
+      },
       nameOf,
     }),
     [messages, chat, nameOf],
