@@ -6,12 +6,17 @@ import { restartableServer } from '@/chat/personal/phones.fixture';
 
 /** The app as it will be once every chat must be secure, and a server with the relay for that. */
 export async function startSecureServer() {
-  const switches = { SECURE_MESSAGING_REQUIRED: true, SECURE_BROADCASTS_DISABLED: true };
-  vi.doMock('@/net/api/fence/secure-switches', () => switches);
+  /** For the phones that start from now on. */
+  const requireSecureChats = (isRequired: boolean) => {
+    const switches = { SECURE_MESSAGING_REQUIRED: isRequired, SECURE_BROADCASTS_DISABLED: isRequired };
+    vi.doMock('@/net/api/fence/secure-switches', () => switches);
+  };
+  requireSecureChats(true);
   const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
   const server = await restartableServer(folder, { hasSecureRelay: true });
   return {
     ...server,
+    requireSecureChats,
     async close() {
       vi.doUnmock('@/net/api/fence/secure-switches');
       await server.close();
@@ -25,10 +30,10 @@ export async function provideSecureChats(): Promise<void> {
   const { provideSecureSessions } = await import('@/secure/protocol/chat/session-services');
   const { secureProfileLifecycle } = await import('@/secure/protocol/profile/lifecycle');
   const chats = await import('./automatic/service');
-  const { assertSecureMigrationReady } = await import('./migration/gate');
+  const { passMigrationGate } = await import('./migration/old-signals');
   provideSecureSessions({
     flushRetirements: secureProfileLifecycle.flushRetirements,
-    beforeMigration: assertSecureMigrationReady,
+    beforeMigration: passMigrationGate,
     prepareChat: chats.automaticallyPrepareSecureChat,
     prepareChats: chats.synchronizeAutomaticSecureChats,
   });

@@ -4,7 +4,7 @@ import { findMessage } from '@/model/messages/history-merge';
 import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
 import { isReaction, type MessageReactions, type ReactionValue } from '@/model/messages/reactions';
 import { randomBytes } from '@/platform/random';
-import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
+import { isSignalCancelled } from '@/secure/lifecycle/cancellations';
 import type { Conversation } from '../conversation/conversation';
 import { removeStableEnvelopes } from './message-content';
 import { eachOnce, tryAll } from './try-all';
@@ -58,7 +58,7 @@ async function setOwnReaction(chat: Conversation, message: ChatMessage, me: OwnR
 
 async function sendReaction(chat: Conversation, message: ChatMessage): Promise<void> {
   const { id, time, emoji } = message.reactions!.me!;
-  if (await isLegacyRecoveryCancelled(chat.identity.publicKey, `${chat.historyKey}:reaction:${id}`)) return;
+  if (await isSignalCancelled(chat.identity.publicKey, `${chat.historyKey}:reaction:${id}`)) return;
   const author = message.from === 'me' ? chat.identity.publicKey : chat.peer;
   const waiting = () => {
     const present = findMessage(chat.messages, message);

@@ -3,7 +3,7 @@ import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { enqueueAttachmentJob, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';
-import { device, emptyDeviceBeforeEach } from '@/core/storage/media/media-device.fixture';
+import { device, emptyDeviceBeforeEach, switchedOffAfter } from '@/core/storage/media/media-device.fixture';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { randomBytes } from '@/platform/random';
 import { secureMessaging } from '@/secure/protocol/engine/bridge';
@@ -16,6 +16,7 @@ import { secureStoryArchive } from '../stories/archive';
 import { SecureMigrationBlockedError } from './blocked-error';
 import { assertSecureMigrationReady, createSecureMigrationGate, type MigrationGateSources } from './gate';
 import { readLocalMetadata } from './local-reader';
+import { passMigrationGate } from './old-signals';
 
 emptyDeviceBeforeEach();
 
@@ -87,6 +88,23 @@ test.each<[string, () => unknown, object]>([
   const waiting = Object.entries(blocked.counts).filter(([, count]) => count);
   expect(Object.fromEntries(waiting)).toEqual(counts);
   expect([new Map(keyValueStore.entries), new Map(device.blobs)]).toEqual(before);
+});
+
+test('old receipts and reactions go aside for their secure chats, however often the app is killed; a text stays', async () => {
+  const reactions = { me: { emoji: '👍', time: now, id: peer.slice(32), pending: true } };
+  const group = `roda.group-history.v1:${owner}:${id}:${id}`;
+  await store(chat, [{ ...theirs, readAt: now, reactions }]);
+  await store(group, { messages: [], controls: [{ id }] });
+  const pass = () => passMigrationGate(owner);
+  for (let landed = 0; !(await switchedOffAfter(landed, pass)); landed++);
+  const { manifests, pending, cancelledKeys } = await verifiedLegacyResolutions(owner);
+  expect([manifests.length, pending]).toEqual([3, 0]);
+  const signals = [`${chat}:read:${id}`, `${chat}:reaction:${reactions.me.id}`, `${group}:control:${id}`];
+  expect([...cancelledKeys].sort()).toEqual(signals.sort());
+
+  await store(chat, [{ ...own, status: 'pending' }]);
+  await expect(pass()).rejects.toBeInstanceOf(SecureMigrationBlockedError);
+  expect((await verifiedLegacyResolutions(owner)).manifests).toHaveLength(3);
 });
 
 test.each<[string, () => unknown, string]>([
