@@ -80,9 +80,26 @@ async function prepareFence(chat: GroupConversation) {
 /** Keeps what isn't known here for somebody to examine. The server keeps it, too: nobody tells it that it was taken. */
 async function setAside(chat: GroupConversation, items: readonly GroupInboxRow[]): Promise<'retained-incomplete'> {
   const known = new Set(chat.messages.map(({ author, remote }) => `${author}:${remote?.wireId}`));
-  for (const item of items) if (!known.has(`${item.sender}:${item.id}`)) await retainLegacyArchive(chat, item);
+  for (const item of items) {
+    const isKnown = known.has(`${item.sender}:${item.id}`) || (await isKnownSignal(chat, item));
+    if (!isKnown) await retainLegacyArchive(chat, item);
+  }
   if (items.length) chat.historyError = KEPT_FOR_REVIEW;
   return 'retained-incomplete';
+}
+
+/** Whether a receipt or reaction says nothing new. The server's history has them all, and they aren't among the messages here. */
+async function isKnownSignal(chat: GroupConversation, item: GroupInboxRow): Promise<boolean> {
+  if (item.kind !== 'receipt' && item.kind !== 'reaction') return false;
+  const opened = await openArchiveRow(chat, item, false).catch(failure => {
+    if (!(failure instanceof GroupProtocolError)) throw failure;
+  });
+  if (!opened || !('control' in opened)) return false;
+  const { messages, archiveControls, publicKey } = chat;
+  const controls = [opened.control];
+  if (archiveControls.some(control => nameOf(control) === nameOf(opened.control))) return true;
+  const isFinished = !unfinishedControls(controls, messages, publicKey).length;
+  return isFinished && applyArchiveControls(messages, controls, publicKey) === messages;
 }
 
 async function openRows(

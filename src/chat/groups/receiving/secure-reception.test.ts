@@ -184,3 +184,21 @@ test('what still comes in the ordinary way is kept aside, and the server is told
   expect([chat.messages, acks, await legacySecureRecoveryCount(anna.publicKey)]).toEqual([[], [], 1]);
   expect(chat.historyError).toContain('сохранены отдельно');
 });
+
+test('of what was taken in while the group was an ordinary one, nothing is kept aside', async () => {
+  const { chat } = await newGroupChat(anna, group);
+  const write = rowsFor(anna, group);
+  const about = { targetAuthor: boris.publicKey, targetId: idOf(1) };
+  const rows = [
+    await write(boris, 'text', 1, { text: 'Hi' }),
+    await write(anna, 'receipt', 2, { targetAuthor: boris.publicKey, ids: [idOf(1)], stage: 'read' }),
+    await write(clara, 'reaction', 3, { ...about, emoji: '👍' }),
+    await write(clara, 'reaction', 4, { ...about, targetId: idOf(9), emoji: '👍' }),
+  ];
+  await chat.ingestArchive(rows);
+  makeSecure();
+  await chat.ingestArchive(rows);
+  expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(0);
+  await chat.ingestArchive([await write(clara, 'reaction', 5, { ...about, emoji: '🙏' })]);
+  expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(1);
+});
