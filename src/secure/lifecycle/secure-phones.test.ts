@@ -57,6 +57,11 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
         leave: async (...share: Parameters<typeof prepare>) => resumeSecureShareJob(await prepare(...share), bytes),
       };
     },
+    goOffline() {
+      ServerClient.prototype.request = async () => {
+        throw new Error('No connection');
+      };
+    },
     /** The sealed parts that have gone to the server. */
     sentParts: [] as unknown[],
     publish: (story: NewStory) => publishServerStory(phone.hub, story),
@@ -156,3 +161,42 @@ test('a text written too early stays in the field until its chat is secure, and 
   expect((await boris.storiesOf(anna)).map(({ id }) => id)).toEqual([id]);
   for (const phone of [anna, boris]) phone.kill();
 }, 120_000);
+
+test('receipts and reactions from before all chats had to be secure arrive, and hold up nothing', async () => {
+  server.requireSecureChats(false);
+  let anna = await startSecurePhone('Anna');
+  let boris = await startSecurePhone('Boris');
+  await connectPhones(anna, boris);
+  const groupId = await groupOfPhones([anna, boris]);
+  const chatsOf = async (phone: typeof anna, other: typeof anna): Promise<OpenChat[]> => [
+    (await phone.dialog(other)).conversation,
+    await phone.chat(groupId),
+  ];
+  for (const chat of await chatsOf(boris, anna)) await chat.sendText('Hello');
+  // What lies on the server by then is kept aside until somebody has looked at it.
+  await vi.waitFor(async () => {
+    for (const { messages } of await chatsOf(boris, anna)) expect(messages).toMatchObject([{ status: 'delivered' }]);
+    for (const { hub, groups } of [anna, boris]) {
+      expect(await hub.api!.inbox()).toEqual([]);
+      expect(await groups.api.groupRequest('/api/groups/history/inbox')).toMatchObject({ items: [] });
+    }
+  }, 20_000);
+  anna.goOffline();
+  for (const chat of await chatsOf(anna, boris)) {
+    await chat.markRead([chat.messages[0]!.id]).catch(() => {});
+    await chat.react(chat.messages[0]!, '👍').catch(() => {});
+  }
+
+  const left = [anna.kill(), boris.kill()];
+  server.requireSecureChats(true);
+  anna = await startSecurePhone('Anna', left[0]);
+  boris = await startSecurePhone('Boris', left[1]);
+  for (const chat of await chatsOf(anna, boris)) await vi.waitFor(() => chat.sendText('And now?'), 40_000);
+  await vi.waitFor(async () => {
+    for (const { messages } of await chatsOf(boris, anna)) {
+      expect(messages.map(({ text }) => text)).toEqual(['Hello', 'And now?']);
+      expect(JSON.stringify(messages)).toMatch(/"(readAt|readBy)".*👍|👍.*"(readAt|readBy)"/);
+    }
+  }, 30_000);
+  for (const phone of [anna, boris]) phone.kill();
+}, 180_000);
