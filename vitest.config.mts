@@ -69,9 +69,7 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           globalSetup: ['./e2e/build-app.ts'],
           // They mostly wait: for what crosses the network, for what is filmed or played.
-          maxWorkers: Math.ceil(availableParallelism() * 1.5),
-          // Phones need a processor each while their app starts.
-          maxConcurrency: 3,
+          maxWorkers: availableParallelism(),
           expect: { poll: { timeout: 60_000 } },
           testTimeout: 240_000,
           hookTimeout: 120_000,

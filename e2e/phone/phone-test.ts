@@ -19,7 +19,7 @@ export function phoneTest(
   play: (stage: PhoneStage) => Promise<void>,
   { expected = /$^/ }: { expected?: RegExp } = {},
 ): void {
-  test.concurrent(name, async () => {
+  test(name, async () => {
     const server = await startServer({
       development: true,
       asksConsent: true,

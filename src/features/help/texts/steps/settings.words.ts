@@ -83,7 +83,7 @@ export const settingsSteps: HelpSteps = {
       [
         '«Как меня видят пользователи → Изменить». Передвиньте фото и настройте масштаб двумя пальцами.',
         '“How others see me → Edit”. Drag the photo into place and zoom with two fingers.',
-        '„So sehen mich andere → Ändern“. Schieb das Foto zurecht, mit zwei Fingern zoomst du.',
+        '„So sehen mich andere → Bearbeiten“. Schieb das Foto zurecht, mit zwei Fingern zoomst du.',
         '« Comment les autres me voient → Modifier ». Placez la photo et zoomez avec deux doigts.',
         '«Come mi vedono gli altri → Modifica». Sposta la foto e usa due dita per lo zoom.',
       ],
