@@ -5,7 +5,7 @@ import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
 import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import type { Group } from '@/model/messages/groups/group-record';
-import type { AnyMessage, MessageOptions } from '@/model/messages/message-records';
+import type { AnyMessage, MessageOptions, MessageRef } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import type { GroupVideoSource } from './groups/video/streaming-send';
 import type { StreamingVideoRequest } from './media/outgoing/streaming-video';
@@ -42,6 +42,8 @@ export type OpenChat = {
   readonly messages: readonly AnyMessage[];
   /** The key of whoever wrote a message. */
   authorOf(message: NamedMessage): string;
+  /** Finds one of `messages`, however many there are. */
+  messageOf(ref: MessageRef): AnyMessage | undefined;
 
   /** Holds the place of a message that the user begins now. `id` is for one that has its id already. */
   reserveOutgoing(lane?: SendLane, id?: string): OutgoingIntent;

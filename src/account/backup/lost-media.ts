@@ -1,6 +1,7 @@
 import type { Identity } from '@/core/crypto/identity';
 import { partCount } from '@/core/formats/attachment-limits';
 import { encryptLocalAsync } from '@/core/storage/media/native-sealing';
+import { type MediaSender, mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import type { BackupRecord } from './archive-format';
 import type { MessageMedia } from './message-media';
 
@@ -32,8 +33,12 @@ export async function* lostMediaRecords(
     ...kept.files.filter(file => !isWhole(file)).map(({ prefix }) => prefix.slice('file:'.length, -1)),
     ...kept.voices.filter(key => !stored.has(key)),
   ];
+  const contacts: string[] = [];
   for (const message of lost) {
-    yield { store: 'value', key: `roda.media-removed.v1:${message}`, value: await encryptLocalAsync(true, identity) };
+    const [owner, peer, from, id] = message.split(':') as [string, string, MediaSender, string];
+    const value = await encryptLocalAsync(true, identity);
+    yield { store: 'value', key: mediaRemovedKey(owner, peer, { from, id }), value };
+    contacts.push(peer);
   }
-  return lost.map(message => message.split(':')[1]!);
+  return contacts;
 }

@@ -5,6 +5,7 @@ import type { Identity } from '@/core/crypto/identity';
 import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import type { PendingComposerText } from '@/model/contacts/composer/pending-messages';
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type Group, type GroupSecureLifecycle, isGroupActive } from '@/model/messages/groups/group-record';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { PendingReactions } from '@/model/messages/reactions';
@@ -238,6 +239,10 @@ export class GroupConversation implements OpenChat {
 
   authorOf({ author = this.publicKey }: NamedMessage): string {
     return author;
+  }
+
+  messageOf(ref: MessageRef): GroupMessage | undefined {
+    return findGroupMessage(this.messages, ref);
   }
 
   /** Nothing can be sent: the group or the own part in it has ended, or is about to. */

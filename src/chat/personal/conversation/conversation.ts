@@ -6,9 +6,9 @@ import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { pairEpoch } from '@/core/storage/history/pair-state';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import { PendingComposerText } from '@/model/contacts/composer/pending-messages';
-import { compareChatMessages } from '@/model/messages/history-merge';
+import { compareChatMessages, findMessage } from '@/model/messages/history-merge';
 import { ChatHistory } from '@/model/messages/local/chat-history';
-import type { ChatMessage } from '@/model/messages/message-records';
+import type { ChatMessage, MessageRef } from '@/model/messages/message-records';
 import { PendingReactions } from '@/model/messages/reactions';
 import { assertActionAllowed } from '@/net/api/access/allowed-actions';
 import type { ServerClient } from '@/net/api/client/server-client';
@@ -219,6 +219,11 @@ export class Conversation implements OpenChat {
 
   authorOf({ from }: NamedMessage): string {
     return from === 'me' ? this.publicKey : this.peer;
+  }
+
+  messageOf({ id, author }: MessageRef): ChatMessage | undefined {
+    const found = findMessage(this.messages, { id, from: author === this.publicKey ? 'me' : 'peer' });
+    return found && this.authorOf(found) === author ? found : undefined;
   }
 }
 

@@ -73,7 +73,7 @@ async function storeLetter(
   const ref = socialLetterRef(letter);
   if (letters.some(other => socialLetterRef(other) === ref)) return;
   if (attachment && !letter.secureRoom) {
-    const takesBatches = await givesPairs(conversation, id, attachment);
+    const takesBatches = attachment.parts > 1 && (await givesPairs(conversation, id, attachment));
     await conversation.receiveFile(packet, attachment, { takesBatches, isKeptClosed: true });
   }
   await conversation.serialize(async () => {

@@ -4,28 +4,28 @@ import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
+import { exportModerationVisible } from './partial-export';
 
 type ListEndProps = {
+  model: { load(more: boolean): Promise<void>; exportVisible(exporter: typeof exportModerationVisible): Promise<void> };
   hasMore: boolean;
   disabled: boolean;
-  onMore: () => void;
   /** A Russian source text. */
   exportLabel: string;
-  onExport: () => void;
 };
 
 /** What follows the complaints that are loaded: the next ones, and a file of those that are shown. */
-export function ListEnd({ hasMore, disabled, onMore, exportLabel, onExport }: ListEndProps) {
+export function ListEnd({ model, hasMore, disabled, exportLabel }: ListEndProps) {
   useLanguage();
   useThemePreference();
   return (
     <>
       {hasMore && (
-        <Button secondary disabled={disabled} onPress={onMore}>
+        <Button secondary disabled={disabled} onPress={() => void model.load(true)}>
           {t('Показать ещё')}
         </Button>
       )}
-      <Button secondary disabled={disabled} onPress={onExport}>
+      <Button secondary disabled={disabled} onPress={() => void model.exportVisible(exportModerationVisible)}>
         {t(exportLabel)}
       </Button>
       <SectionText style={g.small}>

@@ -18,7 +18,6 @@ import { ActionRow } from './action-row';
 import { alertCard } from './alert-card';
 import { ListEnd } from './list-end';
 import { type AdminModerationState, useAdminModeration } from './moderation-model';
-import { exportModerationVisible } from './partial-export';
 import { ReportCard } from './report-card';
 import { personName, queueLabel, shortTime, statusLabels, statusOptions } from './wording';
 
@@ -125,11 +124,10 @@ export function AdminModeration({ client, onBack, backRef }: AdminModerationProp
           {page?.items.length === 0 && <SectionText style={g.small}>{t('Жалоб пока нет.')}</SectionText>}
           {page && (
             <ListEnd
+              model={model}
               hasMore={page.nextCursor !== null}
               disabled={isBusy}
-              onMore={() => void model.load(true)}
               exportLabel="Скачать показанные жалобы"
-              onExport={() => void model.exportVisible(exportModerationVisible)}
             />
           )}
 

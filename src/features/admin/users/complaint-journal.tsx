@@ -12,7 +12,6 @@ import { useAdminBack } from '../form/back-action';
 import { AdminPageHead, AdminSuccess } from '../form/page-parts';
 import { WrittenText } from '../form/written-text';
 import { ListEnd } from '../moderation/list-end';
-import { exportModerationVisible } from '../moderation/partial-export';
 import { personName, shortTime } from '../moderation/wording';
 import type { BackSlot } from '../section-props';
 import { journalEntryKey, journalRole, useAdminUserReports } from './complaint-journal-model';
@@ -65,11 +64,10 @@ export function AdminUserReports({ client, user, onBack, backRef }: AdminUserRep
           {entries('subject')}
           {page && (
             <ListEnd
+              model={model}
               hasMore={page.nextCursor !== null}
               disabled={isBusy}
-              onMore={() => void model.load(true)}
               exportLabel="Скачать журнал жалоб"
-              onExport={() => void model.exportVisible(exportModerationVisible)}
             />
           )}
         </>

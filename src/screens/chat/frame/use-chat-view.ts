@@ -1,4 +1,4 @@
-import { type RefObject, useMemo, useRef } from 'react';
+import { type RefObject, useMemo } from 'react';
 import { useWatched } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
@@ -115,20 +115,9 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     input.current?.blur();
     options.onBack();
   });
-  // Each new message asks for all quotes on screen, and most messages stay in their places.
-  const places = useRef(new Map<string, number>());
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the quotes look again when a message has changed
   const quotes = useMemo(
-    () => ({
-      messageOf({ id, author }: MessageRef) {
-        const isMeant = (message: Message) => message.id === id && chat?.authorOf(message) === author;
-        const known = messages[places.current.get(id) ?? -1];
-        if (known && isMeant(known)) return known;
-        const place = messages.findLastIndex(isMeant);
-        places.current.set(id, place);
-        return messages[place];
-      },
-      nameOf,
-    }),
+    () => ({ messageOf: (quoted: MessageRef) => chat?.messageOf(quoted), nameOf }),
     [messages, chat, nameOf],
   );
   const openQuote = useSteadyHandler((quoted: MessageRef) => {
