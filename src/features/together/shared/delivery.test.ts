@@ -1,12 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import { type GroupPhone, personOf, startFriends, startGroupPhone } from '@/chat/groups/phones.fixture';
+import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
 import { encodeExperiment } from '@/model/activities/experiment/packet';
 import { parseTogetherSharedCard } from '@/model/activities/shared-cards/card-text';
 
 const titlesAt = async (phone: GroupPhone, from: GroupPhone) =>
   (await phone.texts(from)).flatMap(text => parseTogetherSharedCard(text)?.title ?? []).sort();
 
-test('everybody in a room gets one card for each surprise, also when the app is killed meanwhile', async () => {
+/** What a sign-in brings to a new phone. */
+const SIGNED_IN = /^roda\.(?:account|auth|contacts|preferences|server-access)\./;
+
+test('everybody in a room gets one card for each surprise, though the app is killed and the phone replaced', async () => {
   const { server, phones } = await startFriends();
   const [, boris, vera] = phones;
   const { id } = await phones[0].groups.createTogether('surprise', 'c'.repeat(32), 'A surprise', [
@@ -17,27 +21,37 @@ test('everybody in a room gets one card for each surprise, also when the app is 
   const plan = (title: string) =>
     encodeExperiment({ v: 1, kind: 'start', tool: 'surprise', title, note: '', items: ['Cake'], participants });
 
-  const titles: string[] = [];
-  for (const writes of [1, 2, 3, 4, 5, 6, 8, 10, 12, Number.POSITIVE_INFINITY]) {
-    phones[0] = await startGroupPhone('Anna', server, phones[0].kill());
-    const [anna] = phones;
+  const start = async (content: DeviceContent) => {
+    phones[0] = await startGroupPhone('Anna', server, content);
+    for (const other of [boris, vera]) await phones[0].dialog(other);
     const { keepSharedCards } = await import('./delivery');
+    return { room: await phones[0].chat(id), deliver: () => keepSharedCards(phones[0].hub, phones[0].groups) };
+  };
+
+  const titles: string[] = [];
+  for (const writes of [1, 2, 3, 4, 5, 6, 8, 10, 12]) {
+    const { room, deliver } = await start(phones[0].kill());
     const title = `Before ${writes}`;
     titles.push(title);
-    const room = await anna.chat(id);
     await room.sendText(plan(title));
-    for (const other of [boris, vera]) await anna.dialog(other);
-    if (writes < Number.POSITIVE_INFINITY) {
-      const killed = anna.killAfter(writes);
-      keepSharedCards(anna.hub, anna.groups);
-      await killed;
-    } else {
-      const delivery = keepSharedCards(anna.hub, anna.groups);
-      const all = titles.sort();
-      for (const other of [boris, vera]) {
-        await vi.waitFor(async () => expect(await titlesAt(other, anna)).toEqual(all), 20_000);
-      }
-      delivery.close();
+    const killed = phones[0].killAfter(writes);
+    deliver();
+    await killed;
+  }
+
+  // The rooms come from the server, and what was said to each of them doesn't.
+  for (const phone of ['old', 'new']) {
+    const content = phones[0].kill();
+    if (phone === 'new') for (const key of content.disk.keys()) if (!SIGNED_IN.test(key)) content.disk.delete(key);
+    const { deliver } = await start(content);
+    const delivery = deliver();
+    for (const other of [boris, vera]) {
+      await vi.waitFor(async () => expect(await titlesAt(phones[0], other)).toEqual(titles.sort()), 20_000);
+      // What it has sent before this has arrived, too.
+      await (await phones[0].dialog(other)).conversation.sendText(phone);
+      await vi.waitFor(async () => expect(await other.texts(phones[0])).toContain(phone), 20_000);
+      expect(await titlesAt(other, phones[0])).toEqual(titles);
     }
+    delivery.close();
   }
 }, 120_000);

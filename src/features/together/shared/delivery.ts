@@ -3,6 +3,7 @@ import type { GroupConversation } from '@/chat/groups/conversation/group-convers
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { encodeUtf8, hex } from '@/core/crypto/codecs';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { experimentMessage } from '@/model/activities/experiment/packet';
 import type { ToolEntry } from '@/model/activities/packet-text';
@@ -12,6 +13,7 @@ import { type CardRecipient, deliverTogetherCard, togetherDeliveryKey } from '@/
 import { togetherCardDeliveryLedger } from '@/model/activities/shared-cards/receipts';
 import { sharedToolWords } from '@/model/activities/shared-cards/tool.words';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
+import { createSha256 } from '@/platform/sha256';
 import { steadyTimers } from '@/platform/steady-timers';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { roomEntries, sharedRoom } from './shared-room';
@@ -79,12 +81,12 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
           if (!isOpen() || room.chat !== chat || chat.readOnly || !room.discussion)
             throw new Error('Discussion unavailable');
         };
-        const keyOf = ({ peer }: CardRecipient) => `${togetherDeliveryKey(card)}:${peer}`;
-        const recipients = recipientsOf(group).filter(recipient => !served.has(keyOf(recipient)));
+        const keyOf = (peer: string) => `${togetherDeliveryKey(card)}:${peer}`;
+        const recipients = recipientsOf(group, keyOf).filter(({ peer }) => !served.has(keyOf(peer)));
         if (!recipients.length) continue;
         try {
           await deliverTogetherCard(card, recipients, ledger, check);
-          for (const recipient of recipients) served.add(keyOf(recipient));
+          for (const { peer } of recipients) served.add(keyOf(peer));
         } catch {
           // A card that isn't current any more is nobody's loss.
           isWhole &&= !isCurrent(check);
@@ -95,7 +97,7 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
   }
 
   /** Those with whom there is no chat get theirs as soon as there is one: that is a change, too. */
-  function recipientsOf({ id, members }: Group): CardRecipient[] {
+  function recipientsOf({ id, members }: Group, keyOf: (peer: string) => string): CardRecipient[] {
     return members.flatMap(({ publicKey: peer, epoch }) => {
       const dialog = hub.dialogs.get(peer);
       if (peer === own || !dialog?.initialized || hub.blocked.has(peer)) return [];
@@ -104,9 +106,20 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
         const isSame = hub.dialogs.get(peer) === dialog && dialog.initialized && !hub.blocked.has(peer);
         if (!isSame || !group || memberEpoch(group, peer) !== epoch) throw new Error('Recipient changed');
       };
-      const sendText: CardRecipient['sendText'] = (text, saved) => dialog.conversation.sendText(text, saved);
+      const sendText: CardRecipient['sendText'] = (text, saved) => {
+        const { conversation } = dialog;
+        const place = conversation.reserveOutgoing('text', messageId(keyOf(peer)));
+        return conversation.sendText(text, saved, undefined, undefined, place);
+      };
       return { peer, messages: () => dialog.messages, assertCurrent, sendText };
     });
+  }
+
+  /** A new phone knows the rooms, but not who has which card. Both phones give it the same id, so it arrives once. */
+  function messageId(key: string): string {
+    const digest = createSha256();
+    digest.update(encodeUtf8(`${groups.identity.historyKey}:${key}`));
+    return hex(digest.digest().subarray(0, 16));
   }
 
   const update = () => void run();
