@@ -19,7 +19,7 @@ export function useNewEntries(threads: readonly SeenThread[]): number[] {
   const others = threads.map(({ activity, chat, entries }) => ({
     owner: chat.publicKey,
     scope: seenScopes[activity](chat),
-    keys: othersOf(chat, entries).map(entryKey),
+    keys: leftToSee(chat, entries).map(entryKey),
   }));
   const count = () =>
     others.map(({ owner, scope, keys }) => keys.filter(key => seenEntries.isNew(owner, scope, key)).length);
@@ -39,6 +39,18 @@ export function showEntries({ activity, chat, entries }: SeenThread): void {
   seenEntries.mark(chat.publicKey, seenScopes[activity](chat), others.map(entryKey)).catch(() => {});
   const unread = others.filter(({ message }) => message.readAt === undefined).map(({ message }) => message.id);
   if (unread.length) chat.markRead(unread).catch(() => {});
+}
+
+/**
+ * Groups tell every device of the user what was read. What the timeline leaves out was read in its thread: whoever did that,
+ * or said something there, has seen what it began with, too.
+ */
+function leftToSee(chat: OpenChat, entries: readonly ToolEntry[]): readonly ToolEntry[] {
+  const others = othersOf(chat, entries);
+  if (!chat.summary) return others;
+  const isKnown = ({ author, message }: ToolEntry) =>
+    message.replyTo !== undefined && (author === chat.publicKey || message.readAt !== undefined);
+  return entries.some(isKnown) ? others.filter(entry => entry.message.replyTo && !isKnown(entry)) : others;
 }
 
 function othersOf({ publicKey }: OpenChat, entries: readonly ToolEntry[]): ToolEntry[] {
