@@ -3,6 +3,7 @@ import { t } from '@/core/i18n/language';
 import { LOCATION_TEXT } from '../messages/live-location';
 import { type AnyMessage, MESSAGE_TEXT_LIMIT, type MessageRef } from '../messages/message-records';
 import { parseStaticPlace } from '../messages/place-text';
+import { sharedToolWords } from './shared-cards/tool.words';
 
 /**
  * The framing that all activity packets share. An activity keeps no state of its own: each step is an ordinary message
@@ -57,14 +58,22 @@ export function createPacketText<Packet>(kind: PacketKind<Packet>): {
   };
 }
 
-const PACKET = /\n\n\[RIVU:[A-Z0-9:_-]+\]/;
+const PACKET = /\n\n\[RIVU:[A-Z0-9:_-]+\]|\n\[rivu\.together\.shared\.v1:/;
 
-/** What people read of a text: a place or a packet in it is written for the app. */
+/** A text without the packet in it, which is written for the app. */
+export function withoutPacket(text: string): string {
+  const said = text.split(PACKET, 1)[0]!;
+  // A shared card begins with the name of its tool, in Russian for everybody.
+  const tool = said !== text && Object.values(sharedToolWords).find(word => said.startsWith(`${word} · `));
+  return tool ? t(tool) + said.slice(tool.length) : said;
+}
+
+/** What people read of a text: a place in it is written for the app, too. */
 export function readableText(text: string): string {
   if (text === LOCATION_TEXT) return `📍 ${t('Геопозиция')}`;
   const place = parseStaticPlace(text);
   if (place) return `📍 ${place.caption || t('Место на карте')}`;
-  return text.split(PACKET, 1)[0]!;
+  return withoutPacket(text);
 }
 
 /** Whether the text of this message may hold a packet at all. Only a challenge rides on attachments. */

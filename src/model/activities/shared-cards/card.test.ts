@@ -3,7 +3,7 @@ import { parseGroup } from '../../messages/groups/group-record';
 import type { ChatMessage } from '../../messages/message-records';
 import { encodeExperiment } from '../experiment/packet';
 import { createExperiment } from '../experiment/steps';
-import { entryRef, type ToolEntry } from '../packet-text';
+import { entryRef, readableText, type ToolEntry } from '../packet-text';
 import { anna, boris, createPhotoChat, vera } from '../photo-point/chat.fixture';
 import { matchesTogetherSharedRoom, resolveTogetherSharedCard } from './card-room';
 import {
@@ -33,7 +33,9 @@ test('a card is read back, from its creator only', () => {
   const message: ChatMessage = { id: card.cardId, from: 'peer', text, status: 'sent', time: 1 };
   expect(readTogetherSharedCard({ message, author: anna })).toEqual(card);
   expect(readTogetherSharedCard({ message, author: boris })).toBeNull();
+  // Then it is a text like others, as in quotes and notices.
   expect(readTogetherSharedCard({ message: { ...message, forwarded: true }, author: anna })).toBeNull();
+  expect(readableText(text)).toBe('Show me where · Где "ключи"?]');
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { type ExperimentTool, encodeExperiment } from '@/model/activities/experiment/packet';
 import { createExperiment } from '@/model/activities/experiment/steps';
+import { encodeTogetherSharedCard } from '@/model/activities/shared-cards/card-text';
 import { canForwardMessages } from './forward-rules';
 
 const [anna, boris] = ['a'.repeat(64), 'b'.repeat(64)];
@@ -29,4 +30,8 @@ test('what belongs to a surprise stays in its chat', () => {
   // Its beginning may have been a surprise, too.
   expect(canForwardMessages([step])).toBe(false);
   expect(canForwardMessages([{ ...step, replyTo: { ...root, text: soup.text } }])).toBe(true);
+
+  const card = { v: 1, roomId: root.id, cardId: root.id, creator: anna, root, title: 'Party' } as const;
+  const cardOf = (tool: 'point' | 'surprise') => ({ id: '4', text: encodeTogetherSharedCard({ ...card, tool }) });
+  expect([canForwardMessages([cardOf('point')]), canForwardMessages([cardOf('surprise')])]).toEqual([true, false]);
 });

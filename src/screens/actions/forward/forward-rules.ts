@@ -1,4 +1,5 @@
 import { parseExperiment } from '@/model/activities/experiment/packet';
+import { parseTogetherSharedCard } from '@/model/activities/shared-cards/card-text';
 import type { AnyMessage } from '@/model/messages/message-records';
 
 export const SURPRISE_FORWARD_NOTICE = 'Сообщения «Сговорились» нельзя пересылать.';
@@ -10,7 +11,7 @@ export type ForwardContext = readonly { message: TextMessage; author: string }[]
 /** What belongs to a surprise stays among those who plan it. A step whose beginning isn't known could belong to one. */
 export function isSurpriseForwardBlocked({ text, replyTo }: TextMessage, context: ForwardContext = []): boolean {
   const packet = parseExperiment(text);
-  if (!packet) return false;
+  if (!packet) return parseTogetherSharedCard(text)?.tool === 'surprise';
   if (packet.kind === 'start') return packet.tool === 'surprise';
   const { id, author } = packet.root;
   const root = context.find(each => each.message.id === id && each.author === author)?.message;

@@ -2,6 +2,7 @@ import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
 import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
+import { withoutPacket } from '@/model/activities/packet-text';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { savingModule } from '@/native/saving';
 import { askGalleryPermission } from '@/platform/gallery-permission';
@@ -30,7 +31,7 @@ export async function prepareMessageShare(
 ): Promise<MessageShare> {
   const { text, attachment, voice } = message;
   const file = attachment ?? (voice && { name: voiceFileName(voice.mime), mime: voice.mime, kind: 'file' });
-  if (!file) return { share: () => shareSheet.shareText(text, t('Текст скопирован')), dispose() {} };
+  if (!file) return { share: () => shareSheet.shareText(withoutPacket(text), t('Текст скопирован')), dispose() {} };
   if (!(await shareSheet.available())) throw new Error('Меню отправки недоступно на этом устройстве.');
   if (!source) throw new Error('Диалог не готов.');
   // What can be played of it already is no whole film.

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
+import { withoutPacket } from '@/model/activities/packet-text';
 import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { copyMessageText } from '@/screens/actions/files/copy-files';
@@ -177,7 +178,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
     cancelSelection: useSteadyHandler(() => setSelection(undefined)),
     copy: useSteadyHandler((copied: readonly Message[]) =>
       run(async () => {
-        await copyMessageText(copied.map(({ text }) => text).join('\n\n'));
+        await copyMessageText(copied.map(({ text }) => withoutPacket(text)).join('\n\n'));
         setMenu(undefined);
         setNotice(t('Текст скопирован'));
       }, 'Не удалось скопировать текст.'),
