@@ -1,9 +1,9 @@
-import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { isRecord, isTextWithin } from '@/basics/record-checks';
 import { decodeUtf8, encodeUtf8, hex, unhex } from '@/core/crypto/codecs';
 import { validatePublicKey } from '@/core/crypto/identity';
 import { isPersonName, plainName } from '@/core/formats/plain-name';
 import type { RandomSource } from '@/platform/random';
+import { secretBox } from '@/platform/secret-box';
 
 /** Who has joined by an invitation link. The server passes it on and can't read it: the key is in the link alone. */
 export type PairingReceipt = { publicKey: string; name: string; mode: 'vps-relay'; invitationId: string };
@@ -15,7 +15,7 @@ export function sealPairing(receipt: PairingReceipt, pairingKey: string, random:
   const { publicKey, name, mode, invitationId } = receipt;
   const nonce = random(NONCE_DIGITS / 2);
   const text = JSON.stringify({ publicKey, name, mode, invitationId });
-  return hex(nonce) + hex(xsalsa20poly1305(unhex(pairingKey), nonce).encrypt(encodeUtf8(text)));
+  return hex(nonce) + hex(secretBox(unhex(pairingKey), nonce).encrypt(encodeUtf8(text)));
 }
 
 export function openPairing(
@@ -48,7 +48,7 @@ function open(text: string, pairingKey: string): Uint8Array {
   const nonce = unhex(text.slice(0, NONCE_DIGITS));
   const sealed = unhex(text.slice(NONCE_DIGITS));
   try {
-    return xsalsa20poly1305(unhex(pairingKey), nonce).decrypt(sealed);
+    return secretBox(unhex(pairingKey), nonce).decrypt(sealed);
   } catch {
     throw new Error('Ответ на приглашение не прошёл проверку подлинности.');
   }

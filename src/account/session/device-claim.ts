@@ -1,8 +1,8 @@
-import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { deriveBoxKey } from '@/basics/box-key';
 import { isHex, isRecord } from '@/basics/record-checks';
 import { hex, unhex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
+import { secretBox } from '@/platform/secret-box';
 
 /** Opens the server's riddle: only the device that holds the identity's secret key can. */
 export function answerDeviceClaim(challenge: unknown, identity: Identity): { id: string; answer: string } {
@@ -13,7 +13,7 @@ export function answerDeviceClaim(challenge: unknown, identity: Identity): { id:
       throw new Error('malformed');
     }
     const key = deriveBoxKey(unhex(identity.secretKey), unhex(publicKey));
-    return { id, answer: hex(xsalsa20poly1305(key, unhex(nonce)).decrypt(unhex(ciphertext))) };
+    return { id, answer: hex(secretBox(key, unhex(nonce)).decrypt(unhex(ciphertext))) };
   } catch {
     throw new Error('Не удалось проверить подключение. Повторите вход.');
   }

@@ -1,5 +1,5 @@
-import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import type { RandomSource } from '@/platform/random';
+import { secretBox } from '@/platform/secret-box';
 import { decodeUtf8, encodeUtf8Briefly, hex, unhex } from './codecs';
 import type { Identity } from './identity';
 
@@ -14,7 +14,7 @@ export function encryptLocal(value: unknown, identity: Identity, random: RandomS
 /** `encryptLocal` for a value that is JSON text already. */
 export function encryptLocalSerialized(text: string, identity: Identity, random: RandomSource): string {
   const nonce = random(24);
-  const ciphertext = xsalsa20poly1305(unhex(identity.historyKey), nonce).encrypt(encodeUtf8Briefly(text));
+  const ciphertext = secretBox(unhex(identity.historyKey), nonce).encrypt(encodeUtf8Briefly(text));
   return `{"nonce":"${hex(nonce)}","ciphertext":"${hex(ciphertext)}"}`;
 }
 
@@ -26,7 +26,7 @@ export function decryptLocal(text: string, identity: Identity): unknown {
   const historyKey = unhex(identity.historyKey);
   let clear: Uint8Array;
   try {
-    clear = xsalsa20poly1305(historyKey, nonce).decrypt(ciphertext);
+    clear = secretBox(historyKey, nonce).decrypt(ciphertext);
   } catch {
     throw new Error('Не удалось прочитать локальную историю.');
   }

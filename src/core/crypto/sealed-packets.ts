@@ -1,9 +1,9 @@
-import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { deriveBoxKey } from '@/basics/box-key';
 import { isHex, isOneOf, isRecord, isTextWithin, isTime, type UnknownRecord } from '@/basics/record-checks';
 import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
 import { VOICE_MAX_CIPHER_HEX } from '@/core/formats/voice-message';
 import type { RandomSource } from '@/platform/random';
+import { secretBox } from '@/platform/secret-box';
 import { decodeUtf8, encodeUtf8Briefly, hex, unhex } from './codecs';
 import { type Identity, INVALID_PUBLIC_KEY, validatePublicKey } from './identity';
 
@@ -63,7 +63,7 @@ export function seal(packet: PeerPacket, identity: Identity, random: RandomSourc
   if (packet.from !== identity.publicKey) throw new Error('Неверный отправитель.');
   const nonce = random(24);
   const key = sharedKey(identity, validatePublicKey(packet.to));
-  const ciphertext = xsalsa20poly1305(key, nonce).encrypt(encodeUtf8Briefly(JSON.stringify(packet)));
+  const ciphertext = secretBox(key, nonce).encrypt(encodeUtf8Briefly(JSON.stringify(packet)));
   return { nonce: hex(nonce), ciphertext: hex(ciphertext) };
 }
 
@@ -119,7 +119,7 @@ export function openBox(box: SealedBox, identity: Identity, peer: string): strin
   const key = sharedKey(identity, validatePublicKey(peer));
   let clear: Uint8Array;
   try {
-    clear = xsalsa20poly1305(key, nonce).decrypt(ciphertext);
+    clear = secretBox(key, nonce).decrypt(ciphertext);
   } catch {
     throw new Error('Проверка подлинности сообщения не пройдена. Сверьте ключи.');
   }

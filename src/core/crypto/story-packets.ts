@@ -1,9 +1,9 @@
-import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { isHex, isRecord, isTextWithin } from '@/basics/record-checks';
 import { type Attachment, parseAttachment } from '@/core/formats/attachment';
 import { FILE_PART_BYTES, ORDINARY_FILE_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { parseStatusStory, type StatusStory } from '@/core/formats/special-content';
 import type { RandomSource } from '@/platform/random';
+import { secretBox } from '@/platform/secret-box';
 import { decodeBase64, encodeMediaBase64, hex, unhex } from './codecs';
 import type { Identity } from './identity';
 import { open, type SealedBox, seal } from './sealed-packets';
@@ -49,7 +49,7 @@ export function unwrapStory(sealed: SealedBox, identity: Identity, sender: strin
 
 export function encryptStoryPart(bytes: Uint8Array, key: string, random: RandomSource): SealedStoryPart {
   const nonce = random(24);
-  return { nonce: hex(nonce), ciphertext: encodeMediaBase64(xsalsa20poly1305(unhex(key), nonce).encrypt(bytes)) };
+  return { nonce: hex(nonce), ciphertext: encodeMediaBase64(secretBox(unhex(key), nonce).encrypt(bytes)) };
 }
 
 export function decryptStoryPart(part: unknown, key: string, expectedBytes: number): Uint8Array {
@@ -60,7 +60,7 @@ export function decryptStoryPart(part: unknown, key: string, expectedBytes: numb
   const box = decodeBase64(part.ciphertext);
   let bytes: Uint8Array | undefined;
   try {
-    bytes = xsalsa20poly1305(unhex(key), unhex(part.nonce)).decrypt(box);
+    bytes = secretBox(unhex(key), unhex(part.nonce)).decrypt(box);
   } catch {
     // Told below.
   }

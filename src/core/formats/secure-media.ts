@@ -1,8 +1,8 @@
-import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { isExactRecord, isIdentifier, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
 import { decodeBase64, decodeUtf8, encodeMediaBase64, encodeUtf8, hex, unhex } from '@/core/crypto/codecs';
 import { isSoundBox, type SealedBox } from '@/core/crypto/sealed-packets';
 import type { RandomSource } from '@/platform/random';
+import { secretBox } from '@/platform/secret-box';
 import { FILE_PART_BYTES, ORDINARY_VIDEO_MAX_BYTES, partCount } from './attachment-limits';
 
 export const SECURE_MEDIA_PART_BYTES = FILE_PART_BYTES;
@@ -72,7 +72,7 @@ export async function sealSecureMediaPart(
   const clear = [...headOfPart(file, index), encodeMediaBase64(bytes)];
   if (cipher) return parseSealedPart(await cipher.seal(clear, key));
   const nonce = random(24);
-  const ciphertext = xsalsa20poly1305(unhex(key), nonce).encrypt(encodeUtf8(JSON.stringify(clear)));
+  const ciphertext = secretBox(unhex(key), nonce).encrypt(encodeUtf8(JSON.stringify(clear)));
   return { nonce: hex(nonce), ciphertext: hex(ciphertext) };
 }
 
@@ -132,7 +132,7 @@ function parseSealedPart(box: unknown): SealedBox {
 function openBox({ nonce, ciphertext }: SealedBox, key: string): unknown {
   let clear: Uint8Array;
   try {
-    clear = xsalsa20poly1305(unhex(key), unhex(nonce)).decrypt(unhex(ciphertext));
+    clear = secretBox(unhex(key), unhex(nonce)).decrypt(unhex(ciphertext));
   } catch {
     throw refused();
   }

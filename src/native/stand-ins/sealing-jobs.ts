@@ -1,8 +1,9 @@
 import { poly1305 } from '@noble/ciphers/_poly1305.js';
-import { xsalsa20, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
+import { xsalsa20 } from '@noble/ciphers/salsa.js';
 import { bytesToHex, equalBytes, hexToBytes, randomBytes } from '@noble/ciphers/utils.js';
 import { deriveBoxKey } from '@/basics/box-key';
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { secretBox } from '@/platform/secret-box';
 
 /** A whole number of 64-byte cipher blocks, so that each piece can be opened by itself. */
 const READ_STEP = 131_008;
@@ -107,7 +108,7 @@ function sealWith(key: Uint8Array, text: string): string {
   // For a long text `encode` takes browsers many times as long.
   const room = new Uint8Array(3 * text.length);
   const { written } = new TextEncoder().encodeInto(text, room);
-  const ciphertext = xsalsa20poly1305(key, nonce).encrypt(room.subarray(0, written));
+  const ciphertext = secretBox(key, nonce).encrypt(room.subarray(0, written));
   return JSON.stringify({ nonce: bytesToHex(nonce), ciphertext: bytesToHex(ciphertext) });
 }
 
@@ -117,7 +118,7 @@ function openWith(key: Uint8Array, boxText: string): string {
   const ciphertext = bytesOf(box.ciphertext);
   let clear: Uint8Array;
   try {
-    clear = xsalsa20poly1305(key, nonce).decrypt(ciphertext);
+    clear = secretBox(key, nonce).decrypt(ciphertext);
   } catch {
     throw new Error(NOT_AUTHENTIC);
   }

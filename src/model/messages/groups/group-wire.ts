@@ -1,9 +1,9 @@
-import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { isHex, isIdentifier, isIntegerWithin, isRecord, isTime, type UnknownRecord } from '@/basics/record-checks';
 import { decodeUtf8, encodeUtf8, hex, unhex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { open, openOwnShare, type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
 import type { RandomSource } from '@/platform/random';
+import { secretBox } from '@/platform/secret-box';
 import type { GroupRemoteRef } from '../message-records';
 import { type GroupMember, groupId, groupKey } from './group-record';
 
@@ -54,14 +54,14 @@ const DAMAGED_PAYLOAD = 'Повреждённое содержимое обще�
 
 export function sealGroupPayload(value: unknown, payloadKey: string, random: RandomSource): SealedBox {
   const nonce = random(24);
-  const ciphertext = xsalsa20poly1305(unhex(payloadKey), nonce).encrypt(encodeUtf8(JSON.stringify(value)));
+  const ciphertext = secretBox(unhex(payloadKey), nonce).encrypt(encodeUtf8(JSON.stringify(value)));
   return { nonce: hex(nonce), ciphertext: hex(ciphertext) };
 }
 
 /** The value as it was sealed. Its shape is the caller's to check. */
 export function openGroupPayload(sealed: unknown, payloadKey: string): unknown {
   const { nonce, ciphertext } = boxOf(sealed);
-  const cipher = xsalsa20poly1305(unhex(payloadKey), unhex(nonce));
+  const cipher = secretBox(unhex(payloadKey), unhex(nonce));
   const bytes = unhex(ciphertext);
   let clear: Uint8Array;
   try {

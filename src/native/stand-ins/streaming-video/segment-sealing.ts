@@ -1,6 +1,6 @@
-import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
+import { secretBox } from '@/platform/secret-box';
 import { SEAL_BYTES, SEGMENT_MAX_BYTES } from './limits';
 
 export type SealedSegment = { index: number; nonce: Uint8Array; ciphertext: Uint8Array };
@@ -15,7 +15,7 @@ function sealSegment(key: Uint8Array, index: number, clear: Uint8Array, clearDig
   const nonce = new Uint8Array(NONCE_BYTES);
   new DataView(nonce.buffer).setUint32(0, index);
   nonce.set(hmac(sha256, key, clearDigest).subarray(0, NONCE_BYTES - 4), 4);
-  return { index, nonce, ciphertext: xsalsa20poly1305(key, nonce).encrypt(clear) };
+  return { index, nonce, ciphertext: secretBox(key, nonce).encrypt(clear) };
 }
 
 function openSegment(key: Uint8Array, { index, nonce, ciphertext }: SealedSegment): Uint8Array {
@@ -24,7 +24,7 @@ function openSegment(key: Uint8Array, { index, nonce, ciphertext }: SealedSegmen
     throw new Error('Invalid video segment');
   }
   try {
-    return xsalsa20poly1305(key, nonce).decrypt(ciphertext);
+    return secretBox(key, nonce).decrypt(ciphertext);
   } catch {
     throw new Error('Video segment authentication failed');
   }

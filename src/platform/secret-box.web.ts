@@ -1,0 +1,1 @@
+export { xsalsa20poly1305 as secretBox } from '@noble/ciphers/salsa.js';
