@@ -62,6 +62,7 @@ phoneTest('a phone in the pocket tells of messages and rings', async stage => {
   await boris.do('allow', 'notices');
   await boris.do('runTask', 'rivu.periodic-work.v1');
   expect(await boris.do('notices')).toMatchObject([{ title: 'Anna', body: 'Good night' }]);
+  expect(await boris.do('badge')).toBe(1);
 });
 
 phoneTest('a photo is shared for a day, and its author learns who likes it', async stage => {

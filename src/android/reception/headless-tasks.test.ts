@@ -21,6 +21,7 @@ const messenger = { hub: { isClosed: false, server: 'online' }, isCurrent: () =>
 const owners: ReceptionOwners = {
   restoreMessenger: async () => messenger,
   previewCall: async () => void log.push('preview'),
+  showBadge: async () => void log.push('badge'),
   groups: {
     restore: async () => log.push('groups'),
     areOnline: () => true,
@@ -138,7 +139,7 @@ test('a phone without the service receives by itself every quarter of an hour', 
   const pass = periodicWork.pass();
   await vi.runAllTimersAsync();
   await pass;
-  expect(log).toEqual(['groups', 'received']);
+  expect(log).toEqual(['groups', 'received', 'badge']);
   await androidRuntime().stopBackground();
   expect(periodicWork.isStarted).toBe(false);
 });

@@ -46,9 +46,10 @@ export function registerNativeReceptionTask(owners: ReceptionOwners): void {
 }
 
 /** What a phone without the app's own service does now and then: it receives as if a push had come. */
-function receivePeriodically(owners: ReceptionOwners): Promise<void> {
+async function receivePeriodically(owners: ReceptionOwners): Promise<void> {
   const [session, workId] = [hex(randomBytes(16)), hex(randomBytes(16))];
-  return receiveFallback({ kind: 'group', session, workId, expiresAt: Date.now() + LONGEST_PUSH_MS }, owners);
+  await receiveFallback({ kind: 'group', session, workId, expiresAt: Date.now() + LONGEST_PUSH_MS }, owners);
+  await owners.showBadge();
 }
 
 async function receivePlanned(

@@ -9,6 +9,8 @@ export type ReceptionOwners = {
   restoreMessenger(ticket?: string): Promise<RestoredMessenger | false>;
   /** Shows who is calling, as long as `isPermitted` says yes. */
   previewCall(workId: string, session: string, expiresAt: number, isPermitted: () => Promise<boolean>): Promise<void>;
+  /** Puts the number of unread messages on the app's icon. */
+  showBadge(): Promise<void>;
   /** The chats of several people, where the app has them. */
   groups?: {
     restore(ticket?: string): Promise<unknown>;

@@ -1,8 +1,10 @@
+import { showBadgeUnkept } from '@/android/push/badge/badge-keeper';
 import { registerNativeReceptionTask } from '@/android/reception/headless-tasks';
 import { registerAndroidPushRegistrationTask } from '@/android/reception/registration-task';
 import { restoreGroupsFromPush, retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { defineLocationTask } from '@/chat/location/live-position';
 import { previewFallbackCall } from '@/chat/personal/calls/call-preview';
+import { retainedMessenger } from '@/chat/personal/messenger/messenger-runtime';
 import { restoreMessengerFromPush } from '@/chat/personal/messenger/push-restore';
 import { provideServices } from './services';
 
@@ -14,6 +16,10 @@ export function provideProcessServices(): void {
     // The messenger is loaded when a task needs it: whoever opens the app sees something first.
     restoreMessenger: ticket => restoreMessengerFromPush(ticket),
     previewCall: (...call) => previewFallbackCall(...call),
+    async showBadge() {
+      const hub = retainedMessenger();
+      if (hub) await showBadgeUnkept(hub, retainedGroupRuntime());
+    },
     groups: {
       restore: ticket => restoreGroupsFromPush(ticket),
       areOnline: () => !!retainedGroupRuntime()?.online,

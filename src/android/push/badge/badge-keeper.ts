@@ -21,9 +21,19 @@ export type BadgeGroups = UnreadGroups & { readonly online: boolean; readonly er
 const SOON_MS = 350;
 const USUAL_MS = 30_000;
 
+/** None of them in a process that has drawn nothing yet. */
+let keepers = 0;
+
 /** Two hubs can follow each other quickly: the server hears of one at a time. */
 const passes = createSerialQueue();
 const ignore = () => {};
+
+/** Shows the number after work in the background, where nobody keeps it. */
+export async function showBadgeUnkept(hub: UnreadHub, groups: UnreadGroups | undefined): Promise<void> {
+  const count = sumOf(appUnreadSources(hub, groups));
+  // A phone that is told 0 withdraws all notices.
+  if (keepers === 0 && count > 0) await setAppBadge(count);
+}
 
 /**
  * Keeps the number on the app's icon in line with what waits in the chats, withdraws the notices of what was read, and
@@ -129,11 +139,13 @@ export function keepBadge(
     plan(SOON_MS);
   }
 
+  keepers++;
   update();
   return {
     update,
     close() {
       hasEnded = true;
+      keepers--;
       endTimer();
       for (const end of ends) end();
       // Nobody is signed in any more, or somebody else.
