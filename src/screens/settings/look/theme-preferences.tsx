@@ -1,4 +1,4 @@
-import { type ReactNode, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -7,7 +7,7 @@ import { HintPreference } from '@/screens/shell/hint-switch';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { chatAuraPreference, saveChatAuraPreference, watchChatAuraPreference } from '@/ui/theme/chat-aura-preference';
 import { chatAuras } from '@/ui/theme/chat-auras';
-import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
+import { loadThemePreference, saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
 import { defaultTheme, type ThemePalette, themes } from '@/ui/theme/themes';
 import { Choices } from '../hub/choices';
 
@@ -22,6 +22,8 @@ export function provideFeatureLooks(draw: () => ReactNode): void {
 export function ThemePreferences() {
   useLanguage();
   const theme = useThemePreference();
+  // Another window of the browser may have stored another one.
+  useEffect(() => void loadThemePreference(), []);
   const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference, chatAuraPreference);
   return (
     <>
