@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import type { ToolEntry } from '@/model/activities/packet-text';
@@ -19,7 +20,11 @@ export type SharedRoom = {
   isLoading: boolean;
 };
 
-export function sharedRoom(card: TogetherSharedCardRecord, hub: GroupHub | undefined): SharedRoom {
+/** A photo takes longer than its card. */
+const ON_ITS_WAY_MS = 3_600_000;
+
+/** `sentAt` is the time of the card's message. */
+export function sharedRoom(card: TogetherSharedCardRecord, hub: GroupHub | undefined, sentAt = 0): SharedRoom {
   const group = hub?.groups.find(({ id }) => id === card.roomId);
   if (!hub || !group) return { isLoading: true };
   if (!matchesTogetherSharedRoom(card, hub.publicKey, group)) return { isLoading: false };
@@ -27,7 +32,8 @@ export function sharedRoom(card: TogetherSharedCardRecord, hub: GroupHub | undef
   if (!chat || chat.epoch !== memberEpoch(group, hub.publicKey)) return { group, isLoading: true };
   const discussion = discussionOf(card, group, chat);
   const hasMore = !chat.historyInitialized || chat.historyLoading || chat.hasOlder;
-  return { group, chat, discussion, isLoading: hasMore && !chat.messages.some(({ id }) => id === card.root.id) };
+  const isAwaited = hasMore || sharedTime() - sentAt < ON_ITS_WAY_MS;
+  return { group, chat, discussion, isLoading: isAwaited && !chat.messages.some(({ id }) => id === card.root.id) };
 }
 
 /** Groups change often, and what is discussed in them seldom: the last answer holds as long as nobody writes there. */

@@ -14,7 +14,7 @@ const nothing: SharedRoom = { isLoading: false };
 export function useTogetherSharedCard(entry: ToolEntry) {
   const language = useLanguage();
   const card = useMemo(() => readTogetherSharedCard(entry), [entry]);
-  const room = useGroups(({ hub }) => (card ? sharedRoom(card, hub) : nothing));
+  const room = useGroups(({ hub }) => (card ? sharedRoom(card, hub, entry.message.time) : nothing));
   const { group, chat } = room;
   const people = useShownPeople(group);
   const knownName = useNames(chat, people);
