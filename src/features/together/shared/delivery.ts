@@ -7,15 +7,15 @@ import { encodeUtf8, hex } from '@/core/crypto/codecs';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { experimentMessage } from '@/model/activities/experiment/packet';
 import type { ToolEntry } from '@/model/activities/packet-text';
-import { photoPointPresentation, photoPointThreadTopic } from '@/model/activities/photo-point/presentation';
+import { photoPointPresentation } from '@/model/activities/photo-point/presentation';
 import type { TogetherSharedCardRecord } from '@/model/activities/shared-cards/card-text';
 import { type CardRecipient, deliverTogetherCard, togetherDeliveryKey } from '@/model/activities/shared-cards/delivery';
 import { togetherCardDeliveryLedger } from '@/model/activities/shared-cards/receipts';
-import { sharedToolWords } from '@/model/activities/shared-cards/tool.words';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import { createSha256 } from '@/platform/sha256';
 import { steadyTimers } from '@/platform/steady-timers';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { photoPointSubject } from '../photo-point/thread-card';
 import { roomEntries, sharedRoom } from './shared-room';
 
 const RETRY_MS = 15_000;
@@ -160,9 +160,9 @@ function cardsOf({ id: roomId, purpose }: Group, chat: GroupConversation): Toget
 }
 
 function lineOf(title: string): string {
-  // Half a sign at the end would arrive as another one, and the card wouldn't be read as one.
+  // With a control character, or with half a sign at the end, nobody would read the card as one.
   return title
-    .replace(/\s+/g, ' ')
+    .replace(/[\s\u0000-\u001f\u007f]+/g, ' ')
     .trim()
     .slice(0, TITLE_LIMIT)
     .replace(/[\ud800-\udbff]$/, '')
@@ -173,7 +173,7 @@ type Begun = { entry: ToolEntry; title: string };
 
 function photosOf(entries: readonly ToolEntry[]): Begun[] {
   return [...photoPointPresentation(entries).roots.values()].map(thread => {
-    return { entry: thread.root, title: photoPointThreadTopic(thread, sharedToolWords.point) };
+    return { entry: thread.root, title: photoPointSubject(thread) };
   });
 }
 
