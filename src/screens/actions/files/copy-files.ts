@@ -1,3 +1,4 @@
+import { attachmentCaption } from '@/core/formats/attachment';
 import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { clipboard } from '@/platform/clipboard';
@@ -30,7 +31,8 @@ export async function copyChatFiles<Message extends FileMessage>(
 export function contactFileCopyText(files: readonly FileMessage[]): string {
   return files
     .map(({ attachment, text, voice }) => {
-      return attachment?.caption?.trim() || text.trim() || attachment?.name || voiceFileName(voice?.mime ?? '');
+      const caption = attachment && attachmentCaption(attachment);
+      return caption?.trim() || text.trim() || attachment?.name || voiceFileName(voice?.mime ?? '');
     })
     .join('\n\n');
 }

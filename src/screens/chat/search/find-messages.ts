@@ -1,3 +1,4 @@
+import { attachmentCaption } from '@/core/formats/attachment';
 import { readableText } from '@/model/activities/packet-text';
 import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 
@@ -15,7 +16,8 @@ function searchedText(message: AnyMessage): string {
   let text = normalized.get(message);
   if (text === undefined) {
     const { attachment, sharedContact } = message;
-    const parts = [readableText(message.text), attachment?.caption, attachment?.name, sharedContact?.name];
+    const caption = attachment && attachmentCaption(attachment);
+    const parts = [readableText(message.text), caption, attachment?.name, sharedContact?.name];
     text = normalizeChatSearch(parts.filter(Boolean).join(' '));
     normalized.set(message, text);
   }
