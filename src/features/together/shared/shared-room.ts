@@ -4,7 +4,7 @@ import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import {
   matchesTogetherSharedRoom,
-  resolveTogetherSharedCard,
+  readTogetherRoom,
   type SharedCardDiscussion,
 } from '@/model/activities/shared-cards/card-room';
 import type { TogetherSharedCardRecord } from '@/model/activities/shared-cards/card-text';
@@ -36,21 +36,30 @@ export function sharedRoom(card: TogetherSharedCardRecord, hub: GroupHub | undef
   return { group, chat, discussion, isLoading: isAwaited && !chat.messages.some(({ id }) => id === card.root.id) };
 }
 
+type ReadRoom = {
+  people: string;
+  find: ReturnType<typeof readTogetherRoom>;
+  /** By the first message of each. */
+  found: Map<string, SharedCardDiscussion | undefined>;
+};
+
 /** Groups change often, and what is discussed in them seldom: the last answer holds as long as nobody writes there. */
-const known = new WeakMap<GroupConversation['messages'], Map<string, SharedCardDiscussion | undefined>>();
+const known = new WeakMap<GroupConversation['messages'], ReadRoom>();
 
 function discussionOf(
   card: TogetherSharedCardRecord,
   group: Group,
   chat: GroupConversation,
 ): SharedCardDiscussion | undefined {
-  const { messages, publicKey } = chat;
-  const held = known.get(messages) ?? new Map<string, SharedCardDiscussion | undefined>();
-  known.set(messages, held);
-  const members = group.members.map(member => member.publicKey);
-  const key = [card.root.id, ...members].join();
-  if (!held.has(key)) held.set(key, resolveTogetherSharedCard(card, publicKey, group, roomEntries(chat)));
-  return held.get(key);
+  const people = group.members.map(({ publicKey }) => publicKey).join();
+  let room = known.get(chat.messages);
+  if (room?.people !== people) {
+    room = { people, find: readTogetherRoom(group, roomEntries(chat)), found: new Map() };
+    known.set(chat.messages, room);
+  }
+  const { id } = card.root;
+  if (!room.found.has(id)) room.found.set(id, room.find(card));
+  return room.found.get(id);
 }
 
 export function roomEntries({ messages }: GroupConversation): ToolEntry[] {

@@ -1,15 +1,15 @@
 import { type Group, isGroupActive } from '../../messages/groups/group-record';
-import { type SurprisePresentation, surprisePresentation } from '../experiment/surprise';
+import { surprisePresentation } from '../experiment/surprise';
 import type { ExperimentThread } from '../experiment/threads';
 import { refKey, type ToolEntry } from '../packet-text';
-import { type PhotoPointPresentation, photoPointPresentation } from '../photo-point/presentation';
+import { photoPointPresentation } from '../photo-point/presentation';
 import { type PhotoPointThread, photoPointCardAuthor } from '../photo-point/thread-record';
-import { readTogetherSharedCard, type TogetherSharedCardRecord } from './card-text';
+import type { TogetherSharedCardRecord } from './card-text';
 
 /** The discussion that a card leads to, by its tool. */
 export type SharedCardDiscussion = { root: ToolEntry } & (
-  | { photo: PhotoPointPresentation; photoThread: PhotoPointThread; surprise?: never; surpriseThread?: never }
-  | { surprise: SurprisePresentation; surpriseThread: ExperimentThread; photo?: never; photoThread?: never }
+  | { photoThread: PhotoPointThread; surpriseThread?: never }
+  | { surpriseThread: ExperimentThread; photoThread?: never }
 );
 
 /** Whether the group still is the room of this card, with `member` in it and the creator in charge. */
@@ -31,25 +31,24 @@ export function matchesTogetherSharedRoom(
   );
 }
 
-/** Finds what the card leads to among the messages of its room, or nothing when it can't be opened any more. */
-export function resolveTogetherSharedCard(
-  card: TogetherSharedCardRecord,
-  member: string,
-  group: Group | null | undefined,
+/**
+ * Finds what the cards of a room lead to among its messages; nothing for one that can't be opened any more. However many they
+ * are, the messages are read once.
+ */
+export function readTogetherRoom(
+  { purpose, members }: Pick<Group, 'purpose' | 'members'>,
   entries: readonly ToolEntry[],
-): SharedCardDiscussion | undefined {
-  if (!matchesTogetherSharedRoom(card, member, group)) return undefined;
-  const root = entries.find(({ message, author }) => author === card.root.author && message?.id === card.root.id);
-  if (!root || root.message.deleted || root.message.forwarded || readTogetherSharedCard(root)) return undefined;
-
-  const key = refKey(card.root);
-  if (card.tool === 'point') {
-    const photo = photoPointPresentation(entries);
-    const photoThread = photo.roots.get(key);
-    const isSound = photoThread?.root === root && photoPointCardAuthor(photoThread) === card.creator;
-    return isSound ? { root, photo, photoThread } : undefined;
-  }
-  const surprise = surprisePresentation(entries, group.members);
-  const surpriseThread = surprise.roots.get(key);
-  return surpriseThread?.root.entry === root ? { root, surprise, surpriseThread } : undefined;
+): (card: TogetherSharedCardRecord) => SharedCardDiscussion | undefined {
+  const isAboutPhotos = purpose?.tool === 'point';
+  const photos = isAboutPhotos ? photoPointPresentation(entries).roots : undefined;
+  const surprises = isAboutPhotos ? undefined : surprisePresentation(entries, members).roots;
+  return ({ creator, root: { author, id } }) => {
+    const key = refKey({ author, id });
+    const photoThread = photos?.get(key);
+    const surpriseThread = surprises?.get(key);
+    const root = photoThread?.root ?? surpriseThread?.root.entry;
+    if (!root || root.message.forwarded) return undefined;
+    if (surpriseThread) return { root, surpriseThread };
+    return photoThread && photoPointCardAuthor(photoThread) === creator ? { root, photoThread } : undefined;
+  };
 }

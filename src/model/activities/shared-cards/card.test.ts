@@ -5,7 +5,7 @@ import { encodeExperiment } from '../experiment/packet';
 import { createExperiment } from '../experiment/steps';
 import { entryRef, readableText, type ToolEntry } from '../packet-text';
 import { anna, boris, createPhotoChat, vera } from '../photo-point/chat.fixture';
-import { matchesTogetherSharedRoom, resolveTogetherSharedCard } from './card-room';
+import { matchesTogetherSharedRoom, readTogetherRoom } from './card-room';
 import {
   encodeTogetherSharedCard,
   parseTogetherSharedCard,
@@ -98,8 +98,8 @@ test('a card belongs to one living room', () => {
 
 test('a photo card opens its thread', () => {
   const chat = createPhotoChat();
-  const open = (root: ToolEntry) =>
-    resolveTogetherSharedCard({ ...card, root: entryRef(root) }, boris, room, chat.entries);
+  const open = (root: ToolEntry, entries = chat.entries) =>
+    readTogetherRoom(room, entries)({ ...card, root: entryRef(root) });
   const root = chat.root(anna);
   expect(open(root)).toMatchObject({ root, photoThread: { root } });
   const silent = chat.photo(anna);
@@ -108,9 +108,7 @@ test('a photo card opens its thread', () => {
   chat.ask(boris, silent, { x: 0, y: 0 });
   expect(open(silent)).toBeUndefined();
   const gone = { ...root, message: { ...root.message, deleted: true } };
-  expect(
-    resolveTogetherSharedCard({ ...card, root: entryRef(root) }, boris, room, [gone, ...chat.entries.slice(1)]),
-  ).toBeUndefined();
+  expect(open(root, [gone, ...chat.entries.slice(1)])).toBeUndefined();
 });
 
 test('a surprise card opens its surprise', () => {
@@ -118,10 +116,8 @@ test('a surprise card opens its surprise', () => {
   const start = (tool: 'surprise' | 'help') =>
     chat.say(anna, { text: encodeExperiment(createExperiment(tool, 'Праздник', '', ['Торт'], room.members, anna)) });
   const surpriseRoom = parseGroup({ ...record, purpose: { ...record.purpose, tool: 'surprise' } });
-  const open = (root: ToolEntry) => {
-    const shared = { ...card, tool: 'surprise' as const, root: entryRef(root) };
-    return resolveTogetherSharedCard(shared, boris, surpriseRoom, chat.entries);
-  };
+  const open = (root: ToolEntry) =>
+    readTogetherRoom(surpriseRoom, chat.entries)({ ...card, tool: 'surprise', root: entryRef(root) });
   const root = start('surprise');
   expect(open(root)).toMatchObject({ root, surpriseThread: { root: { entry: root } } });
   expect(open(start('help'))).toBeUndefined();
