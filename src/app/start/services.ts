@@ -23,7 +23,7 @@ const secureProfile = () =>
 const automaticChats = () =>
   require('@/secure/lifecycle/automatic/service') as typeof import('@/secure/lifecycle/automatic/service');
 const migrationGate = () =>
-  require('@/secure/lifecycle/migration/old-signals') as typeof import('@/secure/lifecycle/migration/old-signals');
+  require('@/secure/lifecycle/migration/pass-gate') as typeof import('@/secure/lifecycle/migration/pass-gate');
 const ordinaryPermit = () =>
   require('@/secure/protocol/chat/ordinary-permit') as typeof import('@/secure/protocol/chat/ordinary-permit');
 const messengerSounds = () => (require('./messenger-sounds') as typeof import('./messenger-sounds')).messengerSounds;
@@ -64,7 +64,7 @@ export function provideServices(): void {
   });
   provideSecureSessions({
     flushRetirements: (...rest) => secureProfile().flushRetirements(...rest),
-    beforeMigration: owner => migrationGate().passMigrationGate(owner),
+    beforeMigration: (...move) => migrationGate().passMigrationGate(...move),
     prepareChat: (...chat) => automaticChats().automaticallyPrepareSecureChat(...chat),
     prepareChats: owner => automaticChats().synchronizeAutomaticSecureChats(owner),
   });

@@ -78,7 +78,8 @@ async function openItem(
       'Ключ собственной истории отсутствует на этом устройстве. Восстановите зашифрованную резервную копию.',
     );
   }
-  if (!isSecure) return entryOf(feed, peer, item, unwrapStory(item, feed.identity, peer, item.id));
+  const manifest = unwrapStory(item, feed.identity, peer, item.id);
+  if (!isSecure) return entryOf(feed, peer, item, manifest);
   await retainLegacySecureStory(feed.owner, peer, item);
   throw new Error('Старые истории сохранены для проверки защиты. Откройте раздел безопасности в настройках.');
 }

@@ -5,7 +5,6 @@ import { decryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { requireSignedIn, watchSession } from '@/net/api/access/session';
-import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 
 /**
  * Whether something that waits to be sent in the ordinary way was taken into the recovery archive instead, and must not
@@ -82,10 +81,3 @@ export const isLegacyRecoveryCancelled = createLegacyCancellationReader({
   read: socialLetterStorage.get,
   watch: watchSession,
 });
-
-/**
- * For receipts and reactions, which may leave through secure chats, too. Once every chat must be secure they have no other way, and
- * that the ordinary one was cancelled doesn't hold them up.
- */
-export const isSignalCancelled: LegacyCancellationReader = async (owner, cancelKey) =>
-  !SECURE_MESSAGING_REQUIRED && isLegacyRecoveryCancelled(owner, cancelKey);

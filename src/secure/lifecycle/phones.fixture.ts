@@ -30,7 +30,7 @@ export async function provideSecureChats(): Promise<void> {
   const { provideSecureSessions } = await import('@/secure/protocol/chat/session-services');
   const { secureProfileLifecycle } = await import('@/secure/protocol/profile/lifecycle');
   const chats = await import('./automatic/service');
-  const { passMigrationGate } = await import('./migration/old-signals');
+  const { passMigrationGate } = await import('./migration/pass-gate');
   provideSecureSessions({
     flushRetirements: secureProfileLifecycle.flushRetirements,
     beforeMigration: passMigrationGate,

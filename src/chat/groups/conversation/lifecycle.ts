@@ -4,11 +4,12 @@ import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { parseGroupSecureLifecycle } from '@/model/messages/groups/group-record';
 import { sameRecord } from '@/model/messages/history-lists';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { isSecureChatActive, isSecureGroupWireProtected } from '@/secure/protocol/chat/active-rule';
+import { canLeaveNow, isSecureChatActive, isSecureGroupWireProtected } from '@/secure/protocol/chat/active-rule';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { failedSecure, publishedSecure } from '../receiving/delivery-outcome';
+import { takeLastRows } from '../receiving/last-rows';
 import { receiveSecure } from '../receiving/secure-reception';
 import type { GroupControlKind, SecureGroupControl } from '../sending/wire-records';
 import type { GroupConversation } from './group-conversation';
@@ -19,6 +20,7 @@ export const lifecycleOperations = {
     if (this.closed || this.unregisterSecure) return;
     this.unregisterSecure = registerSecureChatEndpoint(this.publicKey, this.secureTarget, {
       receive: message => receiveSecure(this, message),
+      takeOrdinary: () => takeLastRows(this),
       published: (id, _sequence, guard) => publishedSecure(this, id, guard),
       failed: (failure, guard) => failedSecure(this, failure, guard),
     });
@@ -75,6 +77,11 @@ export const lifecycleOperations = {
     this.assertOpen();
     const isActive = wire ? isSecureGroupWireProtected : isSecureChatActive;
     return isActive(this.publicKey, this.secureTarget);
+  },
+
+  /** Whether receipts can leave. While the group has yet to become secure they can't, and its server alone tells who has read. */
+  canConfirm(this: GroupConversation): Promise<boolean> {
+    return canLeaveNow(this.publicKey, this.secureTarget);
   },
 
   /** Whether the message is a plain text for the server's archive. */

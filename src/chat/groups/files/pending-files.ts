@@ -170,19 +170,20 @@ function uploadedParts({ attachment }: GroupMessage, { uploaded }: { uploaded?: 
 async function keepComplete(chat: GroupConversation, message: GroupMessage, signal: AbortSignal): Promise<void> {
   chat.checkMediaCancelled(signal);
   chat.assertOpen();
+  const isConfirmed = await chat.canConfirm();
   // It may open a secure chat, which hands over messages in the very line that is entered next.
-  await chat.secureActive(true);
+  if (isConfirmed) await chat.secureActive(true);
   await chat.serial(async () => {
     const held = findGroupMessage(chat.messages, message);
     if (!held || !chat.pendingFile(held)) throw new MediaGoneError();
-    const isDue = held.from === 'peer' && !held.deliveryReceiptSent;
+    const isDue = isConfirmed && held.from === 'peer' && !held.deliveryReceiptSent;
     const receipt = isDue ? await receiptFor(chat, held, held.readAt ? 'read' : 'delivered') : undefined;
     const keep = (stored: GroupMessage): GroupMessage => {
       chat.assertPendingAccess(message, signal);
       return {
         ...withFile(stored),
-        ...(stored.from === 'peer' && { deliveryReceiptSent: true }),
-        ...(stored.readAt && { readReceiptSent: true }),
+        ...(isConfirmed && stored.from === 'peer' && { deliveryReceiptSent: true }),
+        ...(isConfirmed && stored.readAt && { readReceiptSent: true }),
       };
     };
     await changeComing(chat, message, keep, receipt);

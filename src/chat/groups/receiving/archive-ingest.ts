@@ -12,7 +12,7 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import { defaultCursor, type GroupArchiveControl, type GroupHistoryRecord } from '../conversation/history-record';
 import { eraseLeftovers } from '../deletion/leftovers';
 import type { GroupInboxRow } from '../hub/hub-records';
-import { openArchiveRow } from './archive-rows';
+import { type OpenedRow, openArchiveRow } from './archive-rows';
 import { cursorAfter, type PageMode } from './history-cursor';
 import { checkedFile, KEPT_FOR_REVIEW } from './kept-for-review';
 
@@ -40,7 +40,11 @@ export const archiveIngestOperations = {
       await eraseLeftovers(this);
       return true;
     });
-    return isTaken ? undefined : setAside(this, items);
+    if (isTaken) return undefined;
+    if (!page) return setAside(this, items);
+    // The history that the server has of an ordinary group stays there, unread.
+    if (mode !== 'after') await this.serial(() => this.change(withoutOlder));
+    return 'retained-incomplete';
   },
 };
 
@@ -77,29 +81,33 @@ async function prepareFence(chat: GroupConversation) {
   return async (context: Context) => fence !== undefined && (await orBlocked(fence.passed(context))) !== undefined;
 }
 
-/** Keeps what isn't known here for somebody to examine. The server keeps it, too: nobody tells it that it was taken. */
+/** What has come through the inbox is kept for somebody to examine. The server keeps it, too: nobody tells it that it was taken. */
 async function setAside(chat: GroupConversation, items: readonly GroupInboxRow[]): Promise<'retained-incomplete'> {
-  const known = new Set(chat.messages.map(({ author, remote }) => `${author}:${remote?.wireId}`));
   for (const item of items) {
-    const isKnown = known.has(`${item.sender}:${item.id}`) || (await isKnownSignal(chat, item));
-    if (!isKnown) await retainLegacyArchive(chat, item);
+    if (!(await isNews(chat, item))) continue;
+    await retainLegacyArchive(chat, item);
+    chat.historyError = KEPT_FOR_REVIEW;
   }
-  if (items.length) chat.historyError = KEPT_FOR_REVIEW;
   return 'retained-incomplete';
 }
 
-/** Whether a receipt or reaction says nothing new. The server's history has them all, and they aren't among the messages here. */
-async function isKnownSignal(chat: GroupConversation, item: GroupInboxRow): Promise<boolean> {
-  if (item.kind !== 'receipt' && item.kind !== 'reaction') return false;
-  const opened = await openArchiveRow(chat, item, false).catch(failure => {
-    if (!(failure instanceof GroupProtocolError)) throw failure;
-  });
-  if (!opened || !('control' in opened)) return false;
+/** Whether a row says something that isn't known here; nothing for one that can't be read. */
+export async function isNews(chat: GroupConversation, item: GroupInboxRow): Promise<boolean | undefined> {
   const { messages, archiveControls, publicKey } = chat;
+  if (messages.some(({ author, remote }) => author === item.sender && remote?.wireId === item.id)) return false;
+  let opened: OpenedRow | undefined;
+  try {
+    opened = await openArchiveRow(chat, item, false);
+  } catch (failure) {
+    if (failure instanceof GroupProtocolError) return undefined;
+    throw failure;
+  }
+  if (!opened || !('control' in opened)) return opened !== undefined;
+  // Receipts and reactions aren't among the messages.
   const controls = [opened.control];
-  if (archiveControls.some(control => nameOf(control) === nameOf(opened.control))) return true;
+  if (archiveControls.some(control => nameOf(control) === nameOf(opened.control))) return false;
   const isFinished = !unfinishedControls(controls, messages, publicKey).length;
-  return isFinished && applyArchiveControls(messages, controls, publicKey) === messages;
+  return !isFinished || applyArchiveControls(messages, controls, publicKey) !== messages;
 }
 
 async function openRows(
@@ -135,6 +143,10 @@ async function openRows(
     }
   }
   return rows;
+}
+
+function withoutOlder(record: GroupHistoryRecord): GroupHistoryRecord {
+  return record.history?.hasOlder ? { ...record, history: { ...record.history, hasOlder: false } } : record;
 }
 
 /** What the history is with these rows in it. Messages that the server hides become tombstones when it is stored. */

@@ -36,6 +36,7 @@ export const controlQueueOperations = {
 /** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
 async function runControls(chat: GroupConversation): Promise<void> {
   const { hub, publicKey, historyKey } = chat;
+  if (!chat.controls.length || !(await chat.canConfirm())) return;
   const passed = new Set<string>();
   for (;;) {
     const control = chat.controls.find(({ id }) => !passed.has(id));

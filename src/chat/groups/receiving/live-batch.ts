@@ -8,6 +8,7 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
 import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
+import { isNews } from './archive-ingest';
 
 const MOST_REJECTED = 100;
 
@@ -24,6 +25,7 @@ export const liveBatchOperations = {
     const before = this.messages;
     const rejections = new Map<GroupInboxRow, unknown>();
     if (await this.ingestArchive(items, undefined, 'after', true, rejections)) {
+      await acknowledgeKnown(this, items, acks);
       hub.emit();
       return undefined;
     }
@@ -57,7 +59,7 @@ export const liveBatchOperations = {
       this.assertOpen();
       if (!hub.mayReceive) break;
       const message = messageOf(this, item);
-      acks.push({ groupId: group, sender, id, ...(message?.mediaDownload && { headerOnly: true }) });
+      acks.push(ackOf(item, message));
       const news = message && !message.deleted && newsOf(message);
       if (!news) continue;
       if (news === 'in the history') hub.promoteGroup(this.summary.id, this.epoch).catch(() => {});
@@ -71,10 +73,24 @@ export const liveBatchOperations = {
   },
 };
 
+/** The group became secure after these were taken in, and before the server heard of it. */
+async function acknowledgeKnown(
+  chat: GroupConversation,
+  items: readonly GroupInboxRow[],
+  acks: GroupInboxAck[],
+): Promise<void> {
+  for (const item of items) {
+    if ((await isNews(chat, item)) === false) acks.push(ackOf(item, messageOf(chat, item)));
+  }
+}
+
+function ackOf({ groupId, sender, id }: GroupInboxRow, message: GroupMessage | undefined): GroupInboxAck {
+  return { groupId, sender, id, ...(message?.mediaDownload && { headerOnly: true }) };
+}
+
 /** Notes a row that makes no sense: it is never asked for again. */
 async function rejectArchive(chat: GroupConversation, item: GroupInboxRow, acks?: GroupInboxAck[]): Promise<void> {
   const { sender, id } = item;
-  await chat.assertLegacyWritable();
   await chat.serial(() => noteRejected(chat, item));
   chat.assertOpen();
   const ack: GroupInboxAck = { groupId: chat.summary.id, sender, id, rejected: true };
@@ -112,20 +128,21 @@ export async function receiptFor(
 async function confirmDelivery(chat: GroupConversation, messages: readonly GroupMessage[]): Promise<void> {
   const isDue = ({ from, deleted, mediaDownload, deliveryReceiptSent }: GroupMessage) =>
     from === 'peer' && !deleted && !mediaDownload && !deliveryReceiptSent;
+  const due = messages.filter(isDue);
+  if (!due.length || !(await chat.canConfirm())) return;
   const receipts = new Map<string, { wireId: string | undefined; receipt: GroupControl }>();
-  for (const message of messages.filter(isDue)) {
+  for (const message of due) {
     const receipt = await receiptFor(chat, message, 'delivered');
     receipts.set(groupMessageKey(message), { wireId: message.remote?.wireId, receipt });
   }
-  if (!receipts.size) return;
   await chat.serial(() =>
     chat.change(record => {
       const queued: GroupControl[] = [];
       const marked = messages.flatMap(ref => {
         const message = findGroupMessage(record.messages, ref);
-        const due = receipts.get(groupMessageKey(ref));
-        if (!message || !due || !isDue(message) || message.remote?.wireId !== due.wireId) return [];
-        queued.push(due.receipt);
+        const made = receipts.get(groupMessageKey(ref));
+        if (!message || !made || !isDue(message) || message.remote?.wireId !== made.wireId) return [];
+        queued.push(made.receipt);
         return { ...message, deliveryReceiptSent: true };
       });
       if (!marked.length) return record;

@@ -8,7 +8,7 @@ import { groupMessageOptions, parseGroupMessages } from '@/model/messages/groups
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { parseTextMessage } from '@/model/messages/message-options';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import { LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
+import { LegacyWriteBlockedError, prepareLegacyGroupArchive } from '@/net/api/fence/legacy-write-fence';
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
 import { GroupProtocolError, protocol } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -61,7 +61,6 @@ function decrypt(
 
 export async function rejectMalformed(chat: GroupConversation, item: GroupInboxRow): Promise<void> {
   const { sender, id } = item;
-  await chat.assertLegacyWritable();
   if (!groupId(id) || !groupKey(sender)) return;
   await chat.serial(async () => {
     await noteRejected(chat, item);
@@ -71,7 +70,7 @@ export async function rejectMalformed(chat: GroupConversation, item: GroupInboxR
 
 async function isOrdinary(chat: GroupConversation): Promise<boolean> {
   try {
-    await chat.assertLegacyWritable();
+    await prepareLegacyGroupArchive(chat.publicKey, chat.legacyGroupContext(), chat.hub.api.origin);
     return true;
   } catch (failure) {
     if (failure instanceof LegacyWriteBlockedError) return false;

@@ -26,14 +26,15 @@ export const readMarksOperations = {
         return isUnread(message) && named.has(message.id) && (!keys || keys.has(groupMessageKey(message)));
       });
     if (unread().length) {
+      const isConfirmed = !this.readOnly && (await this.canConfirm());
       // It may open a secure chat, which hands over messages in the very line that is entered next.
-      if (!this.readOnly) await this.secureActive(true);
+      if (isConfirmed) await this.secureActive(true);
       await this.serial(async () => {
         const readAt = Date.now();
         const read = unread();
         if (!read.length) return;
-        const receipts = this.readOnly ? [] : await receiptsFor(this, read, readAt);
-        const mark = this.readOnly ? { readAt } : { readAt, readReceiptSent: true };
+        const receipts = isConfirmed ? await receiptsFor(this, read, readAt) : [];
+        const mark = isConfirmed ? { readAt, readReceiptSent: true } : { readAt };
         await this.commit(
           read.map(message => ({ ...message, ...mark })),
           receipts,

@@ -197,8 +197,12 @@ test('of what was taken in while the group was an ordinary one, nothing is kept 
   ];
   await chat.ingestArchive(rows);
   makeSecure();
-  await chat.ingestArchive(rows);
+  const acks: GroupInboxAck[] = [];
+  await chat.receiveArchiveBatch(rows, undefined, acks);
+  const unread = await write(boris, 'text', 6, { text: 'An older page' });
+  await chat.ingestArchive([unread], { items: [unread], hasMore: true }, 'before');
   expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(0);
+  expect([acks.length, chat.hasOlder, chat.messages.length]).toEqual([rows.length, false, 1]);
   await chat.ingestArchive([await write(clara, 'reaction', 5, { ...about, emoji: '🙏' })]);
   expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(1);
 });

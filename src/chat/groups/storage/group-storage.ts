@@ -20,7 +20,7 @@ import {
   savePreparedMedia,
 } from '@/core/storage/media/prepared-media';
 import { keyValueStore } from '@/platform/key-value-store';
-import { isSignalCancelled } from '@/secure/lifecycle/cancellations';
+import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { GroupStorage } from './group-storage-type';
 import { countWrites } from './write-counts';
 
@@ -93,7 +93,7 @@ export const groupStorage: GroupStorage = {
     await savePreparedMedia(context, message, bytes, name, signal);
   },
 
-  legacyRecoveryCancelled: isSignalCancelled,
+  legacyRecoveryCancelled: isLegacyRecoveryCancelled,
   processed: recordBadgeDelivery,
 };
 

@@ -10,7 +10,6 @@ import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { ServerRequestError, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { keyValueStore } from '@/platform/key-value-store';
 import type { Conversation } from '../../personal/conversation/conversation';
 import { finishSecureAttachment } from '../../personal/reception/secure-files';
@@ -169,14 +168,13 @@ async function fetchFile(
   attachment: Attachment,
   check: () => void,
 ): Promise<boolean> {
-  const { identity, peer, hooks } = chat;
+  const { peer, hooks } = chat;
   const signal = chat.historySignal();
   const ask = async (askSignal: AbortSignal) => {
     const reply = await server.fileStatus(peer, id, { signal: askSignal, includeParts: true });
     check();
     return parseFileStatus(reply, attachment.parts);
   };
-  await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer }, server.origin);
   const status = await orWhenUnknown(ask(signal));
   if (status?.ready === false) {
     await orWhenUnknown(server.acknowledgeFileHeader(peer, id, signal));

@@ -1,5 +1,4 @@
 import type { ServerClient } from '@/net/api/client/server-client';
-import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { type MediaV2StatusReply, parseMediaV2Status } from '@/net/api/frames/media-v2-records';
 import { randomBytes } from '@/platform/random';
 import type { ChatCore } from '../../personal/conversation/chat-core';
@@ -77,7 +76,6 @@ function bindToPair(chat: ChatCore, runtime: MediaV2Runtime, journal: PairJourna
     caption: attachment.caption,
     random: randomBytes,
     async authorize(signal) {
-      await assertLegacyWrite(owner, { kind: 'peer', peer }, server.origin);
       chat.assertSending(signal);
     },
     assertCurrent,

@@ -70,6 +70,14 @@ export function createPairMediaV2Transport(config: PairTransportConfig): MediaV2
     return reply;
   }
 
+  /** Whether the message may come into its chat was decided when it came. */
+  async function received<Reply>(request: Step, call: () => Promise<Reply>): Promise<Reply> {
+    await check(request);
+    const reply = await call();
+    await check(request);
+    return reply;
+  }
+
   const { discardBatch } = wire;
 
   async function discard(batch: MediaV2WireBatch): Promise<void> {
@@ -135,12 +143,12 @@ export function createPairMediaV2Transport(config: PairTransportConfig): MediaV2
 
       async acknowledgeHeader(request) {
         assertReceiving(request);
-        return written(request, () => client.acknowledgeMediaV2Header(peer, request.id, request.signal));
+        return received(request, () => client.acknowledgeMediaV2Header(peer, request.id, request.signal));
       },
       async status(request) {
         assertReceiving(request);
         const { id, after, signal } = request;
-        return written(request, () =>
+        return received(request, () =>
           client.mediaV2Status(peer, id, { after, signal, withSizes: discardBatch !== undefined }),
         );
       },
@@ -168,7 +176,7 @@ export function createPairMediaV2Transport(config: PairTransportConfig): MediaV2
       },
       async acknowledge(request) {
         assertReceiving(request);
-        const reply = await written(request, () => client.ack(peer, request.id));
+        const reply = await received(request, () => client.ack(peer, request.id));
         if ((reply as { ok?: unknown } | undefined)?.ok !== true) {
           throw new Error('Сервер не подтвердил сохранение потокового видео.');
         }

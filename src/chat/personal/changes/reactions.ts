@@ -4,7 +4,7 @@ import { findMessage } from '@/model/messages/history-merge';
 import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
 import { isReaction, type MessageReactions, type ReactionValue } from '@/model/messages/reactions';
 import { randomBytes } from '@/platform/random';
-import { isSignalCancelled } from '@/secure/lifecycle/cancellations';
+import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { Conversation } from '../conversation/conversation';
 import { removeStableEnvelopes } from './message-content';
 import { eachOnce, tryAll } from './try-all';
@@ -37,7 +37,7 @@ export const reactionsOperations = {
 
   /** Tells the peer of the own reactions that are new. */
   async flushReactions(this: Conversation): Promise<void> {
-    if (this.closed || !this.server || !this.pendingWork().reactions.length) return;
+    if (this.closed || !this.server || !this.pendingWork().reactions.length || !(await this.canConfirm())) return;
     const waiting = () => (this.closed ? [] : this.pendingWork().reactions);
     const unsent = eachOnce(waiting, ({ reactions }) => reactions!.me!.id);
     await this.changeRuns('reactions', () => tryAll(unsent, message => sendReaction(this, message)));
@@ -58,7 +58,7 @@ async function setOwnReaction(chat: Conversation, message: ChatMessage, me: OwnR
 
 async function sendReaction(chat: Conversation, message: ChatMessage): Promise<void> {
   const { id, time, emoji } = message.reactions!.me!;
-  if (await isSignalCancelled(chat.identity.publicKey, `${chat.historyKey}:reaction:${id}`)) return;
+  if (await isLegacyRecoveryCancelled(chat.identity.publicKey, `${chat.historyKey}:reaction:${id}`)) return;
   const author = message.from === 'me' ? chat.identity.publicKey : chat.peer;
   const waiting = () => {
     const present = findMessage(chat.messages, message);

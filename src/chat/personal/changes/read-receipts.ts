@@ -2,7 +2,7 @@ import { hex } from '@/core/crypto/codecs';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { randomBytes } from '@/platform/random';
-import { isSignalCancelled } from '@/secure/lifecycle/cancellations';
+import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { Conversation } from '../conversation/conversation';
 import { tryAll } from './try-all';
 
@@ -23,7 +23,7 @@ export const readReceiptsOperations = {
 
   /** Tells the peer of all that was read. */
   async flushReadReceipts(this: Conversation): Promise<void> {
-    if (this.closed || !this.server || !this.pendingWork().reads.length) return;
+    if (this.closed || !this.server || !this.pendingWork().reads.length || !(await this.canConfirm())) return;
     await this.changeRuns('read receipts', () => tryAll(unsentReads(this), reads => sendReceipt(this, reads)));
   },
 };
@@ -45,7 +45,7 @@ function* unsentReads(chat: Conversation): Iterable<ChatMessage[]> {
 async function sendReceipt(chat: Conversation, reads: readonly ChatMessage[]): Promise<void> {
   const { identity, historyKey } = chat;
   const cancelled = await Promise.all(
-    reads.map(({ id }) => isSignalCancelled(identity.publicKey, `${historyKey}:read:${id}`)),
+    reads.map(({ id }) => isLegacyRecoveryCancelled(identity.publicKey, `${historyKey}:read:${id}`)),
   );
   const ids = reads.flatMap(({ id }, place) => (cancelled[place] ? [] : [id]));
   if (!ids.length) return;

@@ -142,6 +142,8 @@ export class Conversation implements OpenChat {
   secureEndpointStop?: (() => void) | undefined;
   /** The files of secure messages that are being fetched, and the sending of their receipts. */
   readonly secureRuns = createSingleFlight<void>();
+  /** Receipts wait until the chat is secure. */
+  hasHeldReceipts = false;
 
   readonly messageSendQueue = new MessageSendQueue();
   readonly outgoingIntents = new WeakMap<OutgoingIntent, OutgoingPlace>();

@@ -10,6 +10,7 @@ import { randomBytes } from '@/platform/random';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { receiveSecure } from '../reception/receive-secure';
 import { restoreComposerText } from '../sending/composer-recovery';
+import { takeLastEnvelopes } from '../transport/last-envelopes';
 import type { Conversation } from './conversation';
 import { failedSecure, publishedSecure } from './secure-callbacks';
 
@@ -25,6 +26,7 @@ export const historyLoadOperations = {
     this.secureEndpointStop?.();
     this.secureEndpointStop = registerSecureChatEndpoint(this.identity.publicKey, this.secureTarget, {
       receive: message => receiveSecure(this, message),
+      takeOrdinary: () => takeLastEnvelopes(this),
       published: (id, _sequence, guard) => publishedSecure(this, id, guard),
       failed: (failure, guard) => failedSecure(this, failure, guard),
     });

@@ -11,10 +11,10 @@ const LONGEST_ENVELOPE = 7_500_032;
 /** What waited at the server when it was asked, by this device's steady clock. */
 export type Inbox = { readonly askedAt: number; readonly envelopes: readonly InboxEnvelope[] };
 
-/** An item that is no envelope is left out: the others needn't wait for it. */
-export async function readInbox(api: ServerClient): Promise<Inbox> {
+/** An item that is no envelope is left out: the others needn't wait for it. With `sender` only theirs are read. */
+export async function readInbox(api: ServerClient, sender?: string): Promise<Inbox> {
   const askedAt = performance.now();
-  return { askedAt, envelopes: (await api.inbox()).filter(isEnvelope) };
+  return { askedAt, envelopes: (await api.inbox(sender)).filter(isEnvelope) };
 }
 
 /** Whether more may wait than one reply could hold. */

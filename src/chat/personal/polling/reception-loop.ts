@@ -170,6 +170,7 @@ async function flushChat(conversation: Conversation): Promise<void> {
   await Promise.all([
     conversation.flushReadReceipts(),
     conversation.flushReactions(),
+    conversation.hasHeldReceipts && conversation.flushSecureReceipts(),
     conversation.locations.flushLocations(),
     conversation.publications.purgeExpiredStories(),
     conversation.publications.flushSpecialMessages(),

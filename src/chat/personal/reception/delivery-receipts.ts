@@ -2,6 +2,8 @@ import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { findMessage } from '@/model/messages/history-merge';
 import { lateAmong } from '@/model/messages/late-messages';
+import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
+import { canLeaveNow } from '@/secure/protocol/chat/active-rule';
 import type { Conversation } from '../conversation/conversation';
 import { parseReceipt } from './receipt-records';
 import { createWaitingList } from './waiting-list';
@@ -14,6 +16,11 @@ const waitingReceipts = createWaitingList('secure-receipts', {
 });
 
 export const deliveryReceiptsOperations = {
+  /** Whether receipts and reactions can leave. Where the chat must be secure first they wait, and nobody is hurried for them. */
+  canConfirm(this: Conversation): Promise<boolean> {
+    return canLeaveNow(this.identity.publicKey, this.secureTarget);
+  },
+
   /** Tells the sender of a chat message that it is here, or that the user has it before their eyes. */
   async receivedChatReceipt(this: Conversation, packet: PeerPacket, isSecure: boolean): Promise<void> {
     const message = findMessage(this.messages, { id: packet.id, from: 'peer' });
@@ -22,7 +29,7 @@ export const deliveryReceiptsOperations = {
     const isOnScreen = isText && this.hooks.canReadIncomingText() && !lateAmong(this.messages)(message);
     if (isText && (message.readAt || isOnScreen)) {
       const read = this.markRead([packet.id]);
-      if (!isSecure) await read;
+      if (!isSecure && !SECURE_MESSAGING_REQUIRED) await read;
       else read.catch(() => {});
     } else {
       await this.receivedReceipt(packet.id, message?.readAt !== undefined, isSecure);
@@ -30,20 +37,23 @@ export const deliveryReceiptsOperations = {
   },
 
   /**
-   * The receipt of a secure message waits beside the history until it has left. One that can't be kept is given up: its
-   * message is stored, and would hold back all others if it came again.
+   * The receipt of a secure message waits beside the history until it has left, and so does any where the chat must become secure
+   * first. One that can't be kept is given up: its message is stored, and would hold back all others if it came again.
    */
   async receivedReceipt(this: Conversation, messageId: string, isRead: boolean, isSecure: boolean): Promise<void> {
     const receipt = this.packet('receipt', { messageId, ...(isRead && { status: 'read' }) });
-    if (!isSecure) return this.transmit(receipt);
+    if (!isSecure && !SECURE_MESSAGING_REQUIRED) return this.transmit(receipt);
     const isSame = ({ data }: UnknownRecord) => isRecord(data) && data.messageId === messageId;
     await waitingReceipts.add(this, receipt, isSame).catch(() => {});
     this.flushSecureReceipts().catch(() => {});
   },
 
-  /** Sends the waiting receipts of secure messages. */
+  /** Sends the waiting receipts, once they can leave. */
   async flushSecureReceipts(this: Conversation): Promise<void> {
     if (!this.server) return;
+    const isHeld = !(await this.canConfirm());
+    this.hasHeldReceipts = isHeld && (await waitingReceipts.read(this)).length > 0;
+    if (isHeld) return;
     await this.secureRuns('receipts', async () => {
       for (let sent = 0; sent < MOST_IN_RUN && !this.closed; sent++) {
         const [next] = await waitingReceipts.read(this);

@@ -1,9 +1,12 @@
 import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
+import { findSocialLetter } from '@/model/envelopes/letter-store';
+import { findMessage } from '@/model/messages/history-merge';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { assertLegacyWrite, LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
+import { assertLegacyReception, LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
 import { isTakenCandidate } from '../calls/call-signals';
 import type { Conversation } from '../conversation/conversation';
+import { isDeletedHere } from '../reception/receive-message';
 import { isMessagePacket } from './packet-kinds';
 
 /** One item of the server's inbox. */
@@ -37,10 +40,7 @@ export const deliverOperations = {
     const { epoch } = calls;
     const isReceivable = () => !this.closed && (!isMessage || this.hooks.canReceiveMessage());
     if (sender !== this.peer || !isReceivable() || foregroundDeliveryAcks.has(id)) return;
-    if (isMessage) {
-      const fence = assertLegacyWrite(this.identity.publicKey, { kind: 'peer', peer: sender });
-      await fence.catch(failure => keepForReview(this, envelope, failure));
-    }
+    const isOrdinary = !isMessage || (await isOrdinaryChat(this));
     const packet = await openEnvelope(this, envelope);
     if (!isReceivable()) return;
     this.assertOpen();
@@ -49,11 +49,11 @@ export const deliverOperations = {
     if (packet.id !== id || isMessagePacket(packet) !== isMessage || isOfGroup) {
       throw new Error('Сервер вернул несовпадающие данные конверта.');
     }
+    // What has come before the chat became secure, and only its file or the server's word is missing, belongs to it.
+    if (!isOrdinary && !(await isHere(this, packet))) return keepForReview(this, envelope);
 
     const isFast = fastAck && server && isShownAtOnce(packet) && foregroundDeliveryAcks.size < MOST_FAST_ACKS;
-    const isDone = await this.receive(packet, { skipChatReceipt: isFast, fencePassed: isMessage, envelope }).catch(
-      failure => keepForReview(this, envelope, failure),
-    );
+    const isDone = await this.receive(packet, { skipChatReceipt: isFast, fencePassed: isMessage, envelope });
     if (!isDone || !isReceivable()) return;
     const isCurrent = () => !this.closed && this.server === server;
     if (isFast) {
@@ -66,18 +66,33 @@ export const deliverOperations = {
   },
 };
 
-/** What comes in the ordinary way for a chat that is a secure one by now is kept apart. The failure goes on. */
-async function keepForReview(conversation: Conversation, envelope: InboxEnvelope, failure: unknown): Promise<never> {
-  if (failure instanceof LegacyWriteBlockedError && envelope.kind === 'message') {
-    const { identity, peer, pairGeneration: epoch } = conversation;
-    await retainLegacySecureMessage(
-      identity.publicKey,
-      { kind: 'peer', peer, ...(epoch && { epoch }) },
-      'live',
-      envelope,
-    );
+async function isOrdinaryChat({ identity, peer }: Conversation): Promise<boolean> {
+  try {
+    await assertLegacyReception(identity.publicKey, { kind: 'peer', peer });
+    return true;
+  } catch (failure) {
+    if (failure instanceof LegacyWriteBlockedError) return false;
+    throw failure;
   }
-  throw failure;
+}
+
+/** Whether a message or letter is stored already, or was deleted here. */
+async function isHere(conversation: Conversation, { id, type }: PeerPacket): Promise<boolean> {
+  const { identity, peer, messages } = conversation;
+  const ref = { id, from: 'peer' } as const;
+  if (type === 'social') return (await findSocialLetter(identity, { ...ref, peer })) !== undefined;
+  const isContent = type === 'text' || type === 'voice' || type === 'attachment';
+  return isContent && (findMessage(messages, ref) !== undefined || (await isDeletedHere(conversation, ref)));
+}
+
+/** What comes in the ordinary way for a chat that is a secure one by now is kept apart, and fails. */
+async function keepForReview(
+  { identity, peer, pairGeneration: epoch }: Conversation,
+  envelope: InboxEnvelope,
+): Promise<never> {
+  const scope = { kind: 'peer', peer, ...(epoch && { epoch }) } as const;
+  await retainLegacySecureMessage(identity.publicKey, scope, 'live', envelope);
+  throw new LegacyWriteBlockedError();
 }
 
 async function openEnvelope(conversation: Conversation, envelope: InboxEnvelope): Promise<PeerPacket> {

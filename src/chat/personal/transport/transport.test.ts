@@ -132,8 +132,11 @@ test('an envelope that is not for now, or not what it says, stays at the server'
   expect(sent('/api/ack')).toEqual([]);
 });
 
-test('what comes in the ordinary way for a chat that has become a secure one is kept apart', async () => {
+test('what comes in the ordinary way for a chat that has become a secure one is kept apart, unless it is there already', async () => {
   const { chat, friend, identity, shown } = await connectedChat();
+  const early = friend.envelope(friend.packet(identity.publicKey, 'text', { text: 'Early' }, idOf(7)));
+  await chat.deliver(early);
+  const deletion = friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: idOf(7) }, idOf(7)));
   const status = {
     instance: idOf(1),
     revision: 1,
@@ -149,9 +152,12 @@ test('what comes in the ordinary way for a chat that has become a secure one is 
   for (let time = 0; time < 2; time++) {
     await expect(chat.deliver(envelope)).rejects.toThrow('Старый способ отправки отключён.');
   }
-  provideNativeModule('RivuSecureMessaging', null);
+  await expect(chat.deliver({ ...envelope, ciphertext: '00'.repeat(40) })).rejects.toThrow('Проверка подлинности');
   expect(await legacySecureRecoveryCount(identity.publicKey)).toBe(1);
-  expect([shown.messages, sent('/api/ack')]).toEqual([[], []]);
+  await expect(chat.deliver(deletion)).rejects.toThrow('Старый способ отправки отключён.');
+  provideNativeModule('RivuSecureMessaging', null);
+  expect(shown.messages.map(({ text }) => text)).toEqual(['Early']);
+  expect(sent('/api/ack')).toHaveLength(1);
 });
 
 test('texts that the user is waiting for do not wait for the server', async () => {

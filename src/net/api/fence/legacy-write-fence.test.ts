@@ -48,9 +48,30 @@ test.each<[string, unknown, LegacyWriteContext, string?]>([
   else await expect(check).rejects.toThrow(failure);
 });
 
-test('the switch of the build blocks everything', async () => {
+test('the switch of the build blocks everything that is sent', async () => {
   const { assertLegacyWrite } = createLegacyWriteFence(async () => null, true);
   await expect(assertLegacyWrite(owner, everybody)).rejects.toThrow(LegacyWriteBlockedError);
+});
+
+test.each<[string, unknown, 'comes in' | 'blocked', 'comes in' | 'blocked']>([
+  ['nobody has a secure chat', open, 'comes in', 'comes in'],
+  ['the friend has one', pairFence, 'blocked', 'comes in'],
+  ['the friend had one', { ...open, upgradedPeers: [friend] }, 'blocked', 'comes in'],
+  ['the friend is known from another group', { ...open, authorities: [{ peer: friend }] }, 'comes in', 'comes in'],
+  ['the group is secure', groupFence, 'comes in', 'blocked'],
+  ['the profile is blocked', { ...open, legacyBlocked: true }, 'blocked', 'blocked'],
+])('what a friend and a group have sent, when %s', async (_name, status, ofFriend, ofGroup) => {
+  const fence = createLegacyWriteFence(async () => status, true);
+  const outcomeOf = (check: Promise<unknown>) =>
+    check.then(
+      () => 'comes in',
+      failure => failure instanceof LegacyWriteBlockedError && 'blocked',
+    );
+  expect(await outcomeOf(fence.assertLegacyReception(owner, { kind: 'peer', peer: friend }))).toBe(ofFriend);
+  const ofMembers = group('7', friend, other);
+  expect(await outcomeOf(fence.prepareLegacyGroupArchive(owner, ofMembers).then(check => check(ofMembers)))).toBe(
+    ofGroup,
+  );
 });
 
 test('a server can release an unused placeholder, and what stays on the device needs no server', async () => {

@@ -30,19 +30,25 @@ export function createLegacyWriteFence(
   allowRecovery: ChatRecovery['allow'] = async () => false,
   readRecoveryOrigin: ChatRecovery['readOrigin'] = async () => undefined,
 ) {
-  async function check(owner: string, context: LegacyWriteContext, release: Release): Promise<void> {
+  async function check(
+    owner: string,
+    context: LegacyWriteContext,
+    release: Release,
+    isReception = false,
+  ): Promise<void> {
     if (!isRecord(context) || !['peer', 'group', 'audience'].includes(context.kind)) {
       throw new Error('INVALID_LEGACY_CONTEXT');
     }
     if (!isIdentifier(owner, 64)) throw new Error('INVALID_LEGACY_OWNER');
     const status = parseStatus(await readStatus(owner), owner);
-    if (required) throw new LegacyWriteBlockedError();
+    if (required && !isReception) throw new LegacyWriteBlockedError();
     if (status === null) return;
     if (status.legacyBlocked || status.requiresVerification) {
       const isReleased = status.unusedRecovery === true && (await release(status)) === true;
       if (!isReleased) throw new LegacyWriteBlockedError();
     }
-    if (isFenced(owner, context, status)) throw new LegacyWriteBlockedError();
+    const isClosed = isReception ? isSecureChat : isFenced;
+    if (isClosed(owner, context, status)) throw new LegacyWriteBlockedError();
   }
 
   const unusedOnly = (owner: string) => (status: UnknownRecord) => isUnusedChatRecovery(owner, status);
@@ -52,22 +58,34 @@ export function createLegacyWriteFence(
     assertLegacyWrite: (owner: string, context: LegacyWriteContext, origin?: string) =>
       check(owner, context, status => allowRecovery(owner, status, origin)),
 
+    /**
+     * For what was sent to this device: it may come into its chat until that very chat is a secure one. Whoever hasn't got one yet
+     * can write in no other way, whatever this device must do.
+     */
+    assertLegacyReception: (owner: string, context: PeerContext, origin?: string) =>
+      check(owner, context, status => allowRecovery(owner, status, origin), true),
+
     /** For what is only kept on the device until it is sent: asks no server. */
     assertLegacyGroupWireStaging: (owner: string, context: GroupContext) => check(owner, context, unusedOnly(owner)),
     assertLegacyPeerTextStaging: (owner: string, context: PeerContext) => check(owner, context, unusedOnly(owner)),
 
     /**
-     * For archived group messages, which are added inside the chat's lock, where no server can be asked. Gives back the check
-     * for inside: it holds as long as the server, and the state of the engine, are those of the first one.
+     * `assertLegacyReception` for groups. Their messages are added inside the chat's lock, where no server can be asked. Gives back
+     * the check for inside: it holds as long as the server, and the state of the engine, are those of the first one.
      */
     async prepareLegacyGroupArchive(owner: string, context: GroupContext, origin?: string) {
       let released: { origin: string | undefined; instance: unknown; revision: unknown } | undefined;
-      await check(owner, context, async status => {
-        const server = origin ?? (await readRecoveryOrigin());
-        if (!(await allowRecovery(owner, status, server))) return false;
-        released = { origin: server, instance: status.instance, revision: status.revision };
-        return true;
-      });
+      await check(
+        owner,
+        context,
+        async status => {
+          const server = origin ?? (await readRecoveryOrigin());
+          if (!(await allowRecovery(owner, status, server))) return false;
+          released = { origin: server, instance: status.instance, revision: status.revision };
+          return true;
+        },
+        true,
+      );
       const { groupId } = context;
       return async (current: GroupContext): Promise<void> => {
         if (current.groupId !== groupId || (released && (await readRecoveryOrigin()) !== released.origin)) {
@@ -81,6 +99,7 @@ export function createLegacyWriteFence(
             isUnusedChatRecovery(owner, status) &&
             status.instance === released.instance &&
             status.revision === released.revision,
+          true,
         );
       };
     },
@@ -97,6 +116,12 @@ function parseStatus(status: unknown, owner: string): UnknownRecord | null {
     }
   }
   throw invalidStatus();
+}
+
+/** Whether the chat itself is secure. That somebody in it is known from another one doesn't matter. */
+function isSecureChat(owner: string, context: LegacyWriteContext, status: UnknownRecord): boolean {
+  if (context.kind === 'group') return contextKeys(status).includes(`g:${context.groupId}`);
+  return isFenced(owner, context, { ...status, authorities: [] });
 }
 
 function isFenced(owner: string, context: LegacyWriteContext, status: UnknownRecord): boolean {
@@ -158,6 +183,7 @@ function invalidStatus(): Error {
 /** The fence of the app, over its one secure engine. */
 export const {
   assertLegacyWrite,
+  assertLegacyReception,
   assertLegacyGroupWireStaging,
   assertLegacyPeerTextStaging,
   prepareLegacyGroupArchive,

@@ -1,11 +1,13 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { enqueueAttachmentJob, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';
-import { device, emptyDeviceBeforeEach, switchedOffAfter } from '@/core/storage/media/media-device.fixture';
+import { device, emptyDeviceBeforeEach } from '@/core/storage/media/media-device.fixture';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { randomBytes } from '@/platform/random';
+import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
+import { secureChatContext } from '@/secure/protocol/chat/target';
 import { secureMessaging } from '@/secure/protocol/engine/bridge';
 import { deviceRecords } from '@/secure/protocol/journals/device-records';
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
@@ -16,7 +18,7 @@ import { secureStoryArchive } from '../stories/archive';
 import { SecureMigrationBlockedError } from './blocked-error';
 import { assertSecureMigrationReady, createSecureMigrationGate, type MigrationGateSources } from './gate';
 import { readLocalMetadata } from './local-reader';
-import { passMigrationGate } from './old-signals';
+import { passMigrationGate } from './pass-gate';
 
 emptyDeviceBeforeEach();
 
@@ -90,21 +92,20 @@ test.each<[string, () => unknown, object]>([
   expect([new Map(keyValueStore.entries), new Map(device.blobs)]).toEqual(before);
 });
 
-test('old receipts and reactions go aside for their secure chats, however often the app is killed; a text stays', async () => {
+test('a chat becomes secure by itself once its last messages have come in; receipts and reactions wait, a text holds it up', async () => {
+  const target = { kind: 'peer', peer } as const;
+  const pass = () => passMigrationGate(owner, secureChatContext(owner, target));
+  await expect(pass()).rejects.toThrow('SECURE_CHAT_NOT_OPEN');
   const reactions = { me: { emoji: '👍', time: now, id: peer.slice(32), pending: true } };
-  const group = `roda.group-history.v1:${owner}:${id}:${id}`;
-  await store(chat, [{ ...theirs, readAt: now, reactions }]);
-  await store(group, { messages: [], controls: [{ id }] });
-  const pass = () => passMigrationGate(owner);
-  for (let landed = 0; !(await switchedOffAfter(landed, pass)); landed++);
-  const { manifests, pending, cancelledKeys } = await verifiedLegacyResolutions(owner);
-  expect([manifests.length, pending]).toEqual([3, 0]);
-  const signals = [`${chat}:read:${id}`, `${chat}:reaction:${reactions.me.id}`, `${group}:control:${id}`];
-  expect([...cancelledKeys].sort()).toEqual(signals.sort());
+  const takeOrdinary = () => store(chat, [{ ...theirs, readAt: now, reactions }]);
+  onTestFinished(registerSecureChatEndpoint(owner, target, { receive: async () => {}, takeOrdinary }));
+  await store(`roda.group-history.v1:${owner}:${id}:${id}`, { messages: [], controls: [{ id }] });
+  const { instance, revision } = (await secureMessaging.status(owner))!;
+  expect(await pass()).toEqual({ owner, instance, revision });
+  expect(await socialLetterStorage.get(chat)).toContain('readAt');
 
-  await store(chat, [{ ...own, status: 'pending' }]);
+  await store(`roda.history.v1:${owner}:${'e'.repeat(64)}:vps-relay`, [{ ...own, status: 'pending' }]);
   await expect(pass()).rejects.toBeInstanceOf(SecureMigrationBlockedError);
-  expect((await verifiedLegacyResolutions(owner)).manifests).toHaveLength(3);
 });
 
 test.each<[string, () => unknown, string]>([

@@ -33,10 +33,13 @@ const CHANGED = {
 
 /**
  * Stands before every move of a chat to the secure protocol. It only reads, and nothing is locked meanwhile: so it looks twice, and
- * opens the way when nothing waits and nothing has changed in between.
+ * opens the way when nothing waits and nothing has changed in between. `mayWait` excuses work that waits to be sent.
  */
 export function createSecureMigrationGate({ records: sources, store, share, local, recovered }: MigrationGateSources) {
-  return async (owner: string): Promise<SecureMigrationCheck> => {
+  return async (
+    owner: string,
+    mayWait: (pendingKey: string) => boolean = () => false,
+  ): Promise<SecureMigrationCheck> => {
     const ledger = new WatchedTexts(sources.ledger.get);
     const blobs = new WatchedTexts(sources.blobs.get);
     const watched: RecordSources = {
@@ -64,7 +67,8 @@ export function createSecureMigrationGate({ records: sources, store, share, loca
       readList(held, { parse: value => parseSecureStoryIndex(value, 'drafts') }),
     );
     const cancelled = new Set(moved.cancelledKeys);
-    const found = inspectSecureMigrationLocalMetadata(owner, records.own, snapshot, sharedTime(), cancelled, terminal);
+    const passed = { has: (key: string) => cancelled.has(key) || mayWait(key) };
+    const found = inspectSecureMigrationLocalMetadata(owner, records.own, snapshot, sharedTime(), passed, terminal);
     await requireSameStatus();
     const count = async (isReceived: boolean) =>
       status ? (await look(queueOf(store, owner, status, isReceived))).length : 0;

@@ -106,7 +106,7 @@ test('what waits on the server moves here whole, and only then goes there, howev
   for (let time = 0; time < 2; time++) expect(await service.scan(owner)).toEqual({ messages: 4, stories: 1 });
   const items = await service.items(owner);
   expect(items.map(({ kind, error }) => error ?? kind)).toEqual(['message', 'message', 'message', 'message', 'story']);
-  const file = items[2]!;
+  const [file, status] = [items[2]!, items[4]!];
   let landed = 0;
   while (!(await switchedOffAfter(landed, () => service.recover(owner, file)))) {
     const isWhole = (await service.archive.list(owner)).some(({ ready }) => ready);
@@ -114,19 +114,20 @@ test('what waits on the server moves here whole, and only then goes there, howev
     landed++;
   }
   expect(await waiting()).toBe(3);
-  for (const item of items) if (item !== file) await service.recover(owner, item);
+  for (landed = 0; !(await switchedOffAfter(landed, () => service.recover(owner, status))); landed++);
+  for (const item of items) if (item !== file && item !== status) await service.recover(owner, item);
   expect(await waiting()).toBe(0);
 
   const moved = await service.items(owner);
   expect(moved.map(({ label }) => label)).toEqual([
     'Старое сообщение',
+    'Старая история',
     'Hello',
     'Служебная запись — не выполняется',
     'Старое сообщение',
-    'Старая история',
   ]);
   expect(moved.some(({ needsAcknowledgement }) => needsAcknowledgement)).toBe(false);
   const files = await Promise.all(moved.map(async ({ token }) => (await service.read(owner, token!)).bytes));
-  expect(files.map(file => file && hex(file) === hex(bytes))).toEqual([true, undefined, undefined, true, true]);
+  expect(files.map(file => file && hex(file) === hex(bytes))).toEqual([true, true, undefined, undefined, true]);
   expect(await verifiedLegacyResolutions(owner)).toMatchObject({ pending: 0, cancelledKeys: [] });
 });

@@ -2,7 +2,11 @@ import type { VoiceMessage } from '@/core/formats/voice-message';
 import { t } from '@/core/i18n/language';
 import { deviceRecords } from '@/secure/protocol/journals/device-records';
 import { createLegacyRecoveryArchive, type LegacyRecoveryArchive } from '@/secure/protocol/journals/legacy-archive';
-import type { LegacyArchiveManifest, LegacyArchiveSource } from '@/secure/protocol/journals/legacy-archive-records';
+import type {
+  LegacyArchiveDescriptor,
+  LegacyArchiveManifest,
+  LegacyArchiveSource,
+} from '@/secure/protocol/journals/legacy-archive-records';
 import {
   type LegacyRecoveryRow,
   type LegacySecureRecovery,
@@ -49,6 +53,8 @@ export type LegacyRecoveryService = {
   items(owner: string): Promise<LegacyRecoveryItem[]>;
   /** Moves an item into the archive with all its parts, and only then lets the server forget it. */
   recover(owner: string, item: LegacyRecoveryItem, signal?: AbortSignal): Promise<FinishedTransfer>;
+  /** For an item whose file the server hasn't got any more. All else of it is kept. */
+  recoverWithoutFile(owner: string, item: LegacyRecoveryItem): Promise<FinishedTransfer>;
   read(
     owner: string,
     token: string,
@@ -120,21 +126,23 @@ export function createLegacyRecoveryService(sources: LegacyRecoverySources): Leg
       return items;
     },
 
-    async recover(owner, { kind, token, source }, signal) {
+    async recover(owner, item, signal) {
       const records = await open(owner);
-      if (kind === 'story') {
-        demandWhole(source?.kind === 'story');
-        const story = await openKeptStory(records, owner, source.author, source.id);
-        return transfer(archive, network, records, story, signal);
-      }
-      demandWhole(token !== undefined);
+      const { kind, token } = item;
       if (kind === 'archive') {
+        demandWhole(token !== undefined);
         const manifest = await archive.acknowledge(owner, token, received => network.ack(owner, received));
         return { token, manifest };
       }
-      const row = (await keptMessages(records, owner)).find(listed => listed.token === token);
-      demandWhole(row !== undefined);
-      return transfer(archive, network, records, await openKeptMessage(records, owner, row), signal);
+      return transfer(archive, network, records, await openKept(records, owner, item), signal);
+    },
+
+    async recoverWithoutFile(owner, item) {
+      const records = await open(owner);
+      const kept = await openKept(records, owner, item);
+      await archive.discard(owner, kept);
+      const { meta: _, ...rest } = kept;
+      return transfer(archive, network, records, { ...rest, parts: 0 }, undefined);
     },
 
     async read(owner, token, signal) {
@@ -155,6 +163,20 @@ export function createLegacyRecoveryService(sources: LegacyRecoverySources): Leg
       return archiveOutgoing(archive, owner, item);
     },
   };
+}
+
+async function openKept(
+  records: ProfileRecords,
+  owner: string,
+  { kind, token, source }: LegacyRecoveryItem,
+): Promise<LegacyArchiveDescriptor> {
+  if (kind === 'story') {
+    demandWhole(source?.kind === 'story');
+    return openKeptStory(records, owner, source.author, source.id);
+  }
+  const row = (await keptMessages(records, owner)).find(listed => listed.token === token);
+  demandWhole(row !== undefined);
+  return openKeptMessage(records, owner, row);
 }
 
 async function keptMessages(records: ProfileRecords, owner: string): Promise<readonly LegacyRecoveryRow[]> {

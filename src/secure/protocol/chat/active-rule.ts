@@ -31,6 +31,15 @@ export async function isSecureChatActiveWithRecovery(
   return false;
 }
 
+/** Whether anything can leave for the chat right now. Nobody is asked to make it secure: for what can wait until it is. */
+export async function canLeaveNow(
+  owner: string,
+  target: SecureChatTarget,
+  required = SECURE_MESSAGING_REQUIRED,
+): Promise<boolean> {
+  return !required || fenceFor(await readEngineStatus(owner), owner, target) !== undefined;
+}
+
 /** With `isLocal`, for what a personal chat can keep until it is sent, no server is asked. */
 export function checkSecureChat(owner: string, target: SecureChatTarget, isLocal: boolean): Promise<boolean> {
   const recovery = isLocal && target.kind === 'peer' ? isUnusedChatRecovery : allowUnusedChatRecovery;

@@ -30,6 +30,8 @@ export type SecureUndelivered = Omit<SecureDeliveryFailure, 'reason'> & {
 export type SecureChatEndpoint = {
   /** The message comes again until this succeeds, or fails with `SecureChatRejectedError`. */
   receive(message: SecureReceivedMessage): Promise<void>;
+  /** Takes in what was sent in the ordinary way: the chat becomes secure, and it couldn't come in afterwards. */
+  takeOrdinary?(): Promise<void>;
   published?(messageId: string, sequence: number, guard: () => void): Promise<void>;
   failed?(failure: SecureDeliveryFailure, guard: () => void): Promise<void>;
 };

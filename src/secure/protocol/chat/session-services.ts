@@ -1,11 +1,12 @@
 import type { Identity } from '@/core/crypto/identity';
+import type { SecureChatContext } from '@/native/secure-engine/records';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { SecureMigrationCheck } from '../coordinator/contracts';
 import type { SecureChatTarget } from './target';
 
 export type SessionServices = {
-  /** Fails while something of the ordinary chats would be left behind when one of them becomes secure. */
-  beforeMigration(owner: string): Promise<SecureMigrationCheck>;
+  /** Fails while something of the ordinary chats would be left behind when that of `context` becomes secure. */
+  beforeMigration(owner: string, context: SecureChatContext): Promise<SecureMigrationCheck>;
   /** Resolves once the chat is secure. Asked only while every chat must be. */
   prepareChat(owner: string, target: SecureChatTarget): Promise<void>;
   /** Looks after all chats that are to become secure. Asked only while every chat must be. */

@@ -60,7 +60,7 @@ async function open(owner: string, forget: () => void): Promise<SecureMessagingS
         return relay.register(card);
       },
     },
-    { ...createArchiveHooks(owner), beforeMigration: () => beforeMigration(owner) },
+    { ...createArchiveHooks(owner), beforeMigration: context => beforeMigration(owner, context) },
   );
   return {
     owner,

@@ -86,8 +86,8 @@ export type SecureMigrationCheck = { owner: string; instance: string; revision: 
 export type SecureCoordinatorArchive = {
   /** Only sends, beside the coordinator of the app: all else waits for that one. */
   defer?: boolean;
-  /** Fails while something of the ordinary chats would be left behind. */
-  beforeMigration?(): Promise<SecureMigrationCheck>;
+  /** Asked before the chat of `context` becomes secure. Fails while something of the ordinary chats would be left behind. */
+  beforeMigration?(context: SecureChatContext): Promise<SecureMigrationCheck>;
   save(entry: SecureRelayEntry): Promise<void>;
   /** The relay has taken an own message. */
   published?(messageId: string, room: string, seq: number): Promise<void>;

@@ -1,6 +1,12 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { isSameMember } from '@/native/secure-engine/policies';
-import type { SecureDeviceCard, SecureGenesis, SecureInitialTrust, SecureMember } from '@/native/secure-engine/records';
+import type {
+  SecureChatContext,
+  SecureDeviceCard,
+  SecureGenesis,
+  SecureInitialTrust,
+  SecureMember,
+} from '@/native/secure-engine/records';
 import type { SecureAdmissionApproval } from '../trust/admission-approval';
 import { parseSecureDeviceCard } from '../trust/device-card';
 import { secureAdmissionFingerprint } from '../trust/genesis';
@@ -40,11 +46,11 @@ export async function createRoom(
   const others = policy.members.filter(member => member.device !== device.device);
   validateCards(cards, others, now);
 
-  await checkOrdinaryChats(core);
+  await checkOrdinaryChats(core, context);
   requirePrepared(await core.relay.prepareMigration(device.device, context, policy), conversation);
   core.assertOpen();
   const keyPackages = await claimFor(core, status, 'create', { digest, context, policy }, others, now);
-  const state = unchanged(core, await checkOrdinaryChats(core), instance);
+  const state = unchanged(core, await checkOrdinaryChats(core, context), instance);
   const operation = { op: 'create', conversation, context, policy, keyPackages } as const;
   const { genesis } = await core.executeAt(state, operation, { trust: secureInitialTrust(approval) });
   verifySecureGenesis(decodeJSON(genesis) as SecureGenesis, approval, instance);
@@ -72,11 +78,11 @@ export async function joinRoom(
   else requireApproved(secureAdmissionFingerprint(admission), trust);
   await hasRoom(core, room);
 
-  await checkOrdinaryChats(core);
   const { context, policy } = approval;
+  await checkOrdinaryChats(core, context);
   requirePrepared(await core.relay.activateMigration(device.device, context, policy), room);
   core.assertOpen();
-  const state = unchanged(core, await checkOrdinaryChats(core), instance);
+  const state = unchanged(core, await checkOrdinaryChats(core, context), instance);
   const position = { room, seq: welcome.seq };
   const invitation = { conversation: room, policy, genesis, admission, welcome: welcome.payload };
   await core.executeAt(state, { op: 'join', ...invitation }, { trust, position });
@@ -112,10 +118,10 @@ export function validateCards(cards: readonly SecureDeviceCard[], members: reado
   demand(members.every(isCovered), 'SECURE_PACKAGE_MISMATCH');
 }
 
-async function checkOrdinaryChats(core: CoordinatorCore): Promise<SecureMigrationCheck> {
+async function checkOrdinaryChats(core: CoordinatorCore, context: SecureChatContext): Promise<SecureMigrationCheck> {
   const { beforeMigration } = core.archive;
   if (!beforeMigration) throw new SecureConversationError('SECURE_MIGRATION_CHECK_REQUIRED');
-  const check = await beforeMigration();
+  const check = await beforeMigration(context);
   core.assertOpen();
   return check;
 }

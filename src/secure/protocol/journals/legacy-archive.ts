@@ -32,6 +32,8 @@ export type LegacyRecoveryArchive = {
   part(owner: string, token: string, index: number): Promise<ArchivedPart | undefined>;
   /** `contentDigest` is that of the whole file. */
   finish(owner: string, token: string, contentDigest?: string): Promise<LegacyArchiveManifest>;
+  /** Gives up an item that can't be finished. One that is ready stays. */
+  discard(owner: string, descriptor: LegacyArchiveDescriptor): Promise<void>;
   verify(owner: string, token: string): Promise<LegacyArchiveManifest>;
   /** Calls `acknowledge` once for an item that was received. */
   acknowledge(
@@ -119,6 +121,16 @@ export function createLegacyRecoveryArchive(sources: RecordSources): LegacyRecov
       await items.verified(token);
       await items.changeRow(token, row => (row.ready ? row : { ...row, ready: true }));
       return manifest;
+    },
+
+    async discard(owner, descriptor) {
+      const items = await open(owner);
+      const token = await recordDigest(parseLegacyArchiveDescriptor(descriptor, owner));
+      const row = (await items.rows()).find(listed => listed.token === token);
+      if (!row || row.ready) return;
+      for (let index = 0; index < row.parts; index++) await items.remove(`part:${token}:${index}`);
+      await items.remove(`source:${token}`);
+      await items.changeRows(rows => rows.filter(listed => listed.token !== token || listed.ready));
     },
 
     async verify(owner, token) {

@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type GroupPhone, groupOfPhones, startGroupPhone } from '@/chat/groups/phones.fixture';
+import type { OpenChat } from '@/chat/open-chat';
+import { connectPhones } from '@/chat/personal/phones.fixture';
+import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
+import { provideSecureChats, startSecureServer } from '../phones.fixture';
+
+let server: Awaited<ReturnType<typeof startSecureServer>>;
+beforeAll(async () => {
+  server = await startSecureServer();
+});
+afterAll(() => server.close());
+
+/** With the old app, or with the one in which every chat must be secure. */
+async function startApp(name: string, isNew: boolean, content?: DeviceContent): Promise<GroupPhone> {
+  server.requireSecureChats(isNew);
+  const phone = await startGroupPhone(name, server, content);
+  await provideSecureChats();
+  return phone;
+}
+
+const chatsOf = async (phone: GroupPhone, other: GroupPhone, groupId: string): Promise<OpenChat[]> => [
+  (await phone.dialog(other)).conversation,
+  await phone.chat(groupId),
+];
+const textsOf = async (...chats: Parameters<typeof chatsOf>) =>
+  (await chatsOf(...chats)).map(({ messages }) => messages.map(({ text }) => text));
+
+/** Tries until the text is stored: then it leaves by itself. */
+function write(chat: OpenChat, text: string): Promise<void> {
+  return vi.waitFor(async () => {
+    const stored = vi.fn();
+    await chat.sendText(text, stored).catch(failure => {
+      if (!stored.mock.calls.length) throw failure;
+    });
+  }, 90_000);
+}
+
+test('what waits at the server when all chats must become secure is read in its chat, once, however often the app is killed', async () => {
+  let anna = await startApp('Anna', false);
+  let boris = await startApp('Boris', false);
+  await connectPhones(anna, boris);
+  const groupId = await groupOfPhones([anna, boris]);
+  await anna.dialog(boris);
+  let left = boris.kill();
+  for (const chat of await chatsOf(anna, boris, groupId)) await chat.sendText('While you were away');
+
+  anna = await startApp('Anna', true, anna.kill());
+  const writing = Promise.all((await chatsOf(anna, boris, groupId)).map(chat => write(chat, 'And now?')));
+  for (const writes of [0, 6, 20]) {
+    boris = await startApp('Boris', true, left);
+    left = await boris.killAfter(writes);
+  }
+  boris = await startApp('Boris', true, left);
+  await writing;
+  await vi.waitFor(async () => {
+    const texts = ['While you were away', 'And now?'];
+    expect(await textsOf(boris, anna, groupId)).toEqual([texts, texts]);
+  }, 30_000);
+  for (const phone of [anna, boris]) phone.kill();
+}, 180_000);
+
+test('somebody with the old app is read as ever, and keeps no other chat from becoming secure; with the new one theirs do, too', async () => {
+  let boris = await startApp('Boris', false);
+  const anna = await startApp('Anna', true);
+  const clara = await startApp('Clara', true);
+  for (const other of [boris, clara]) await connectPhones(anna, other);
+  const groupId = await groupOfPhones([anna, boris]);
+  const writeBoth = async (phone: GroupPhone, other: GroupPhone, text: string) => {
+    for (const chat of await chatsOf(phone, other, groupId)) await write(chat, text);
+  };
+  const isRead = (phone: GroupPhone, other: GroupPhone, ...texts: string[]) =>
+    vi.waitFor(async () => expect(await textsOf(phone, other, groupId)).toEqual([texts, texts]), 30_000);
+
+  await writeBoth(boris, anna, 'Hello');
+  await isRead(anna, boris, 'Hello');
+  for (const chat of await chatsOf(anna, boris, groupId)) await chat.markRead([chat.messages[0]!.id]);
+  await write((await anna.dialog(clara)).conversation, 'Hello');
+  await vi.waitFor(async () => expect(await clara.texts(anna)).toEqual(['Hello']), 30_000);
+  await writeBoth(boris, anna, 'Still here');
+  await isRead(anna, boris, 'Hello', 'Still here');
+
+  boris = await startApp('Boris', true, boris.kill());
+  await writeBoth(anna, boris, 'At last');
+  await isRead(boris, anna, 'Hello', 'Still here', 'At last');
+  await vi.waitFor(async () => {
+    const [{ messages }] = (await chatsOf(boris, anna, groupId)) as [OpenChat];
+    expect(messages[0]).toMatchObject({ readAt: expect.any(Number) });
+  }, 30_000);
+  for (const phone of [anna, boris, clara]) phone.kill();
+}, 240_000);
