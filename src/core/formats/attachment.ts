@@ -96,13 +96,13 @@ export function parseFilePart(part: unknown, attachment: Pick<Attachment, 'bytes
   return base64;
 }
 
-/** A step of a challenge: its label, what was written with it, and what the app alone reads. */
-const CHALLENGE_STEP = /^◉ [^\n]*\n?(.*?)\n\n\[RIVU:CHALLENGE:1\]\{/s;
+/** A step of a challenge is its label, what was written with it, and, from here on, what the app alone reads. */
+const CHALLENGE_PACKET = '\n\n[RIVU:CHALLENGE:1]{';
 
 /** The caption as people read it: captions of what people do together hold more than that. */
 export function attachmentCaption({ caption }: Pick<Attachment, 'caption'>): string | undefined {
-  const step = caption && CHALLENGE_STEP.exec(caption);
-  return step ? step[1] : askedCaption(caption);
+  const end = caption?.startsWith('◉ ') ? caption.indexOf(CHALLENGE_PACKET) : -1;
+  return end < 0 ? askedCaption(caption) : caption!.slice(0, end).split('\n').slice(1).join('\n');
 }
 
 function askedCaption(caption: string | undefined): string | undefined {

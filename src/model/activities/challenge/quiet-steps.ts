@@ -48,13 +48,13 @@ function quietSetup({ root }: ChallengeThread, replies: readonly ChallengeItem[]
   const owner = stepAuthor(root);
   const byOwner = replies.filter(step => stepAuthor(step) === owner);
   const rosters = byOwner.filter(isRoster);
-  const isSound = listCheck<ChallengeRoster>(rosters, {
+  const soundRosters = soundPieces<ChallengeRoster>(rosters, {
     capacity: CHALLENGE_ROSTER_CHUNK,
     most: root.packet.participantCount,
     first: owner,
     itemsOf: ({ members }) => members,
   });
-  return [...byOwner.filter(({ packet }) => packet.kind === 'example'), ...rosters.filter(isSound)];
+  return [...byOwner.filter(({ packet }) => packet.kind === 'example'), ...soundRosters];
 }
 
 /** The answers in their order, as far as each is the only one of its author, and in turn. */
@@ -84,42 +84,44 @@ function quietSnapshots(
   const start = entryRef(launch!.entry);
   const snapshots = replies.filter(isSnapshot).filter(({ packet }) => sameRef(packet.launch, start));
   const byAuthor = groupBy(snapshots, stepAuthor);
-  return participants.flatMap(participant => {
-    const own = byAuthor.get(participant) ?? [];
-    const isSound = listCheck<ChallengeSnapshot>(own, {
+  return participants.flatMap(participant =>
+    soundPieces<ChallengeSnapshot>(byAuthor.get(participant) ?? [], {
       capacity: CHALLENGE_SNAPSHOT_CHUNK,
       most: participants.length,
       first: stepKey(root),
       itemsOf: ({ entries }) => entries.map(refKey),
       known,
-    });
-    return own.filter(isSound);
-  });
+    }),
+  );
 }
 
-/** Tells of a piece of a list whether it and all pieces before it are what they should be. */
-function listCheck<Packet extends ChallengeRoster | ChallengeSnapshot>(
+/**
+ * The pieces of a list that are what they should be, like all pieces before them. Each is looked at once, however many anybody
+ * has sent: a list may go on in several ways, so what one way holds is put down again before the next.
+ */
+function soundPieces<Packet extends ChallengeRoster | ChallengeSnapshot>(
   pieces: readonly Step<Packet>[],
   { capacity, most, first, itemsOf, known }: ListRules<Packet>,
-): (last: Step<Packet>) => boolean {
-  const byKey = new Map(pieces.map(piece => [stepKey(piece), piece]));
-  return last => {
-    const seen = new Set<string>();
-    let piece: Step<Packet> | undefined = last;
-    // The numbers fall with every step, so this ends on any chain.
-    for (let { index } = last.packet; piece?.packet.index === index; index--) {
-      const { packet }: Step<Packet> = piece;
-      const items = itemsOf(packet);
-      if (piece !== last && items.length !== capacity) return false;
-      for (const item of items) {
-        if (seen.has(item) || known?.has(item) === false || seen.size === most) return false;
-        seen.add(item);
-      }
-      if (!packet.previous) return index === 0 && items[0] === first;
-      piece = byKey.get(refKey(packet.previous));
-    }
-    return false;
-  };
+): Step<Packet>[] {
+  const following = groupBy(pieces, ({ packet }) => (packet.previous ? refKey(packet.previous) : ''));
+  const sound: Step<Packet>[] = [];
+  const held = new Set<string>();
+  /** Whose items are held, by their numbers. */
+  const way: Step<Packet>[] = [];
+  const waiting = (following.get('') ?? []).filter(({ packet }) => packet.index === 0 && itemsOf(packet)[0] === first);
+  for (let piece = waiting.pop(); piece; piece = waiting.pop()) {
+    const { index } = piece.packet;
+    while (way.length > index) for (const item of itemsOf(way.pop()!.packet)) held.delete(item);
+    const items = itemsOf(piece.packet);
+    if (held.size + items.length > most) continue;
+    if (items.some(item => held.has(item) || known?.has(item) === false)) continue;
+    sound.push(piece);
+    way.push(piece);
+    for (const item of items) held.add(item);
+    if (items.length < capacity) continue;
+    for (const next of following.get(stepKey(piece)) ?? []) if (next.packet.index === index + 1) waiting.push(next);
+  }
+  return sound;
 }
 
 function isRoster(step: Step<ChallengePacket>): step is Step<ChallengeRoster> {

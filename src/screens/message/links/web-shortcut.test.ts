@@ -42,8 +42,17 @@ test.each<[string, string, Uint8Array, string?]>([
   expect(legacyWebShortcut(content, { name, mime: '' })).toBe(url);
 });
 
-test.each(['<!--', ' ', '<key>', '&', '[', '\n', 'URL='])('a file full of %j is read in no time', piece => {
-  const content = utf8(piece.repeat(65_536 / piece.length));
+test.each([
+  ['', '<!--'],
+  ['', ' '],
+  ['', '<key>'],
+  ['', '&'],
+  ['', '['],
+  ['', '\n'],
+  ['', 'URL='],
+  ['URL=', '\t', 'a\u2028b'],
+])('a file of %j, then full of %j, is read in no time', (start, piece, end = '') => {
+  const content = utf8(start + piece.repeat((65_536 - 16) / piece.length) + end);
   for (const name of ['a.url', 'a.webloc']) expect(legacyWebShortcut(content, { name, mime: '' })).toBeUndefined();
 });
 

@@ -83,8 +83,8 @@ function iniAddress(text: string): string | undefined {
   for (const line of lines.map(line => line.trim())) {
     const opened = /^\[([^\]]+)\]$/.exec(line)?.[1];
     if (opened) section = opened.trim().toLowerCase();
-    const address = /^URL\s*=\s*(.*)$/i.exec(line)?.[1];
-    if (address !== undefined && section === 'internetshortcut') addresses.push(address);
+    const address = /^URL\s*=(.*)/is.exec(line)?.[1];
+    if (address !== undefined && section === 'internetshortcut') addresses.push(address.trim());
   }
   return addresses.length === 1 ? addresses[0] : undefined;
 }
