@@ -1,5 +1,5 @@
-import { readdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
 import { buildPhoneApp, PHONE_APP } from '../../scripts/browser-app';
 import { PROJECT } from '../../scripts/run-program';
@@ -43,6 +43,7 @@ async function buildSystem(): Promise<string> {
   const buffers =
     'function JIMPBUffer(from) { return typeof from === "number" ? Buffer.alloc(from) : Buffer.from(from); }';
   const script = `${buffers}\n${outputFiles[0]!.text}`;
+  mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, `((${NODE_GLOBALS}) => {\n${script}\n})(${NODE_GLOBALS});`);
   return file;
 }

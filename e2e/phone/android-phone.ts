@@ -12,7 +12,12 @@ import type { OwnerActions } from './system/owner';
 
 /** The server that a released app expects at the product's addresses. */
 export const RELEASED_SERVER = '00000000-0000-4000-8000-000000000000';
-const ADDRESSES = ['https://192.0.2.1', 'https://rivu.example', 'https://api.rivu.example'];
+const ADDRESSES = [
+  'https://192.0.2.1',
+  'https://rivu.example',
+  'https://api.rivu.example',
+  'https://tiles.rivu.example',
+];
 
 const FONTS = join(PROJECT, 'node_modules/@expo-google-fonts/roboto');
 const CALL_LINE = join(PROJECT, 'e2e/phone/system/call-line.mjs');
@@ -110,6 +115,11 @@ export class AndroidPhone {
     return this.until(`a ${role} ${name} to press`, () => this.do('press', { role, name }));
   }
 
+  /** Presses where this is written. */
+  pressText(text: string | RegExp): Promise<unknown> {
+    return this.until(`${text} to press`, () => this.do('press', { text }));
+  }
+
   type(name: string, text: string): Promise<unknown> {
     return this.until(`a field ${name}`, () => this.do('type', { role: 'textbox', name }, text));
   }
@@ -129,7 +139,11 @@ export class AndroidPhone {
       return picture === before;
     });
     const page = join(this.folder, 'screen.html');
-    writeFileSync(page, picture);
+    // The maps in it are the server's.
+    writeFileSync(
+      page,
+      ADDRESSES.reduce((text, address) => text.replaceAll(address, this.server.url), picture),
+    );
     const view = await browser.newPage(SCREEN);
     await view.goto(pathToFileURL(page).href);
     await view.screenshot({ path: file, scale: 'css' });

@@ -61,3 +61,10 @@ export async function write(phone: AndroidPhone, text: string): Promise<void> {
   await phone.type('Сообщение', text);
   await phone.press('Отправить');
 }
+
+/** Speaks for so long, and sends it. */
+export async function speak(phone: AndroidPhone, ms: number): Promise<void> {
+  const button = { role: 'button', name: 'Записать голосовое сообщение' };
+  await phone.until('a recording', () => phone.do('press', button, ms));
+  await phone.press('Отправить аудиозапись');
+}

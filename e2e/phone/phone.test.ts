@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import { PROJECT } from '../../scripts/run-program';
-import { openChat, openContacts, write } from './phone-steps';
+import { openChat, openContacts, speak, write } from './phone-steps';
 import { phoneTest } from './phone-test';
 
 phoneTest('two people write to each other, and all is there after the app was killed', async stage => {
@@ -116,8 +116,42 @@ phoneTest('a phone shows where it is', async stage => {
   }
   await boris.sees('Место на карте');
   await boris.sees(/^Осталось 59:/);
+  // Her contacts follow her on, whatever page she is on.
+  await anna.kill();
+  await anna.start();
+  await anna.do('allow', 'android.permission.ACCESS_FINE_LOCATION');
+  await anna.do('move', { latitude: 55.77, accuracy: 30 });
+  await boris.sees('Точность: около 30\u00a0м');
+  await openChat(anna, 'Boris');
+  await anna.press('Закрыть подсказки');
   await anna.press('Перестать делиться');
   await boris.sees('Передача остановлена');
+});
+
+phoneTest('somebody asks about a moment of a voice message, and hears the answer there', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  for (const phone of [anna, boris]) await phone.do('allow', 'android.permission.RECORD_AUDIO');
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  await speak(anna, 4300);
+  await boris.pressText(/^\d\d:\d\d$/);
+  await boris.press('Момент в исходном голосовом', 'slider');
+  await boris.type('Что хочется уточнить?', 'What was that?');
+  await boris.press('Отправить');
+  await anna.pressText('What was that?');
+  await anna.sees('Ответить на вопрос · 00:02');
+  await anna.press('Голос');
+  await speak(anna, 1000);
+
+  await boris.sees('Ответ · Anna');
+  await boris.press('−5');
+  await boris.press('С обсуждением');
+  await boris.until('the voice message', () => boris.do('press', { role: 'button', name: 'Слушать', place: 0 }));
+  await boris.sees('Прочитайте вставку и продолжите голосовое.');
+  await boris.press('Продолжить');
+  await boris.sees('00:02 · Anna');
+  // Then the voice message goes on.
+  await boris.sees('00:03');
 });
 
 phoneTest('two people open a letter with a photo together, and one waits until it is needed', async stage => {
@@ -133,7 +167,7 @@ phoneTest('two people open a letter with a photo together, and one waits until i
   for (const name of ['Посмотреть перед отправкой', 'Отправить конверт']) await anna.press(name);
 
   await openChat(boris, 'Anna');
-  for (const name of path) await boris.press(name);
+  await boris.press(/^Для вас есть конверт с сюрпризом/);
   for (const phone of [anna, boris]) await phone.press(/^Our first evening/);
   for (const phone of [anna, boris]) await phone.press('Готов(а) открыть');
   for (const phone of [anna, boris]) {

@@ -24,12 +24,10 @@ async function connect(page: Page, phone: AndroidPhone): Promise<void> {
   await press('RUVI — на главный экран');
 }
 
-const RECORD = 'Записать голосовое сообщение';
-
 async function say(page: Page): Promise<void> {
   await page.context().grantPermissions(['microphone']);
   const finger = await fingerOf(page);
-  await finger.press(await middleOf(page.getByRole('button', { name: RECORD })));
+  await finger.press(await middleOf(page.getByRole('button', { name: 'Записать голосовое сообщение' })));
   await page.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
   await finger.lift();
   await page.getByRole('button', { name: 'Отправить аудиозапись' }).click();
@@ -66,8 +64,7 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
     await say(clara);
     await anna.press('Воспроизвести');
     await anna.do('allow', 'android.permission.RECORD_AUDIO');
-    await anna.until('a recording', () => anna.do('press', { role: 'button', name: RECORD }, 1500));
-    await anna.press('Отправить аудиозапись');
+    await onPhone.speak(anna, 1500);
     await clara.getByRole('button', { name: 'Воспроизвести' }).nth(1).waitFor();
 
     await anna.do('share', join(PROJECT, 'README.md'));

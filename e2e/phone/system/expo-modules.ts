@@ -1,6 +1,6 @@
 import { createHash, randomFillSync, randomUUID } from 'node:crypto';
 import fs from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setImmediate, setTimeout } from 'node:timers';
 import { pathToFileURL } from 'node:url';
 import { defineView, NativeFailure, nativeModule, SharedObject, SharedRef } from './expo-core';
@@ -72,13 +72,8 @@ export function assetModule(folder: string, packaged: string) {
   });
 }
 
-const granted = { granted: true, status: 'granted', expires: 'never', canAskAgain: true };
-export function smallModules(folder: string, language: string, may: (permission: string) => boolean) {
+export function smallModules(language: string, may: (permission: string) => boolean) {
   const nothing = () => null;
-  const mayLocate = () => {
-    const granted = may('android.permission.ACCESS_FINE_LOCATION');
-    return { granted, status: granted ? 'granted' : 'denied', expires: 'never', canAskAgain: true };
-  };
   return {
     ExpoLocalization: nativeModule('ExpoLocalization', {
       now: {
@@ -129,114 +124,7 @@ export function smallModules(folder: string, language: string, may: (permission:
         authenticateAsync: () => (may('unlock') ? { success: true } : { success: false, error: 'not_enrolled' }),
       },
     }),
-    ExpoLocation: nativeModule('ExpoLocation', {
-      later: {
-        hasStartedLocationUpdatesAsync: () => false,
-        getForegroundPermissionsAsync: mayLocate,
-        requestForegroundPermissionsAsync: mayLocate,
-        hasServicesEnabledAsync: () => true,
-        getCurrentPositionAsync: () => ({
-          coords: { latitude: 55.7558, longitude: 37.6173, accuracy: 12 },
-          timestamp: Date.now(),
-        }),
-        // It lies on a table.
-        watchPositionImplAsync: () => null,
-        removeWatchAsync: () => null,
-      },
-    }),
-    ExpoAudio: audioModule(folder, () => may('android.permission.RECORD_AUDIO')),
   };
-}
-
-/** The beginning of an MPEG-4 file, and nothing to be heard. */
-const SILENCE = Buffer.concat([
-  Buffer.from('0000001c667479704d344120000000004d34412069736f6d69736f32', 'hex'),
-  Buffer.alloc(4000),
-]);
-
-/** Sounds that are silent: each ends at once. */
-function audioModule(folder: string, mayRecord: () => boolean) {
-  class AudioPlayer extends SharedObject {
-    isLoaded = true;
-    playing = false;
-    currentTime = 0;
-    duration = 1;
-    volume = 1;
-    isAudioSamplingSupported = false;
-    replace() {}
-    setPlaybackRate() {}
-    play() {
-      this.playing = true;
-      setImmediate(() => {
-        this.playing = false;
-        this.emit('playbackStatusUpdate', {
-          isLoaded: true,
-          didJustFinish: true,
-          playing: false,
-          currentTime: 1,
-          duration: 1,
-        });
-      });
-    }
-    pause() {
-      this.playing = false;
-    }
-    async seekTo(seconds: number) {
-      this.currentTime = seconds;
-    }
-    remove() {}
-  }
-  class AudioRecorder extends SharedObject {
-    isRecording = false;
-    uri = '';
-    private recordedMs = 0;
-    private since = 0;
-    async prepareToRecordAsync() {
-      if (!mayRecord()) throw new NativeFailure('ERR_AUDIO_PERMISSION', 'Missing audio recording permissions.');
-      const path = join(folder, 'cache/Audio', `recording-${randomUUID()}.m4a`);
-      fs.mkdirSync(dirname(path), { recursive: true });
-      fs.writeFileSync(path, SILENCE);
-      this.uri = pathToFileURL(path).href;
-    }
-    record() {
-      this.isRecording = true;
-      this.since = performance.now();
-    }
-    pause() {
-      if (this.isRecording) this.recordedMs += performance.now() - this.since;
-      this.isRecording = false;
-    }
-    async stop() {
-      this.pause();
-      return { canRecord: false, isRecording: false, durationMillis: this.recordedMs, url: this.uri };
-    }
-    getStatus() {
-      const running = this.isRecording ? performance.now() - this.since : 0;
-      const { isRecording, uri: url } = this;
-      return { canRecord: true, isRecording, durationMillis: this.recordedMs + running, metering: -20, url };
-    }
-  }
-  /** Sounds in a row, as ringing repeats them, never end by themselves. */
-  class AudioPlaylist extends SharedObject {
-    playing = false;
-    volume = 1;
-    play() {
-      this.playing = true;
-    }
-    pause() {
-      this.playing = false;
-    }
-    destroy() {
-      this.playing = false;
-    }
-  }
-  return nativeModule('ExpoAudio', {
-    AudioPlayer,
-    AudioRecorder,
-    AudioPlaylist,
-    AudioStream: class extends SharedObject {},
-    later: { setAudioModeAsync: () => null, getRecordingPermissionsAsync: () => granted },
-  });
 }
 
 /** `expo-video`: every film lasts a second, and shows nothing. */

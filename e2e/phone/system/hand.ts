@@ -3,8 +3,11 @@ import { SCREEN } from './layout';
 import type { ShadowNode } from './shadow-node';
 import type { ShadowTree } from './shadow-tree';
 
-/** What something on the screen is called, and what it is: a button, a tab, a field. What isn't said may be anything. */
-export type Target = { role?: string; name?: string | RegExp; text?: string | RegExp };
+/**
+ * What something on the screen is called, and what it is: a button, a tab, a field. What isn't said may be anything. Of several
+ * the last is meant, or that at `place`.
+ */
+export type Target = { role?: string; name?: string | RegExp; text?: string | RegExp; place?: number };
 
 const DISCRETE = 2;
 
@@ -13,7 +16,7 @@ export class Hand {
   constructor(private readonly tree: ShadowTree) {}
 
   find(target: Target): ShadowNode | undefined {
-    return this.findAll(target).at(-1);
+    return this.findAll(target).at(target.place ?? -1);
   }
 
   findAll({ role, name, text }: Target): ShadowNode[] {

@@ -4,10 +4,12 @@ import { runInThisContext } from 'node:vm';
 import { parentPort, workerData } from 'node:worker_threads';
 import { becomePhoneEngine } from './engine';
 import { aesModule } from './expo-aes';
+import { audioModule } from './expo-audio';
 import { cameraModule } from './expo-camera';
 import { installExpo } from './expo-core';
 import { fetchModule } from './expo-fetch';
 import { fileModule } from './expo-files';
+import { locationModule } from './expo-location';
 import { assetModule, cryptoModule, secretsModule, smallModules, videoModule } from './expo-modules';
 import { noticeModules, sharingModule } from './expo-notices';
 import { documentPickerModule, manipulatorModule, pickerModule } from './expo-pictures';
@@ -66,6 +68,8 @@ const modules: Modules = {
 };
 const { run: runTask, ...tasks } = taskModules(folder, instance);
 const notices = noticeModules(around);
+const may = (permission: string) => around.permissions.get(permission) === true;
+const location = locationModule(around);
 /** Files of other apps. */
 const offered = new Map<string, string>();
 const choose = () => around.away(() => around.gallery.splice(0));
@@ -83,7 +87,9 @@ const expo = {
   ExponentImagePicker: pickerModule(folder, choose),
   ExpoDocumentPicker: documentPickerModule(folder, choose, offered),
   ExpoImageManipulator: manipulatorModule(folder, offered),
-  ...smallModules(folder, language, permission => around.permissions.get(permission) === true),
+  ...smallModules(language, may),
+  ExpoAudio: audioModule(folder, () => may('android.permission.RECORD_AUDIO')),
+  ExpoLocation: location.module,
   ExpoCamera: cameraModule(folder),
   ExpoVideo: videoModule(),
 };
@@ -132,6 +138,7 @@ const owner = ownerActions({
   internet,
   notices,
   calls,
+  location,
   offered,
   picture,
   runTask,

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { locationModule } from './expo-location';
 import type { noticeModules } from './expo-notices';
 import type { Hand, Target } from './hand';
 import type { Internet } from './internet';
@@ -16,6 +17,7 @@ type Phone = {
   internet: Internet;
   notices: ReturnType<typeof noticeModules>;
   calls: ReturnType<typeof webrtcModule>;
+  location: ReturnType<typeof locationModule>;
   /** Files of other apps, by the addresses under which they offer them. */
   offered: Map<string, string>;
   picture(): string;
@@ -34,6 +36,7 @@ export function ownerActions({
   internet,
   notices,
   calls,
+  location,
   offered,
   picture,
   runTask,
@@ -89,6 +92,8 @@ export function ownerActions({
     tapNotice: (title: string) => notices.tap(title),
     badge: () => around.badge,
     hears: calls.hears,
+    /** Its owner carries it there. */
+    move: location.move,
     runTask,
     setNetwork(isConnected: boolean) {
       internet.isConnected = isConnected;

@@ -349,7 +349,9 @@ export class ShadowTree {
         const { x, y, width, height } = this.frameOf(node);
         return [x, y, width, height];
       },
-      compareDocumentPosition: () => 0,
+      // As a browser counts: 16 if the other one lies inside, 8 if it lies around.
+      compareDocumentPosition: (node: ShadowNode, other: ShadowNode) =>
+        isInside(other, node) ? 20 : isInside(node, other) ? 10 : 4,
     };
   }
 }
@@ -362,6 +364,10 @@ function heldBy(list: ShadowNode) {
   const isBelow = ({ family: { frame } }: ShadowNode) => frame && frame.y + frame.height > list.family.scrolled.y;
   const item = items.find(isBelow) ?? items.at(-1);
   return item?.family.frame ? [{ list, item, y: item.family.frame.y }] : [];
+}
+
+function isInside({ family }: ShadowNode, outer: ShadowNode): boolean {
+  return family.parent !== undefined && (family.parent.tag === outer.tag || isInside(family.parent, outer));
 }
 
 const isWindow = ({ name }: ShadowNode) => name === 'RCTModalHostView';

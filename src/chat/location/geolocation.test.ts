@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { hearServerTime } from '@/basics/shared-time';
 import { locationUpdates } from '@/platform/location-updates.memory';
 import { devicePosition } from '@/platform/position.memory';
 import { GeolocationError, requestCurrentPosition } from './geolocation';
@@ -22,6 +23,16 @@ test('one fix, or the reason why there is none', async () => {
 
   Object.assign(devicePosition, { allowed: 'granted', failure: 'switched-off' });
   await expect(requestCurrentPosition()).rejects.toMatchObject({ code: 'unavailable' });
+});
+
+test('a fix has the time of others, whether the phone took it from its own wrong clock or from satellites', async () => {
+  const now = Date.now();
+  hearServerTime(now + 600_000, now);
+  for (const updatedAt of [now - 5000, now + 595_000]) {
+    devicePosition.place = { ...devicePosition.place, updatedAt };
+    expect((await requestCurrentPosition()).updatedAt).toBe(now + 595_000);
+  }
+  hearServerTime(now, now);
 });
 
 test('a fix that takes too long, or that nobody wants any more, is dropped', async () => {

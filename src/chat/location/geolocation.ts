@@ -21,8 +21,15 @@ export class GeolocationError extends Error {
   }
 }
 
-/** A fix has the time of this device, and others hold it against theirs. */
-const forOthers = (point: GeoPoint): GeoPoint => ({ ...point, updatedAt: sharedTime(point.updatedAt) });
+/**
+ * Others hold the time of a fix against theirs. It is by this device's clock, or, from satellites, the right one: nobody says
+ * which, but a fix is new.
+ */
+function forOthers(point: GeoPoint): GeoPoint {
+  const age = (time: number) => Math.abs(sharedTime() - time);
+  const byDevice = sharedTime(point.updatedAt);
+  return { ...point, updatedAt: age(byDevice) < age(point.updatedAt) ? byDevice : point.updatedAt };
+}
 
 export const refused = () => new Error('Разрешите доступ к геопозиции в настройках устройства.');
 

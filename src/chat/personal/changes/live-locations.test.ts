@@ -55,35 +55,58 @@ test.each(['killed', 'one failure'] as const)('who stops a location has stopped 
   expect(stoppedInTheEnd).toBeDefined();
 });
 
-test.each([
-  ['the chosen time', async () => void vi.setSystemTime(Date.now() + HOUR + 1)],
+const ENDS: [string, (phone: Started, id: string) => Promise<unknown>][] = [
+  ['the chosen time', () => vi.advanceTimersByTimeAsync(HOUR + 1)],
   ['a stop', ({ chat }, id) => chat.locations.stopLocation(id)],
   ['a deletion', ({ chat }, id) => chat.deleteMessages([{ id, from: 'me' }], 'me')],
-] satisfies [string, (phone: Started, id: string) => Promise<void>][])(
-  'after %s nobody hears where the user is, whatever waited for the network',
-  async (_, end) => {
-    vi.useFakeTimers({ toFake: ['Date'] });
-    const started = await startChat(newServer());
-    const { chat } = started;
-    const id = await chat.locations.startLocation(here(), HOUR, '');
-    const server = chat.server!;
-    delete chat.server;
-    let unsent = '';
-    await chat.locations.startLocation(here(), HOUR, '', stored => (unsent = stored)).catch(() => {});
-    await chat.locations.updateLocation(id, here()).catch(() => {});
-    const before = started.received().length;
-    for (const each of [id, unsent]) await end(started, each);
-    chat.server = server;
-    for (const each of [id, unsent]) {
-      await chat.retry(each).catch(() => {});
-      await chat.locations.updateLocation(each, here()).catch(() => {});
-    }
-    const news = started.received().slice(before);
-    expect(news.filter(({ data }) => data.location)).toEqual([]);
-    chat.close();
-    vi.useRealTimers();
-  },
-);
+  ['a block', ({ chat }) => chat.locations.stopAll()],
+];
+
+test.each(ENDS)('%s calls back a position that still looks for the server', async (_, end) => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  const started = await startChat(newServer());
+  const { chat } = started;
+  const id = await chat.locations.startLocation(here(), HOUR, '');
+  const { send } = chat.server!;
+  const looking = vi.fn();
+  chat.server!.send = (...envelope) => {
+    const { signal } = envelope[4]!;
+    if (!signal) return send.apply(chat.server!, envelope);
+    return new Promise((_, reject) => {
+      looking();
+      signal.addEventListener('abort', () => reject(signal.reason));
+    });
+  };
+  const update = chat.locations.updateLocation(id, here());
+  await vi.waitFor(() => expect(looking).toHaveBeenCalled());
+  await end(started, id);
+  await update;
+  chat.close();
+  vi.useRealTimers();
+});
+
+test.each(ENDS)('after %s nobody hears where the user is, whatever waited for the network', async (_, end) => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  const started = await startChat(newServer());
+  const { chat } = started;
+  const id = await chat.locations.startLocation(here(), HOUR, '');
+  const server = chat.server!;
+  delete chat.server;
+  let unsent = '';
+  await chat.locations.startLocation(here(), HOUR, '', stored => (unsent = stored)).catch(() => {});
+  await chat.locations.updateLocation(id, here()).catch(() => {});
+  const before = started.received().length;
+  for (const each of [id, unsent]) await end(started, each);
+  chat.server = server;
+  for (const each of [id, unsent]) {
+    await chat.retry(each).catch(() => {});
+    await chat.locations.updateLocation(each, here()).catch(() => {});
+  }
+  const news = started.received().slice(before);
+  expect(news.filter(({ data }) => data.location)).toEqual([]);
+  chat.close();
+  vi.useRealTimers();
+});
 
 test('a location of the friend ends with their stop, in whatever order and how often it comes', async () => {
   const server = newServer();

@@ -47,6 +47,8 @@ export class LiveLocations {
   private readonly persistedLocationStops = new Set<string>();
   private readonly runs = createSingleFlight<void>();
   private sharedHere: ReadonlySet<string> = new Set();
+  /** What is on its way to the server: finding it may take long where the network is bad. */
+  private readonly leaving = new Set<{ id: string; call: AbortController }>();
 
   constructor(private readonly chat: SharingChat) {}
 
@@ -150,18 +152,34 @@ export class LiveLocations {
   }
 
   /** No position of a live location leaves after its stop, or once its time is over. */
-  async locationPacketAllowed({ type, id: packetId, data }: PeerPacket): Promise<boolean> {
-    const location = data.location as SharedLocation | undefined;
-    const isPosition = type === 'location' || (type === 'text' && location?.stoppedAt === undefined);
-    if (!location || !isPosition) return true;
-    if (location.expiresAt <= sharedTime()) return false;
-    const ref: HistoryRef = { id: type === 'location' ? String(data.messageId) : packetId, from: 'me' };
-    if (this.immediateLocationStops.has(ref.id)) return false;
+  async locationPacketAllowed(packet: PeerPacket): Promise<boolean> {
+    const position = positionIn(packet);
+    if (!position) return true;
+    const { ref, expiresAt } = position;
+    if (expiresAt <= sharedTime() || this.immediateLocationStops.has(ref.id)) return false;
     const { historyKey, identity } = this.chat;
     const stop = await keyValueStore.getItem(locationStopKey(historyKey, ref));
     if (stop === null) return true;
     parseLocationStopMarker(stop, ref, identity);
     return false;
+  }
+
+  /** Sends a packet. One with a position is called back when that location ends while it is still on its way. */
+  async sendWhileShared(packet: PeerPacket, send: (signal?: AbortSignal) => Promise<unknown>): Promise<void> {
+    const position = positionIn(packet);
+    if (!position) return void (await send());
+    const call = new AbortController();
+    const one = { id: position.ref.id, call };
+    this.leaving.add(one);
+    const timer = setTimeout(() => call.abort(), position.expiresAt - sharedTime());
+    try {
+      if (await this.locationPacketAllowed(packet)) await send(call.signal);
+    } catch (failure) {
+      if (!call.signal.aborted) throw failure;
+    } finally {
+      clearTimeout(timer);
+      this.leaving.delete(one);
+    }
   }
 
   /** Lays over `messages` the locations that were stopped in this run. The same list when nothing changes. */
@@ -183,6 +201,7 @@ export class LiveLocations {
     for (const message of messages) {
       const stop = stopOf(message);
       if (!stop) continue;
+      for (const { id, call } of this.leaving) if (id === message.id) call.abort();
       const key = locationStopKey(chat.historyKey, message);
       if (persistedLocationStops.has(key)) continue;
       const { id, from, locationPending: pending } = message;
@@ -253,6 +272,14 @@ function stoppedLocationMessage(message: ChatMessage): ChatMessage {
     location: applyLocationChange(location, { stop }),
     locationPending: { id: hex(randomBytes(16)), time: sharedTime(), stop },
   };
+}
+
+/** The live location whose place a packet tells; nothing for any other packet. */
+function positionIn({ type, id, data }: PeerPacket): { ref: HistoryRef; expiresAt: number } | undefined {
+  const location = data.location as SharedLocation | undefined;
+  const isPosition = type === 'location' || (type === 'text' && location?.stoppedAt === undefined);
+  if (!location || !isPosition) return undefined;
+  return { ref: { id: type === 'location' ? String(data.messageId) : id, from: 'me' }, expiresAt: location.expiresAt };
 }
 
 /** Nothing for a location whose time is over: it can't run again. */

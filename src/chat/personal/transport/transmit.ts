@@ -124,13 +124,14 @@ async function sendMessage(conversation: Conversation, packet: PeerPacket, signa
   const sealed = await sealPacket(conversation, packet, signal);
   conversation.assertSending(signal);
   const box = packet.type === 'receipt' ? sealed : await conversation.stableEnvelope(packet, sealed);
-  // It may have been stopped while it was being prepared.
-  if (!(await conversation.locations.locationPacketAllowed(packet))) return;
-  conversation.assertSending(signal);
-  await server.send(peer, packet.id, 'message', box, {
-    wake: wakeOf(packet),
-    contentType: contentTypeOf(packet),
-    notify: !quietActivity(conversation, packet),
+  await conversation.locations.sendWhileShared(packet, shared => {
+    conversation.assertSending(signal);
+    return server.send(peer, packet.id, 'message', box, {
+      wake: wakeOf(packet),
+      contentType: contentTypeOf(packet),
+      notify: !quietActivity(conversation, packet),
+      signal: shared,
+    });
   });
 }
 

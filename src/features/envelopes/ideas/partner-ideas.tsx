@@ -21,6 +21,7 @@ export function MailboxPartnerIdeas(props: MailboxPartnerIdeasProps) {
   useLanguage();
   const [isOpen, setOpen] = useState(false);
   const { palette } = useEnvelopeAppearance(props.kind);
+  const close = () => setOpen(false);
   return (
     <>
       <Pressable accessibilityRole="button" onPress={() => setOpen(true)} style={styles.link}>
@@ -28,7 +29,11 @@ export function MailboxPartnerIdeas(props: MailboxPartnerIdeasProps) {
           {t(props.kind === 'together' ? 'Идеи для подарков' : 'Идеи, что положить в конверт')}
         </SectionText>
       </Pressable>
-      {isOpen && <Ideas key={props.kind} {...props} onClose={() => setOpen(false)} />}
+      {isOpen && (
+        <SequencedModal animationType="fade" onRequestClose={close}>
+          <Ideas key={props.kind} {...props} onClose={close} />
+        </SequencedModal>
+      )}
     </>
   );
 }
@@ -77,36 +82,34 @@ function Ideas({ kind, onSelect, onClose }: MailboxPartnerIdeasProps & { onClose
     return () => closing.current.abort();
   }, []);
   return (
-    <SequencedModal animationType="fade" onRequestClose={onClose}>
-      <View style={[styles.window, { paddingTop: top, paddingBottom: bottom }]}>
-        <View style={styles.header}>
-          <View style={styles.words}>
-            <SectionText style={styles.name}>Rivu</SectionText>
-            <SectionText style={styles.text}>
-              {`«${t(kind === 'together' ? 'Откроем вместе' : 'Открой, когда понадобится')}»`}
-            </SectionText>
-          </View>
-          <CloseButton label={t('Закрыть')} color={cataloguePalette.ink} onPress={onClose} />
+    <View style={[styles.window, { paddingTop: top, paddingBottom: bottom }]}>
+      <View style={styles.header}>
+        <View style={styles.words}>
+          <SectionText style={styles.name}>Rivu</SectionText>
+          <SectionText style={styles.text}>
+            {`«${t(kind === 'together' ? 'Откроем вместе' : 'Открой, когда понадобится')}»`}
+          </SectionText>
         </View>
-        <ScrollView>
-          {hasFailed && (
-            <SectionText role="alert" style={styles.message}>
-              {t(networkErrorNotice)}
-            </SectionText>
-          )}
-          {hasFailed && !catalog && <IdeaButton secondary label={t('Повторить')} onPress={() => void load()} />}
-          {!hasFailed && !catalog && <SectionText style={styles.message}>{t('Загружаем…')}</SectionText>}
-          {catalog && (
-            <NativeIdeaGallery
-              catalog={catalog}
-              busy={selecting !== undefined}
-              selecting={selecting}
-              onSelect={idea => void choose(idea)}
-            />
-          )}
-        </ScrollView>
+        <CloseButton label={t('Закрыть')} color={cataloguePalette.ink} onPress={onClose} />
       </View>
-    </SequencedModal>
+      <ScrollView>
+        {hasFailed && (
+          <SectionText role="alert" style={styles.message}>
+            {t(networkErrorNotice)}
+          </SectionText>
+        )}
+        {hasFailed && !catalog && <IdeaButton secondary label={t('Повторить')} onPress={() => void load()} />}
+        {!hasFailed && !catalog && <SectionText style={styles.message}>{t('Загружаем…')}</SectionText>}
+        {catalog && (
+          <NativeIdeaGallery
+            catalog={catalog}
+            busy={selecting !== undefined}
+            selecting={selecting}
+            onSelect={idea => void choose(idea)}
+          />
+        )}
+      </ScrollView>
+    </View>
   );
 }
 

@@ -3,7 +3,7 @@ import { ScrollView, StyleSheet, View, type ViewProps } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { clipboard } from '@/platform/clipboard';
-import { useInsets } from '@/platform/window-frame';
+import { WholeWindow } from '@/screens/account/look/whole-window';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -30,20 +30,21 @@ const OWN_PRESSES = { onClick: stop, onContextMenu: stop } as ViewProps;
 /** A place on a map that fills the screen. */
 export function PlaceWindow({ map, onClose, children }: PlaceWindowProps) {
   useLanguage();
-  const { top, bottom } = useInsets();
   return (
     <SequencedModal animationType="fade" onRequestClose={onClose}>
-      <View aria-modal {...OWN_PRESSES} style={[looks.window, { paddingTop: top, paddingBottom: bottom }]}>
-        <View style={styles.header}>
-          <SectionText accessibilityRole="header" style={looks.title}>
-            {t('Местоположение')}
-          </SectionText>
-          <CloseButton label={t('Закрыть')} onPress={onClose} />
-        </View>
-        <View style={styles.map}>{map}</View>
-        <ScrollView style={styles.details} contentContainerStyle={styles.content}>
-          <MessageMediaActionContext.Provider value={null}>{children}</MessageMediaActionContext.Provider>
-        </ScrollView>
+      <View aria-modal {...OWN_PRESSES} style={styles.window}>
+        <WholeWindow>
+          <View style={styles.header}>
+            <SectionText accessibilityRole="header" style={looks.title}>
+              {t('Местоположение')}
+            </SectionText>
+            <CloseButton label={t('Закрыть')} onPress={onClose} />
+          </View>
+          <View style={styles.map}>{map}</View>
+          <ScrollView style={styles.details} contentContainerStyle={styles.content}>
+            <MessageMediaActionContext.Provider value={null}>{children}</MessageMediaActionContext.Provider>
+          </ScrollView>
+        </WholeWindow>
       </View>
     </SequencedModal>
   );
@@ -84,11 +85,11 @@ export function PlaceFailure({ notice }: { notice: ReturnType<typeof useNotice>[
 }
 
 const looks = themedStyles(() => ({
-  window: { flex: 1, backgroundColor: colors.surface },
   title: { flex: 1, fontSize: uiSize(21), fontWeight: '700', color: colors.ink },
 }));
 
 const styles = StyleSheet.create({
+  window: { flex: 1 },
   header: { flexDirection: 'row', alignItems: 'center', paddingLeft: uiSize(18), paddingVertical: uiSize(6) },
   map: { flex: 1 },
   details: { flexGrow: 0, maxHeight: '30%' },

@@ -19,6 +19,8 @@ export type EnvelopeOptions = {
   permit?: RtcWritePermit | undefined;
   /** False for activity that nobody needs to be told of. */
   notify?: boolean | undefined;
+  /** Calls it back, as long as it hasn't left. */
+  signal?: AbortSignal | undefined;
 };
 
 const MOST_ITEMS = 100;
@@ -32,7 +34,7 @@ export const envelopeOperations = {
     id: string,
     kind: 'message' | 'signal',
     { nonce, ciphertext }: SealedBox,
-    { wake, contentType = 'text', callLog, permit, notify }: EnvelopeOptions = {},
+    { wake, contentType = 'text', callLog, permit, notify, signal }: EnvelopeOptions = {},
   ): Promise<unknown> {
     assertActionAllowed(this.mode, kind === 'message' ? 'server-queue' : 'vps-signaling');
     const envelope = {
@@ -46,7 +48,7 @@ export const envelopeOperations = {
       wake,
       ...(callLog && { callLog: true, callSession: callLog.session }),
     };
-    return this.request('/api/envelope', envelope, { signalContext: permit });
+    return this.request('/api/envelope', envelope, { signalContext: permit, signal });
   },
 
   async inbox(this: ServerClient, sender?: string): Promise<unknown[]> {

@@ -1,0 +1,153 @@
+import { randomUUID } from 'node:crypto';
+import fs from 'node:fs';
+import { dirname, join } from 'node:path';
+import { clearInterval, setInterval } from 'node:timers';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { NativeFailure, nativeModule, SharedObject } from './expo-core';
+
+/** How an MPEG-4 file begins that this phone has recorded. Nothing is to be heard in it, but it lasts as long as was spoken. */
+const OPENING = Buffer.from('0000001c667479704d344120000000004d34412069736f6d69736f32', 'hex');
+const BYTES_A_SECOND = 4000;
+/** All other sounds are over at once. */
+const SHORT = 0.1;
+
+function secondsOf(uri = ''): number {
+  if (!uri.startsWith('file:') || !fs.existsSync(fileURLToPath(uri))) return SHORT;
+  const sound = fs.readFileSync(fileURLToPath(uri));
+  return sound.indexOf(OPENING) === 0 ? (sound.length - OPENING.length) / BYTES_A_SECOND : SHORT;
+}
+
+class AudioPlayer extends SharedObject {
+  isLoaded = true;
+  volume = 1;
+  isAudioSamplingSupported = false;
+  private length: number;
+  /** It goes on from its end, too, as soon as somebody sends it back. */
+  private isWanted = false;
+  /** Where it stood when it began to run. */
+  private place = 0;
+  private since: number | undefined;
+  private rate = 1;
+  private clock: NodeJS.Timeout | undefined;
+
+  constructor(
+    source?: { uri?: string } | null,
+    private readonly updateInterval = 500,
+  ) {
+    super();
+    this.length = secondsOf(source?.uri);
+  }
+  get duration() {
+    return this.length;
+  }
+  get playing() {
+    return this.since !== undefined;
+  }
+  get currentTime() {
+    const run = this.since === undefined ? 0 : (this.rate * (performance.now() - this.since)) / 1000;
+    return Math.min(this.length, this.place + run);
+  }
+  replace(source: { uri?: string }) {
+    this.length = secondsOf(source.uri);
+    this.goTo(0);
+  }
+  setPlaybackRate(rate: number) {
+    this.goTo(this.currentTime);
+    this.rate = rate;
+  }
+  play() {
+    this.isWanted = true;
+    this.goTo(this.currentTime);
+  }
+  pause() {
+    this.isWanted = false;
+    this.goTo(this.currentTime);
+  }
+  async seekTo(seconds: number) {
+    this.goTo(Math.max(0, Math.min(this.length, seconds)));
+  }
+  remove() {
+    this.pause();
+  }
+
+  private goTo(place: number) {
+    clearInterval(this.clock);
+    this.place = place;
+    this.since = this.isWanted && place < this.length ? performance.now() : undefined;
+    if (this.playing) {
+      const left = (1000 * (this.length - place)) / this.rate;
+      this.clock = setInterval(() => this.tick(), Math.min(this.updateInterval, left));
+    }
+    this.tell(false);
+  }
+  private tick() {
+    const { currentTime } = this;
+    if (currentTime < this.length) return this.tell(false);
+    clearInterval(this.clock);
+    this.place = currentTime;
+    this.since = undefined;
+    this.tell(true);
+  }
+  private tell(didJustFinish: boolean) {
+    const { isLoaded, playing, currentTime, duration } = this;
+    this.emit('playbackStatusUpdate', { isLoaded, playing, currentTime, duration, didJustFinish });
+  }
+}
+
+const granted = { granted: true, status: 'granted', expires: 'never', canAskAgain: true };
+
+export function audioModule(folder: string, mayRecord: () => boolean) {
+  class AudioRecorder extends SharedObject {
+    isRecording = false;
+    uri = '';
+    private recordedMs = 0;
+    private since = 0;
+    async prepareToRecordAsync() {
+      if (!mayRecord()) throw new NativeFailure('ERR_AUDIO_PERMISSION', 'Missing audio recording permissions.');
+      const path = join(folder, 'cache/Audio', `recording-${randomUUID()}.m4a`);
+      fs.mkdirSync(dirname(path), { recursive: true });
+      fs.writeFileSync(path, OPENING);
+      this.uri = pathToFileURL(path).href;
+    }
+    record() {
+      this.isRecording = true;
+      this.since = performance.now();
+    }
+    pause() {
+      if (this.isRecording) this.recordedMs += performance.now() - this.since;
+      this.isRecording = false;
+    }
+    async stop() {
+      this.pause();
+      const silence = Buffer.alloc(Math.ceil((this.recordedMs * BYTES_A_SECOND) / 1000));
+      fs.appendFileSync(fileURLToPath(this.uri), silence);
+      return { canRecord: false, isRecording: false, durationMillis: this.recordedMs, url: this.uri };
+    }
+    getStatus() {
+      const running = this.isRecording ? performance.now() - this.since : 0;
+      const { isRecording, uri: url } = this;
+      return { canRecord: true, isRecording, durationMillis: this.recordedMs + running, metering: -20, url };
+    }
+  }
+  /** Sounds in a row, as ringing repeats them, never end by themselves. */
+  class AudioPlaylist extends SharedObject {
+    playing = false;
+    volume = 1;
+    play() {
+      this.playing = true;
+    }
+    pause() {
+      this.playing = false;
+    }
+    destroy() {
+      this.playing = false;
+    }
+  }
+  return nativeModule('ExpoAudio', {
+    AudioPlayer,
+    AudioRecorder,
+    AudioPlaylist,
+    AudioStream: class extends SharedObject {},
+    later: { setAudioModeAsync: () => null, getRecordingPermissionsAsync: () => granted },
+  });
+}
