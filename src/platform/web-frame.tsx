@@ -17,12 +17,14 @@ export type WebFrameProps = {
   onLoad: () => void;
   /** Only what this page says. */
   onMessage: (text: string) => void;
+  /** The page wants to open another one in a window of its own. In a browser it can't ask for that. */
+  onWindow: (address: string) => void;
   /** The page can't be shown, or has left its address. */
   onFailure: () => void;
 };
 
 /** Shows a page of the server inside of the app. It fills the view around it. */
-export function WebFrame({ ref, title, address, onLoad, onMessage, onFailure }: WebFrameProps) {
+export function WebFrame({ ref, title, address, onLoad, onMessage, onWindow, onFailure }: WebFrameProps) {
   const view = useRef<WebView>(null);
   useImperativeHandle(ref, () => ({ post: text => view.current?.postMessage(text) }), []);
   const isOwn = ({ url }: { url: string }) => url === address;
@@ -40,8 +42,7 @@ export function WebFrame({ ref, title, address, onLoad, onMessage, onFailure }: 
       onMessage={({ nativeEvent }) => {
         if (isOwn(nativeEvent) || nativeEvent.url === new URL(address).origin) onMessage(nativeEvent.data);
       }}
-      // A page that wants a new window asks for it with a message.
-      onOpenWindow={() => {}}
+      onOpenWindow={({ nativeEvent }) => onWindow(nativeEvent.targetUrl)}
       onError={onFailure}
       onHttpError={({ nativeEvent }) => isOwn(nativeEvent) && onFailure()}
       onRenderProcessGone={onFailure}

@@ -17,10 +17,12 @@ type ComposeCardProps = {
   composer: ReturnType<typeof useMomentComposer>;
   /** Asks anew instead of answering. */
   onAsk: () => void;
+  /** Somebody who listens begins to write about what they have just heard. */
+  onWrite: () => void;
 };
 
 /** Where a question is asked or answered, by text or by voice. */
-export function ComposeCard({ moment, composer, onAsk }: ComposeCardProps) {
+export function ComposeCard({ moment, composer, onAsk, onWrite }: ComposeCardProps) {
   useLanguage();
   const { isSpoken, speak, draft, write, recorder, isLocked, isSending, isSaved, error } = composer;
   const hasRecording = recorder.hasRecording || recorder.processing;
@@ -71,6 +73,7 @@ export function ComposeCard({ moment, composer, onAsk }: ComposeCardProps) {
             maxLength={MESSAGE_TEXT_LIMIT}
             editable={!isSending}
             value={draft}
+            onFocus={onWrite}
             onChangeText={write}
             style={own.field}
           />

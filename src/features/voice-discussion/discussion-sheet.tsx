@@ -34,10 +34,14 @@ export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
   const { listening, insertion } = player;
   const moment = momentOf(thread, player);
   const send: SendToMoment = (...words) => {
-    listening.pause();
+    listening.hush();
     return onSend(...words);
   };
-  const composer = useMomentComposer({ chat, moment, onSend: send, onSpeak: listening.rest });
+  const speakHere = () => {
+    listening.rest();
+    return momentOf(thread, listening.current());
+  };
+  const composer = useMomentComposer({ chat, moment, onSend: send, onSpeak: speakHere });
   const { isLocked } = composer;
 
   const follow = useSteadyHandler(() => {
@@ -52,7 +56,7 @@ export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
       <PlayerCard thread={thread} author={nameOf(thread.root.author)} player={player} isLocked={isLocked} />
       {insertion && <InsertionCard {...shared} insertion={insertion} />}
       <QuestionList {...shared} thread={thread} chosen={player.question} />
-      <ComposeCard moment={moment} composer={composer} onAsk={listening.ask} />
+      <ComposeCard moment={moment} composer={composer} onAsk={listening.ask} onWrite={listening.pause} />
     </NativeSheet>
   );
 }

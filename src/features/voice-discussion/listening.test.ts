@@ -89,6 +89,20 @@ test('a moment is a whole second of the voice message, and a pause keeps it', ()
   expect(listening.current().atMs).toBe(20_000);
 });
 
+test('whoever speaks or writes while they listen does so about what they have just heard', () => {
+  for (const begin of ['rest', 'pause'] as const) {
+    listening.seek(2000);
+    listening.toggle();
+    listening[begin]();
+    expect([heard, listening.current().atMs]).toEqual(['', 7500]);
+  }
+  // Of an answer only the voice message's own moment counts.
+  listening.play(thread.questions[0]!.answers[0]!);
+  position = 1000;
+  listening.rest();
+  expect(listening.current()).toMatchObject({ atMs: 7500, clip: thread.root });
+});
+
 test('what is deleted is neither heard on nor answered', () => {
   const [spoken, ...others] = thread.questions;
   listening.answer(spoken!);

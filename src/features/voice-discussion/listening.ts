@@ -38,6 +38,8 @@ export type Listening = Pick<KeptRecord<ListeningState>, 'current' | 'watch'> & 
   /** On with the voice message. */
   skip(): void;
   /** Nothing is heard for now. */
+  hush(): void;
+  /** The same, and the chosen moment is the one that the voice message has come to. */
   pause(): void;
   /** The same, and the voice message is next. */
   rest(): void;
@@ -134,13 +136,8 @@ export function createListening(
       change({ withDiscussion });
     },
     toggle() {
-      const { clip, insertion, atMs: chosen } = record.current();
-      if (player.isPlaying()) {
-        // A player may come further than the voice message says that it is long.
-        if (isRoot(clip)) change({ atMs: Math.min(player.positionMs(clip), clip.message.voice!.duration) });
-        player.pause();
-        return;
-      }
+      if (player.isPlaying()) return listening.pause();
+      const { insertion, atMs: chosen } = record.current();
       const item = insertion?.items[insertion.index];
       if (!item) play(thread().root, chosen);
       else if (item.message.voice) play(item, player.positionMs(item));
@@ -154,8 +151,19 @@ export function createListening(
       else resume(insertion.atMs);
     },
     skip: () => resume(record.current().insertion?.atMs ?? record.current().atMs),
-    pause: player.pause,
-    rest: () => rest(),
+    hush: player.pause,
+    pause() {
+      const { clip } = record.current();
+      // A player may come further than the voice message says that it is long.
+      if (player.isPlaying() && isRoot(clip)) {
+        change({ atMs: Math.min(player.positionMs(clip), clip.message.voice!.duration) });
+      }
+      player.pause();
+    },
+    rest() {
+      listening.pause();
+      rest();
+    },
     progress(ms) {
       const { withDiscussion, clip, insertion } = record.current();
       if (withDiscussion && !insertion && isRoot(clip)) insertDue(ms);

@@ -14,8 +14,8 @@ type ComposerOptions = {
   chat: OpenChat;
   moment: VoiceDiscussionMoment;
   onSend: SendToMoment;
-  /** The user begins to speak. */
-  onSpeak: () => void;
+  /** The user begins to speak: gives the moment for that. */
+  onSpeak: () => VoiceDiscussionMoment;
 };
 
 /** A question or an answer, until it is in the chat. */
@@ -52,9 +52,9 @@ export function useMomentComposer({ chat, moment, onSend, onSpeak }: ComposerOpt
     recorder: {
       ...recorder,
       start() {
-        onSpeak();
+        const here = onSpeak();
         begin();
-        if (!recorder.hasRecording) spokenFor.current = moment;
+        if (!recorder.hasRecording) spokenFor.current = here;
         recorder.start();
       },
     },

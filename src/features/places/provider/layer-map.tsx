@@ -79,6 +79,7 @@ function FramedMap({ address, point, onFail }: FramedMapProps) {
           address={address}
           onLoad={greet}
           onMessage={hear}
+          onWindow={url => hear(JSON.stringify({ v: 1, type: 'open-link', url }))}
           onFailure={fail}
         />
       </View>
