@@ -170,8 +170,10 @@ export class Messenger {
   /** When the inbox was last read to its end; 0 reads it at the next poll. */
   inboxAt = 0;
   inboxRevision = 0;
-  /** What the last reply held that had no room for all that waits. */
-  lastFullInbox?: string;
+  /** What the last reply held, and those before it that had no room for all that waits. */
+  offered: ReadonlySet<string> = new Set();
+  /** For so long the inbox isn't read again by itself. */
+  inboxPause = 0;
   /** Counts the changes of removals and blocks. */
   privacyRevision = 0;
   /** The inbox revision up to which everything was received. */

@@ -19,8 +19,11 @@ export async function readInbox(api: ServerClient, sender?: string): Promise<Inb
 
 /** Whether more may wait than one reply could hold. */
 export function isCutShort(envelopes: readonly InboxEnvelope[]): boolean {
-  const characters = envelopes.reduce((sum, { ciphertext }) => sum + ciphertext.length, 0);
-  return envelopes.length >= MOST_ENVELOPES || characters > MOST_CHARACTERS - LONGEST_ENVELOPE;
+  return envelopes.length >= MOST_ENVELOPES || charactersOf(envelopes) > MOST_CHARACTERS - LONGEST_ENVELOPE;
+}
+
+export function charactersOf(envelopes: readonly InboxEnvelope[]): number {
+  return envelopes.reduce((sum, { ciphertext }) => sum + ciphertext.length, 0);
 }
 
 export const envelopeKey = ({ sender, id }: Pick<InboxEnvelope, 'sender' | 'id'>) => `${sender}:${id}`;

@@ -4,7 +4,7 @@ import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import type { Conversation } from '../conversation/conversation';
 import type { Messenger } from '../messenger/messenger';
 import { deliverEnvelopes } from './inbox-delivery';
-import { envelopeKey, type Inbox, isCutShort, isSignal, readInbox } from './inbox-read';
+import { charactersOf, envelopeKey, type Inbox, isCutShort, isSignal, readInbox } from './inbox-read';
 import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
 import { forgetPresence, setServer } from './server-state';
 import { traced } from './traced-step';
@@ -27,6 +27,8 @@ type InboxRead = { readonly revision: number; readonly reply: Promise<Inbox> };
 const HEARTBEAT_MS = 6000;
 /** The inbox is read so often without being asked to: where the server tells of news, in an open chat, and else. */
 const INBOX_MS = { announced: 7000, chat: 1200, usual: 2500 };
+/** So many in a millisecond at most are fetched again where the server tells of news. */
+const REPEATED_CHARACTERS = 10;
 
 export const receptionLoopOperations = {
   /** One pass over everything that comes and goes. It never fails. */
@@ -43,7 +45,7 @@ export const receptionLoopOperations = {
   inboxDue(this: Messenger): boolean {
     if (needsFastPolling(this)) return true;
     const elapsed = timeSince(this.inboxAt);
-    if (this.eventsReady) return elapsed >= INBOX_MS.announced;
+    if (this.eventsReady) return elapsed >= Math.max(INBOX_MS.announced, this.inboxPause);
     return elapsed >= (this.server === 'online' && this.visibleInboxPeer() ? INBOX_MS.chat : INBOX_MS.usual);
   },
 
@@ -113,7 +115,7 @@ function noteCompletion(hub: Messenger, { refreshed }: Poll, revision: number, i
   if (refreshed !== undefined) {
     hub.completedReceptionRevision = Math.max(hub.completedReceptionRevision, Math.min(revision, refreshed));
   }
-  readOnWhenCutShort(hub, inbox);
+  noteOffer(hub, inbox);
 }
 
 const isHeartbeatDue = ({ heartbeatAt }: Messenger) => timeSince(heartbeatAt) > HEARTBEAT_MS;
@@ -178,14 +180,20 @@ async function flushChat(conversation: Conversation): Promise<void> {
   ]);
 }
 
-/** After a long absence more waits than one reply holds: the rest is asked for as soon as these are dealt with. */
-function readOnWhenCutShort(hub: Messenger, { envelopes }: Inbox): void {
-  if (!isCutShort(envelopes)) return;
-  const content = envelopes.map(envelopeKey).join();
-  // Nothing of the last reply could be dealt with: asking again at once would bring the same.
-  if (content === hub.lastFullInbox) return;
-  hub.lastFullInbox = content;
-  void hub.incoming.drainMessages().then(() => hub.wakeInbox());
+/**
+ * After a long absence more waits than one reply holds: the rest is asked for as soon as these are dealt with. What can't be
+ * taken in stays at the server and comes with every reply: the more that is, the less often it is fetched for nothing.
+ */
+function noteOffer(hub: Messenger, { envelopes }: Inbox): void {
+  const { offered } = hub;
+  const isMoreWaiting = isCutShort(envelopes);
+  const repeated = envelopes.filter(envelope => offered.has(envelopeKey(envelope)));
+  hub.offered = new Set([...(isMoreWaiting ? offered : []), ...envelopes.map(envelopeKey)]);
+  hub.inboxPause = charactersOf(repeated) / REPEATED_CHARACTERS;
+  // Where nothing was new, asking again at once would bring no more.
+  if (isMoreWaiting && repeated.length < envelopes.length) {
+    void hub.incoming.drainMessages().then(() => hub.wakeInbox());
+  }
 }
 
 function synchronizeWhenWoken(hub: Messenger, poll: Poll): void {

@@ -83,6 +83,25 @@ test('a contact who sends nonsense, and one whose history is damaged, hold up no
   ).toHaveLength(10);
 });
 
+test('something large that no device can read is not fetched every few seconds, and news come all the same', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  const boris = friends[0]!;
+  await boris.post(randomHex(32), { nonce: randomHex(48), ciphertext: 'ab'.repeat(500_000) });
+  await hub.start();
+  await settled(hub);
+  for (let count = 0; count < 2; count++) {
+    hub.inboxAt = 0;
+    await hub.poll();
+  }
+  const isDueAfter = (milliseconds: number) => {
+    hub.inboxAt = Date.now() - milliseconds;
+    return hub.inboxDue();
+  };
+  expect([10_000, 120_000].map(isDueAfter)).toEqual([false, true]);
+  await boris.write('Hello');
+  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Hello']), 3000);
+});
+
 /** From now on the server answers the question who is there only when it is told to. */
 function holdPresence(): () => void {
   let answer = () => {};

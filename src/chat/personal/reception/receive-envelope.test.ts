@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { encryptLocal } from '@/core/crypto/local-sealing';
+import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { loadVoice } from '@/core/storage/media/voice-store';
-import { listSocialLetters } from '@/model/envelopes/letter-store';
+import { listSocialLetters, socialLettersKey } from '@/model/envelopes/letter-store';
 import type { ServerClient } from '@/net/api/client/server-client';
+import { randomBytes } from '@/platform/random';
 import { cutAtEachWrite, newServer, type Started, startChat } from '../changes/peer-server.fixture';
 import { idOf, newFriend } from '../conversation/conversation.fixture';
 
@@ -58,4 +60,19 @@ test('another letter under the same id does not replace the first', async () => 
   await receiveLetter(started, letter);
   await expect(receiveLetter(started, { ...letter, text: 'Changed' })).rejects.toThrow('другие данные');
   expect(await listSocialLetters()).toMatchObject([{ text: 'Listen' }]);
+});
+
+test('nobody fills the places that the mailbox has for the letters of others', async () => {
+  const [boris, vera] = [await startChat(newServer(friend)), await startChat(newServer(newFriend()))];
+  const { identity } = boris;
+  const held = Array.from({ length: 450 }, (_, number) => {
+    return { ...letter, id: idOf(number + 2), peer: friend.key, from: 'peer', time: 1, status: 'delivered' };
+  });
+  device.disk.set(socialLettersKey(identity), encryptLocal(held, identity, randomBytes));
+  await expect(receiveLetter(boris, letter)).rejects.toThrow('Достигнут лимит');
+  const missing = [{ owner: vera.chat.peer, peer: vera.chat.peer, id: idOf(1), revoked: false, hidden: false }];
+  Object.assign(vera.chat.server as ServerClient, { supportSync: async () => missing });
+  const packet = newFriend().packet(identity.publicKey, 'social', letter);
+  expect(await vera.chat.receive({ ...packet, from: vera.chat.peer, time: 1000 })).toBe(true);
+  expect(await listSocialLetters()).toHaveLength(451);
 });

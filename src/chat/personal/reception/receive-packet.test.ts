@@ -5,6 +5,7 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import type { PeerPacket, PeerPacketType } from '@/core/crypto/sealed-packets';
 import { loadVoice } from '@/core/storage/media/voice-store';
 import type { ChatMessage } from '@/model/messages/message-records';
+import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import { randomBytes } from '@/platform/random';
 import { cutAtEachWrite, newServer, type Started, startChat } from '../changes/peer-server.fixture';
 import { idOf, newFriend, text } from '../conversation/conversation.fixture';
@@ -123,20 +124,33 @@ test('a reaction and a location wait for their message, and the later one holds'
 
 test('a receipt moves messages on, whatever else it names, and frees what was kept for another attempt', async () => {
   const failed = { secureRoom: 'a'.repeat(64), secureSender: 'b'.repeat(32), secureFailure: 'closed' } as const;
-  const { chat, receive } = await start(text(1), text(2, { ...failed, status: 'pending' }), text(3, { from: 'peer' }));
+  const video = { sourceBytes: 9, reservedBytes: 9, maxSegments: 2, durationMs: 900, segmentDurationMs: 500 };
+  const givenUp: Partial<ChatMessage> = {
+    attachment: mediaV2ProvisionalAttachment({ name: 'a.mp4', reservedBytes: 9 }),
+    mediaV2: { v: 2, state: 'open', ...video },
+    mediaDownload: 'failed',
+    mediaV2SendCancelled: true,
+  };
+  const { chat, receive } = await start(
+    text(1),
+    text(2, { ...failed, status: 'pending' }),
+    text(3, { from: 'peer' }),
+    text(6, { ...givenUp, status: 'pending' }),
+  );
   const announcement = text(4, { status: 'queued' });
   const staged = `${chat.historyKey}:admin-pending:${idOf(4)}`;
   device.disk.set(staged, encryptLocal(announcement, chat.identity, randomBytes));
   const outbox = `${chat.historyKey}:outbox:${idOf(1)}`;
   device.disk.set(outbox, '{}');
 
-  const messageIds = [1, 2, 3, 4, 5].map(idOf);
+  const messageIds = [1, 2, 3, 4, 5, 6].map(idOf);
   expect(await receive('receipt', { messageId: idOf(1), messageIds, status: 'read' }, idOf(9))).toBe(true);
   expect(chat.messages.map(({ id, status, readAt }) => [id, status, readAt !== undefined])).toEqual([
     [idOf(1), 'delivered', true],
     [idOf(2), 'pending', false],
     [idOf(3), 'sent', false],
     [idOf(4), 'delivered', true],
+    [idOf(6), 'pending', false],
   ]);
   expect(device.disk.has(outbox)).toBe(false);
 });

@@ -79,8 +79,9 @@ async function confirmMessages(
   const known = ids.flatMap(id => findMessage(conversation.messages, { id, from: 'me' }) ?? []);
   const missing = confirmed.filter(id => !known.some(message => message.id === id));
   const staged = await readStagedBroadcasts(conversation, missing);
-  // What the secure protocol gave up stays undelivered, whatever the peer says.
-  const before = [...known.filter(message => !message.secureFailure), ...staged];
+  // What was given up stays undelivered, whatever the peer says.
+  const isGivenUp = ({ secureFailure, mediaV2SendCancelled }: ChatMessage) => secureFailure ?? mediaV2SendCancelled;
+  const before = [...known.filter(message => !isGivenUp(message)), ...staged];
   const after = applyReceipt(before, ids, read, Date.now(), previewIds).map(message =>
     message.locationInitial && confirmed.includes(message.id) ? withoutFirstLocation(message) : message,
   );

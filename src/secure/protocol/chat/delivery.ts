@@ -1,4 +1,4 @@
-import { isExactRecord, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
+import { isExactRecord, isIntegerWithin, isOneOf, isRecord, LATEST_TIME } from '@/basics/record-checks';
 import { decodeBase64, decodeUtf8 } from '@/core/crypto/codecs';
 import type { SecureRelayEntry } from '@/native/secure-engine/records';
 import { receiveSecureStory } from '@/secure/lifecycle/stories/archive';
@@ -101,7 +101,7 @@ function parsePayload(text: string): SecureReceivedMessage['payload'] {
       isExactRecord(value, ['v', 'type', 'time', 'data']) &&
       value.v === 3 &&
       isOneOf(value.type, TYPES) &&
-      isIntegerWithin(value.time, 1) &&
+      isIntegerWithin(value.time, 1, LATEST_TIME) &&
       isRecord(value.data)
     ) {
       return { type: value.type, time: value.time, data: value.data };
