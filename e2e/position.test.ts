@@ -33,11 +33,11 @@ browserTest('the position is told afresh, watched and refused', async ({ open })
   await anna.evaluate(() => {
     const points: number[] = [];
     const pace = { periodMs: 15_000, distance: 10 };
-    // Between two places that a test sets, the browser knows none for a moment.
     const end = device.devicePosition.watch(
       pace,
       ({ latitude }) => points.push(latitude),
-      () => {},
+      // Between two places that a test sets, the browser knows none: nobody is to hear of such a moment.
+      () => points.push(0),
     );
     Object.assign(device, { points, end });
   });

@@ -17,6 +17,9 @@ async function failureOf({ code }: { code: number }): Promise<PositionFailure> {
   return new PositionFailure((await devicePosition.permission()) === 'granted' ? 'switched-off' : 'refused');
 }
 
+/** A browser often knows no place for a moment, and tells the next one by itself. */
+const PASSING_MS = 3000;
+
 /**
  * What a running watch was told last. It hears of every change, so the device is still there. Chromium leaves any other
  * question unanswered meanwhile, until the device moves.
@@ -56,20 +59,25 @@ export const devicePosition: DevicePosition = {
     const forget = () => {
       if (watched === last) watched = undefined;
     };
+    let failing: ReturnType<typeof setTimeout> | undefined;
     const watch = navigator.geolocation.watchPosition(
       position => {
+        clearTimeout(failing);
         last = watched = positionOf(position);
         onPosition(last);
       },
       async error => {
         forget();
         const failure = await failureOf(error);
-        if (!hasEnded) onFailure(failure);
+        if (hasEnded) return;
+        clearTimeout(failing);
+        failing = setTimeout(onFailure, failure.reason === 'unavailable' ? PASSING_MS : 0, failure);
       },
       FRESH,
     );
     return () => {
       hasEnded = true;
+      clearTimeout(failing);
       forget();
       navigator.geolocation.clearWatch(watch);
     };

@@ -28,9 +28,9 @@ test('one fix, or the reason why there is none', async () => {
 test('a fix has the time of others, whether the phone took it from its own wrong clock or from satellites', async () => {
   const now = Date.now();
   hearServerTime(now + 600_000, now);
-  for (const updatedAt of [now - 5000, now + 595_000]) {
+  for (const updatedAt of [now - 1000, now + 599_000]) {
     devicePosition.place = { ...devicePosition.place, updatedAt };
-    expect((await requestCurrentPosition()).updatedAt).toBe(now + 595_000);
+    expect((await requestCurrentPosition()).updatedAt).toBe(now + 599_000);
   }
   hearServerTime(now, now);
 });

@@ -5,6 +5,7 @@ import { devicePosition } from '@/platform/position';
 import { PositionFailure } from '@/platform/position-failure';
 
 const LONGEST_FIX_MS = 20_000;
+const NEW_MS = 5000;
 const PACE = { periodMs: 15_000, distance: 10 };
 
 const MESSAGES = {
@@ -28,7 +29,8 @@ export class GeolocationError extends Error {
 function forOthers(point: GeoPoint): GeoPoint {
   const age = (time: number) => Math.abs(sharedTime() - time);
   const byDevice = sharedTime(point.updatedAt);
-  return { ...point, updatedAt: age(byDevice) < age(point.updatedAt) ? byDevice : point.updatedAt };
+  const isRight = age(byDevice) > NEW_MS && age(point.updatedAt) < age(byDevice);
+  return { ...point, updatedAt: isRight ? point.updatedAt : byDevice };
 }
 
 export const refused = () => new Error('Разрешите доступ к геопозиции в настройках устройства.');

@@ -85,6 +85,7 @@ function Question({ question, isChosen, listening, nameOf, isLocked }: QuestionP
         <SectionText style={looks.title}>{`${time} · ${nameOf(entry.author)}`}</SectionText>
         <SectionText style={looks.text}>{wordsOf(entry, t('Вопрос'))}</SectionText>
       </Pressable>
+      <View style={looks.row}>{playChip(entry)}</View>
       {answers.map(each => (
         <View key={entryKey(each)} style={own.answer}>
           <SectionText style={looks.hint}>{`${t('Ответ')} · ${nameOf(each.author)}`}</SectionText>
@@ -93,7 +94,6 @@ function Question({ question, isChosen, listening, nameOf, isLocked }: QuestionP
         </View>
       ))}
       <View style={looks.row}>
-        {playChip(entry)}
         <Chip disabled={isLocked} onPress={answer}>
           {t('Ответить на вопрос')}
         </Chip>

@@ -59,6 +59,7 @@ const styles = StyleSheet.create({
     minHeight: chatUiSize(46),
     justifyContent: 'center',
     paddingHorizontal: chatUiSize(14),
+    paddingVertical: chatUiSize(4),
     borderWidth: 1,
     borderRadius: chatUiSize(24),
   },
