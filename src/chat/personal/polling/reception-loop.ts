@@ -27,8 +27,8 @@ type InboxRead = { readonly revision: number; readonly reply: Promise<Inbox> };
 const HEARTBEAT_MS = 6000;
 /** The inbox is read so often without being asked to: where the server tells of news, in an open chat, and else. */
 const INBOX_MS = { announced: 7000, chat: 1200, usual: 2500 };
-/** So many in a millisecond at most are fetched again where the server tells of news. */
-const REPEATED_CHARACTERS = 10;
+/** Where the server tells of news, an envelope that has come before is fetched again after so long, and a character of it. */
+const REPEATED_MS = { envelope: 2000, character: 0.1 };
 
 export const receptionLoopOperations = {
   /** One pass over everything that comes and goes. It never fails. */
@@ -189,7 +189,7 @@ function noteOffer(hub: Messenger, { envelopes }: Inbox): void {
   const isMoreWaiting = isCutShort(envelopes);
   const repeated = envelopes.filter(envelope => offered.has(envelopeKey(envelope)));
   hub.offered = new Set([...(isMoreWaiting ? offered : []), ...envelopes.map(envelopeKey)]);
-  hub.inboxPause = charactersOf(repeated) / REPEATED_CHARACTERS;
+  hub.inboxPause = repeated.length * REPEATED_MS.envelope + charactersOf(repeated) * REPEATED_MS.character;
   // Where nothing was new, asking again at once would bring no more.
   if (isMoreWaiting && repeated.length < envelopes.length) {
     void hub.incoming.drainMessages().then(() => hub.wakeInbox());
