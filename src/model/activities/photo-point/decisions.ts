@@ -2,11 +2,20 @@ import type { PhotoPoint } from '@/core/formats/photo-point';
 import type { ToolEntry } from '../packet-text';
 import type { PhotoPointResponse } from './thread-record';
 
-export type QuestionStep = { kind: 'question'; key: string; entry: ToolEntry; point: PhotoPoint };
-export type ResponseStep = {
-  kind: 'response';
+type CommonStep = {
   key: string;
   entry: ToolEntry;
+  /** Whether the rules allow it, once the thread was played. Otherwise it stays an ordinary message. */
+  accepted: boolean;
+};
+export type QuestionStep = CommonStep & {
+  kind: 'question';
+  point: PhotoPoint;
+  /** Its author took it back. */
+  removed: boolean;
+};
+export type ResponseStep = CommonStep & {
+  kind: 'response';
   question: QuestionStep;
   response: PhotoPointResponse;
 };
@@ -16,21 +25,20 @@ export type ThreadStep = QuestionStep | ResponseStep;
 export type ThreadState = {
   /** The first question: it can't be taken back, and its author leads. */
   initial: QuestionStep | undefined;
-  /** The steps that the rules allow. The others stay ordinary messages. */
-  accepted: Set<ThreadStep>;
-  /** Questions that their authors took back. */
-  removed: Set<QuestionStep>;
   /** For each member the step by which they agree now. */
   agreements: Map<string, ResponseStep>;
   finish?: ResponseStep;
 };
 
-/** Plays the steps of one thread. They come with the question of the photo itself first, then by time. */
+/**
+ * Plays the steps of one thread, and marks which are accepted and removed. They come with the question of the photo itself
+ * first, then by time.
+ */
 export function playThread(steps: readonly ThreadStep[]): ThreadState {
   const initial = steps.find(step => step.kind === 'question');
-  const state: ThreadState = { initial, accepted: new Set(), removed: new Set(), agreements: new Map() };
+  const state: ThreadState = { initial, agreements: new Map() };
   for (const step of inCausalOrder(steps)) {
-    if (play(step, state)) state.accepted.add(step);
+    step.accepted = play(step, state);
     if (state.finish) break;
   }
   return state;
@@ -38,7 +46,7 @@ export function playThread(steps: readonly ThreadStep[]): ThreadState {
 
 /** Whether the step is allowed; then the state has its effect. */
 function play(step: ThreadStep, state: ThreadState): boolean {
-  const { initial, accepted, removed, agreements } = state;
+  const { initial, agreements } = state;
   const { author } = step.entry;
   const agreement = agreements.get(author);
   // Who agrees has said all there is to say.
@@ -46,11 +54,11 @@ function play(step: ThreadStep, state: ThreadState): boolean {
 
   const { question, response } = step;
   const { action, previousAgreementId } = response;
-  if (removed.has(question) || (action && !accepted.has(question))) return false;
+  if (question.removed || (action && !question.accepted)) return false;
   switch (action) {
     case 'remove':
       if (author !== question.entry.author) return false;
-      if (question !== initial) removeQuestion(question, state);
+      if (question !== initial) removeQuestion(question, agreements);
       return true;
     case 'withdraw':
       if (agreement?.question !== question || agreement.entry.message.id !== previousAgreementId) return false;
@@ -71,8 +79,8 @@ function play(step: ThreadStep, state: ThreadState): boolean {
   }
 }
 
-function removeQuestion(question: QuestionStep, { removed, agreements }: ThreadState): void {
-  removed.add(question);
+function removeQuestion(question: QuestionStep, agreements: ThreadState['agreements']): void {
+  question.removed = true;
   for (const [member, agreement] of agreements) if (agreement.question === question) agreements.delete(member);
 }
 

@@ -27,7 +27,7 @@ export function buildPhotoPointIndex(entries: readonly ToolEntry[], now = Date.n
   const gatherings = new Map<string, Gathering>();
   const asked = new Map<string, { question: QuestionStep; gathering: Gathering }>();
   const ask = (gathering: Gathering, { entry, role }: Photo | Reply, point: PhotoPoint) => {
-    const question: QuestionStep = { kind: 'question', key: role.key, entry, point };
+    const question: QuestionStep = { kind: 'question', key: role.key, entry, point, accepted: false, removed: false };
     gathering.firstQuestion ??= question;
     asked.set(role.key, { question, gathering });
     return question;
@@ -61,7 +61,7 @@ export function buildPhotoPointIndex(entries: readonly ToolEntry[], now = Date.n
     if (!answered) continue;
     const { question, gathering } = answered;
     const response = readResponse(reply, question, gathering);
-    if (response) gathering.steps.push({ kind: 'response', key: role.key, entry, question, response });
+    if (response) gathering.steps.push({ kind: 'response', key: role.key, entry, question, response, accepted: false });
   }
 
   const index: PhotoPointIndex = { threads: new Map(), targets: new Map() };
@@ -172,7 +172,7 @@ function isSamePoint(one: PhotoPoint, other: PhotoPoint): boolean {
 }
 
 function settle({ photo, comparison, steps }: Gathering, targets: PhotoPointIndex['targets']): PhotoPointThread {
-  const { initial, accepted, removed, agreements, finish } = playThread(steps);
+  const { initial, agreements, finish } = playThread(steps);
   const thread: PhotoPointThread = { root: photo.entry, questions: [], removedQuestions: [], agreements: new Map() };
   if (initial) thread.initialQuestion = initial.entry;
   for (const [member, agreement] of agreements) thread.agreements.set(member, choiceOf(agreement));
@@ -184,15 +184,15 @@ function settle({ photo, comparison, steps }: Gathering, targets: PhotoPointInde
     if (step.kind !== 'question') continue;
     // Questions that the rules refuse keep their numbers: people may have seen them.
     number++;
-    if (!accepted.has(step)) continue;
+    if (!step.accepted) continue;
     // What was read from a message is kept for the next time; what is given out belongs to the caller.
     const point = { ...step.point };
     const question: PhotoPointQuestionRecord = { entry: step.entry, point, responses: [], number };
-    (removed.has(step) ? thread.removedQuestions : thread.questions).push(question);
+    (step.removed ? thread.removedQuestions : thread.questions).push(question);
     targets.set(step.key, { thread, point, question });
   }
   for (const step of steps) {
-    if (step.kind !== 'response' || !accepted.has(step) || !accepted.has(step.question)) continue;
+    if (step.kind !== 'response' || !step.accepted || !step.question.accepted) continue;
     const target = targets.get(step.question.key)!;
     target.question!.responses.push(step.response);
     targets.set(step.key, target);

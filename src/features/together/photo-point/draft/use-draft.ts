@@ -178,7 +178,10 @@ export function useDraft(chat: OpenChat, onSent: () => void, onClose: () => void
       keyboard.dismiss();
       change({ overlay: next, looked });
     },
-    toggleOptions: () => change({ overlay: overlay === 'options' ? undefined : 'options' }),
+    toggleOptions: () => {
+      keyboard.dismiss();
+      change({ overlay: overlay === 'options' ? undefined : 'options' });
+    },
     drawn: (url: string) => setDraft(now => ({ ...now, ready: [...now.ready, url] })),
     notDrawn: (slot: Slot) =>
       change({ overlay: undefined, failure: { text: PHOTO_UNREADABLE, slot, source: 'gallery', isBroken: true } }),

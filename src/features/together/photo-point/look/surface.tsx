@@ -229,7 +229,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
   },
   folder: { borderTopLeftRadius: uiSize(18), borderTopRightRadius: uiSize(18), overflow: 'hidden' },
-  corner: { position: 'absolute', top: uiSize(3), right: uiSize(5) },
+  corner: { position: 'absolute', top: 0, bottom: 0, right: uiSize(5), justifyContent: 'center' },
   passing: { pointerEvents: 'box-none' },
   page: { flexGrow: 1, gap: uiSize(12), paddingTop: uiSize(12) },
   overlay: { backgroundColor: 'transparent' },

@@ -30,7 +30,7 @@ const THUMBNAIL = { width: 90, height: 73 };
 /** One question, and what people said about it. */
 export function PointRow({ control, question, company, onClose }: PointRowProps) {
   useLanguage();
-  const { id, ink, muted, blue, line, pin } = usePhotoPointStyle();
+  const { id, ink, muted, blue, line, button, white } = usePhotoPointStyle();
   const { chat, thread, own, isBusy, isOpen, isFinished, hasAgreed, hasMore, select, may } = control;
   const { entry, number } = question;
   const comments = commentsOf(question);
@@ -114,8 +114,20 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
             )}
           </View>
           {last && <SectionText style={[styles.small, { color: muted }]}>{timeOf(last.entry)}</SectionText>}
-          <Count id="photo-point-unread-count" label={t('Непрочитанные комментарии')} count={unread} color={pin} />
-          <Count id="photo-point-agreement-count" label={t('Согласились')} count={agreed.length} color={FINAL_GREEN} />
+          <Count
+            id="photo-point-unread-count"
+            label={t('Непрочитанные комментарии')}
+            count={unread}
+            color={button}
+            figures={white}
+          />
+          <Count
+            id="photo-point-agreement-count"
+            label={t('Согласились')}
+            count={agreed.length}
+            color={FINAL_GREEN}
+            figures="#ffffff"
+          />
           {isSelected && thread.questions.length > 1 && (
             <View testID="photo-point-selected-check" accessibilityLabel={t('Выбрана точка №{0}', [number])}>
               <Tick />
@@ -161,11 +173,13 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
   );
 }
 
-function Count({ id, label, count, color }: { id: string; label: string; count: number; color: string }) {
+type CountProps = { id: string; label: string; count: number; color: string; figures: string };
+
+function Count({ id, label, count, color, figures }: CountProps) {
   if (!count) return null;
   return (
     <View testID={id} accessibilityLabel={`${label}: ${count}`} style={[styles.count, { backgroundColor: color }]}>
-      <SectionText matchIos style={styles.figures}>
+      <SectionText matchIos style={[styles.figures, { color: figures }]}>
         {count}
       </SectionText>
     </View>
@@ -188,7 +202,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: uiSize(6),
     borderRadius: uiSize(11),
   },
-  figures: { fontSize: uiSize(12), fontWeight: '700', color: '#ffffff' },
+  figures: { fontSize: uiSize(12), fontWeight: '700' },
   content: { gap: uiSize(8) },
   asked: { paddingTop: uiSize(8), borderTopWidth: 1 },
   question: { flex: 1 },
