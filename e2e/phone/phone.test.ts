@@ -182,9 +182,22 @@ phoneTest('two people open a letter with a photo together, and one waits until i
   await anna.press('Создать конверт');
   await anna.type('Название конверта', 'When it rains');
   await anna.type('Твои слова', 'The sun is still there');
+  // The phone ends the app to make room for its camera.
+  await anna.do('allow', 'android.permission.CAMERA');
+  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  await anna.do('runOutOfMemory');
+  for (const name of ['Вложения', 'Фото']) await anna.press(name);
+  await anna.press('Снять', 'menuitem');
+  await anna.until('a photo', () => anna.do('hasPicked'));
+  await anna.kill();
+  await anna.start();
+  await openChat(anna, 'Boris');
+  for (const name of [...path.slice(0, 2), /^Открой, когда понадобится/]) await anna.press(name);
   for (const name of ['Посмотреть перед отправкой', 'Отправить конверт']) await anna.press(name);
   await boris.press(/^When it rains/);
   await boris.press('Открыть письмо');
   await boris.sees('The sun is still there');
+  await boris.press('Просмотр фото');
+  await boris.press('Закрыть просмотр');
   await anna.sees(/^Просмотрен/);
 });

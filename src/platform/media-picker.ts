@@ -1,6 +1,7 @@
 import { getDocumentAsync } from 'expo-document-picker';
 import { type ImagePickerResult, launchCameraAsync, launchImageLibraryAsync } from 'expo-image-picker';
 import { askPermission, type CapturePermission } from './device-permission';
+import { files } from './files';
 import { checkPicked } from './picked-picture';
 
 /** `duration` in milliseconds. What the device can't tell is missing. */
@@ -25,7 +26,9 @@ export type MediaPicker = {
   pickFromLibrary(kind: 'image' | 'video', most: number): Promise<PickedMedia[]>;
   /** Opens the phone's camera app for one photo; fails with a text for the user who doesn't allow it. */
   takePhoto(): Promise<PickedMedia[]>;
-  /** The same for a video of a minute at most. */
+  /** What the camera app has taken since that time, when the phone had ended this one to make room for it. */
+  photoLeft(since: number): Promise<PickedMedia[]>;
+  /** The same as `takePhoto` for a video of a minute at most. */
   takeVideo(): Promise<PickedMedia[]>;
 };
 
@@ -51,6 +54,14 @@ export const mediaPicker: MediaPicker = {
   async takePhoto() {
     await requirePermissions('camera');
     return checkPicked(fromLibrary(await launchCameraAsync({ ...PLAIN, mediaTypes: 'images' })));
+  },
+  async photoLeft(since) {
+    // The library offers what it has lost, but only if the phone has ended no more than the screen.
+    const photos = (await files.list(`${files.cache}ImagePicker`)).filter(
+      ({ size, modified }) => size > 0 && modified >= since,
+    );
+    const newest = photos.sort((one, other) => other.modified - one.modified).slice(0, 1);
+    return checkPicked(newest.map(({ uri, name, size }) => ({ uri, name, size })));
   },
   async takeVideo() {
     await requirePermissions('camera', 'microphone');

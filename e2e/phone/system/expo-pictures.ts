@@ -10,8 +10,11 @@ type Cut = { originX: number; originY: number; width: number; height: number };
 
 const MIMES: Record<string, string> = { '.jpg': 'image/jpeg', '.png': 'image/png', '.mp4': 'video/mp4' };
 
-/** `expo-image-picker`: `choose` gives the files that the phone's owner takes, as in their own gallery. */
-export function pickerModule(folder: string, choose: () => Promise<string[]>) {
+/**
+ * `expo-image-picker`: `choose` gives the files that the phone's owner takes, as in their own gallery. `isCrowded`: there is
+ * no room for both the camera and this app, which the phone is about to end.
+ */
+export function pickerModule(folder: string, choose: () => Promise<string[]>, isCrowded: () => boolean) {
   /** The picker copies what was chosen to where the app can read it. */
   async function copied(source: string) {
     const target = join(folder, 'cache/ImagePicker', randomUUID() + extname(source));
@@ -36,8 +39,20 @@ export function pickerModule(folder: string, choose: () => Promise<string[]>) {
     const assets = await Promise.all((await choose()).map(copied));
     return assets.length ? { canceled: false, assets } : { canceled: true, assets: null };
   };
+  /** The camera writes into a file of the app, which the picker copies and deletes. */
+  async function shoot() {
+    const target = join(folder, 'cache/ImagePicker', `${randomUUID()}.jpeg`);
+    fs.mkdirSync(dirname(target), { recursive: true });
+    fs.writeFileSync(target, '');
+    const [photo] = await choose();
+    if (photo) fs.copyFileSync(photo, target);
+    if (isCrowded()) await new Promise(() => {});
+    const taken = photo ? { canceled: false, assets: [await copied(target)] } : { canceled: true, assets: null };
+    fs.rmSync(target);
+    return taken;
+  }
   return nativeModule('ExponentImagePicker', {
-    later: { launchImageLibraryAsync: pick, launchCameraAsync: pick, getPendingResultAsync: () => null },
+    later: { launchImageLibraryAsync: pick, launchCameraAsync: shoot, getPendingResultAsync: () => null },
   });
 }
 

@@ -84,7 +84,7 @@ const expo = {
   ...tasks,
   ...notices.modules,
   ExpoSharing: sharingModule(around),
-  ExponentImagePicker: pickerModule(folder, choose),
+  ExponentImagePicker: pickerModule(folder, choose, () => around.isCrowded),
   ExpoDocumentPicker: documentPickerModule(folder, choose, offered),
   ExpoImageManipulator: manipulatorModule(folder, offered),
   ...smallModules(language, may),

@@ -100,12 +100,17 @@ export function ownerActions({
     },
 
     willPick: (file: string) => void around.gallery.push(file),
+    hasPicked: () => around.gallery.length === 0,
+    runOutOfMemory() {
+      around.isCrowded = true;
+    },
     /** The addresses of what the app has handed to others. */
     shared: () => around.shared,
+    /** Another app hands over a file of text. */
     share(file: string) {
       const uri = `content://com.example.files/${encodeURIComponent(basename(file))}`;
       offered.set(uri, file);
-      around.received.push({ value: uri, shareType: 'file', mimeType: 'application/octet-stream' });
+      around.received.push({ value: uri, shareType: 'text', mimeType: 'text/plain' });
       instance.emit('url', { url: 'rivu://expo-sharing' });
     },
   };

@@ -27,6 +27,8 @@ export type Surroundings = {
   badge: number;
   /** The files that its owner takes when the next picker opens. */
   gallery: string[];
+  /** The camera leaves no memory for the app. */
+  isCrowded: boolean;
 };
 
 const GLANCE_MS = 20;
@@ -56,6 +58,7 @@ export function createSurroundings(instance: ReactInstance, isHidden: boolean): 
     received: [],
     badge: 0,
     gallery: [],
+    isCrowded: false,
   };
   return around;
 }

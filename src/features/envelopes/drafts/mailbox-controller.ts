@@ -17,9 +17,10 @@ import { type DescribedMedium, SOCIAL_MEDIA_LIMIT } from '@/model/envelopes/soci
 import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { envelopeActionSound } from '@/ui/sounds/alerts';
 import { letterContacts } from '../runtime/use-letter-contacts';
+import { photoLeftFor, takePhotoFor } from './camera-photo';
 import { hasRoomFor, type LetterIdea, withIdea } from './draft-ideas';
 import { addMedia, newDraftId } from './draft-media';
-import { type MailboxMediaItem, pickMailboxMedia } from './pickers';
+import { type MailboxMediaItem, type MediaSource, pickMailboxMedia } from './pickers';
 import { packDraft } from './send-draft';
 
 export type MailboxPage = 'list' | 'letter' | 'compose' | 'preview';
@@ -55,6 +56,7 @@ const BUSY = 'Не удалось сохранить. Попробуйте ещ�
 /** One open mailbox: its page, the letter that is being written, and the saved drafts. `initialLetter` is shown first. */
 export function createMailboxController(hub: Messenger, mode: SocialLetter['mode'], initialLetter?: string) {
   const drafts = supportDraftRepository(draftStores[mode], hub.publicKey!);
+  const mailbox = `${hub.publicKey}:${mode}`;
   const closing = new AbortController();
   const record = createKeptRecord<MailboxState>({
     page: initialLetter === undefined ? 'list' : 'letter',
@@ -163,10 +165,23 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
       change({ draft, edited, savedDrafts, ...(isWaited && { page: 'compose' }) });
     }
     change({ loaded: true, saved: true });
+    const photos = initialLetter === undefined ? await photoLeftFor(mailbox) : [];
+    if (photos.length === 0) return;
+    go('compose');
+    await add('image', async () => photos);
   }
 
   function go(page: MailboxPage): void {
     if (!current().busy) change({ page, error: '', notice: '', idea: undefined });
+  }
+
+  async function add(kind: 'image' | 'video' | 'file', source: MediaSource): Promise<void> {
+    const room = SOCIAL_MEDIA_LIMIT - current().draft.assets.length;
+    if (room <= 0) return;
+    await act(async () => {
+      const items = await pickMailboxMedia(room, kind, source, closing.signal);
+      if (items.length && isLive()) change({ draft: await addMedia(drafts, current().draft, items), saved: true });
+    }, 'Добавляем вложения…');
   }
 
   async function send(): Promise<void> {
@@ -229,13 +244,9 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
     },
 
     async pick(kind: 'image' | 'video' | 'file', source: 'camera' | 'gallery' = 'gallery'): Promise<void> {
-      const { page, loaded, draft } = current();
-      const room = SOCIAL_MEDIA_LIMIT - draft.assets.length;
-      if (page !== 'compose' || !loaded || room <= 0) return;
-      await act(async () => {
-        const items = await pickMailboxMedia(room, kind, source, closing.signal);
-        if (items.length && isLive()) change({ draft: await addMedia(drafts, current().draft, items), saved: true });
-      }, 'Добавляем вложения…');
+      const { page, loaded } = current();
+      if (page !== 'compose' || !loaded) return;
+      await add(kind, source === 'camera' ? () => takePhotoFor(mailbox) : source);
     },
 
     /** Fails with what the recorder has to say: people can then try again with the same recording. */

@@ -8,7 +8,7 @@ import {
   ORDINARY_VIDEO_MAX_BYTES,
   ORDINARY_VIDEO_SOURCE_MAX_BYTES,
 } from '@/core/formats/attachment-limits';
-import { mediaPicker } from '@/platform/media-picker';
+import { mediaPicker, type PickedMedia } from '@/platform/media-picker';
 import {
   asPicked,
   attachmentSourceSelectionError,
@@ -30,6 +30,9 @@ export type MailboxMediaItem = {
   waveform?: number[];
 };
 
+/** The phone's gallery, or what gives a photo of its camera. */
+export type MediaSource = 'gallery' | (() => Promise<PickedMedia[]>);
+
 const TOO_MUCH = 'До 10 вложений, не более 100 МБ вместе.';
 
 /**
@@ -39,7 +42,7 @@ const TOO_MUCH = 'До 10 вложений, не более 100 МБ вмест�
 export async function pickMailboxMedia(
   room: number,
   kind: AttachmentKind,
-  source: 'camera' | 'gallery' = 'gallery',
+  source: MediaSource = 'gallery',
   signal: AbortSignal = new AbortController().signal,
 ): Promise<MailboxMediaItem[]> {
   if (room <= 0 || signal.aborted) return [];
@@ -60,10 +63,10 @@ export async function pickMailboxMedia(
   }
 }
 
-async function pickVisual(room: number, kind: 'image' | 'video', source: 'camera' | 'gallery'): Promise<PickedFile[]> {
+async function pickVisual(room: number, kind: 'image' | 'video', source: MediaSource): Promise<PickedFile[]> {
   if (source === 'gallery') return asPicked(await mediaPicker.pickFromLibrary(kind, room));
   if (kind === 'video') throw new Error('Выберите фото или видео.');
-  return asPicked(await mediaPicker.takePhoto());
+  return asPicked(await source());
 }
 
 async function prepareAll(picked: readonly PickedFile[], signal: AbortSignal): Promise<MailboxMediaItem[]> {
