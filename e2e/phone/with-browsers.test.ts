@@ -24,13 +24,51 @@ async function connect(page: Page, phone: AndroidPhone): Promise<void> {
   await press('RUVI — на главный экран');
 }
 
-async function say(page: Page): Promise<void> {
+/** What a message with a photo, a voice and a file has to press. */
+const MEDIA = ['Открыть фото', 'Воспроизвести', 'Открыть файл'];
+const TEXT = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Bread and milk') };
+
+async function sendFromBrowser(page: Page): Promise<void> {
+  for (const file of [...(await drawPhotos(page, 1)), TEXT]) {
+    await pick(page, file);
+    await page.getByRole('button', { name: 'Отправить (1)' }).click();
+  }
   await page.context().grantPermissions(['microphone']);
   const finger = await fingerOf(page);
   await finger.press(await middleOf(page.getByRole('button', { name: 'Записать голосовое сообщение' })));
   await page.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
   await finger.lift();
   await page.getByRole('button', { name: 'Отправить аудиозапись' }).click();
+}
+
+async function sendFromPhone(phone: AndroidPhone, chat: string): Promise<void> {
+  await phone.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  for (const name of ['Действия в разговоре', 'Галерея', 'Отправить (1)']) await phone.press(name);
+  await phone.do('allow', 'android.permission.RECORD_AUDIO');
+  await onPhone.speak(phone, 1500);
+  await phone.do('share', join(PROJECT, 'README.md'));
+  await phone.press(`Отправить: ${chat}`);
+  await phone.press('Отправить выбранному');
+}
+
+/** Looks at the newest photo and plays the newest voice. */
+async function lookAndListen(phone: AndroidPhone): Promise<void> {
+  for (const name of ['Открыть фото', 'Закрыть просмотр', 'Воспроизвести']) await phone.press(name);
+}
+
+/** Waits until a chat has so many of each kind. */
+async function haveMedia(people: readonly (Page | AndroidPhone)[], count: number): Promise<void> {
+  for (const person of people) {
+    for (const name of MEDIA) {
+      if (person instanceof AndroidPhone) {
+        const last = { role: 'button', name, place: count - 1 };
+        await person.until(`${count} × ${name}`, () => person.do('find', last));
+      } else {
+        const buttons = person.getByRole('button', { name });
+        await buttons.nth(count - 1).waitFor();
+      }
+    }
+  }
 }
 
 browserTest('phones and browsers exchange texts, photos, voice, files and calls, and meet in a group', async stage => {
@@ -53,24 +91,11 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
     await anna.sees('From a browser');
     await onPhone.write(anna, 'From a phone');
     await message(clara, 'From a phone').waitFor();
-    await pick(clara, await drawPhotos(clara, 1));
-    await clara.getByRole('button', { name: 'Отправить (1)' }).click();
-    await anna.press('Открыть фото');
-    await anna.press('Закрыть просмотр');
-    await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
-    for (const name of ['Действия в разговоре', 'Галерея', 'Отправить (1)']) await anna.press(name);
-    await clara.getByRole('button', { name: 'Открыть фото' }).nth(1).waitFor();
-
-    await say(clara);
-    await anna.press('Воспроизвести');
-    await anna.do('allow', 'android.permission.RECORD_AUDIO');
-    await onPhone.speak(anna, 1500);
-    await clara.getByRole('button', { name: 'Воспроизвести' }).nth(1).waitFor();
-
-    await anna.do('share', join(PROJECT, 'README.md'));
-    await anna.press('Отправить: Clara');
-    await anna.press('Отправить выбранному');
-    await clara.getByRole('button', { name: 'Открыть файл' }).waitFor();
+    await sendFromBrowser(clara);
+    await haveMedia([anna], 1);
+    await lookAndListen(anna);
+    await sendFromPhone(anna, 'Clara');
+    await haveMedia([anna, clara], 2);
 
     const press = (name: string) => clara.getByRole('button', { name, exact: true }).click();
     for (const [again, answer] of [
@@ -112,6 +137,11 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
       for (const phone of [anna, boris]) await phone.sees(text);
       for (const page of [clara, dora]) await message(page, text).waitFor();
     }
+    await sendFromPhone(boris, 'Weekend');
+    await haveMedia([anna, clara, dora], 1);
+    await sendFromBrowser(dora);
+    await haveMedia([anna, boris, clara], 2);
+    await lookAndListen(boris);
   } finally {
     for (const phone of [anna, boris]) await phone.throwAway();
   }

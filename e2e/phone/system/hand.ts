@@ -71,19 +71,19 @@ export class Hand {
       locationY: pageY - place.y,
       force: 1,
     };
-    const send = (type: string, isDown: boolean) => {
+    const eventOf = (isDown: boolean) => {
       const now = { ...touch, timestamp: performance.now() };
-      const payload = {
+      return {
         ...now,
         touches: isDown ? [now] : [],
         targetTouches: isDown ? [now] : [],
         changedTouches: [now],
       };
-      this.tree.dispatch(this.tree.nodeOf(touched.tag) ?? touched, type, payload, DISCRETE);
     };
-    send('topTouchStart', true);
+    this.tree.dispatch(touched, 'topTouchStart', eventOf(true), DISCRETE);
     await wait(holdMs);
-    send('topTouchEnd', false);
+    // Later, a busy thread would have taken it for a long press.
+    this.tree.dispatchNow(this.tree.nodeOf(touched.tag) ?? touched, 'topTouchEnd', eventOf(false), DISCRETE);
     return true;
   }
 

@@ -47,7 +47,12 @@ export class ShadowTree {
 
   /** Tells React of something that happened to a view. */
   dispatch(node: ShadowNode, type: string, payload: object, priority = OTHER_PRIORITIES.unstable_DefaultEventPriority) {
-    this.instance.turn(() => {
+    this.instance.turn(() => this.dispatchNow(node, type, payload, priority));
+  }
+
+  /** For who is called by none of the app's code. */
+  dispatchNow(node: ShadowNode, type: string, payload: object, priority: number) {
+    this.instance.guard(() => {
       this.priority = priority;
       try {
         this.handler(node.family.handle, type, { ...payload, target: node.tag });
