@@ -42,9 +42,8 @@ export function mapTile(path: string): Buffer | undefined {
 
 /** Streets along a grid, and between them houses, parks and water. */
 function colourAt(x: number, y: number): number {
-  const [fromMain, fromSide] = [200, 50].map(step => Math.min(x % step, y % step)) as [number, number];
-  if (fromMain < MAIN_STREET) return 0;
-  if (fromSide < SIDE_STREET) return 1;
+  if (Math.min(x % 200, y % 200) < MAIN_STREET) return 0;
+  if (Math.min(x % 50, y % 50) < SIDE_STREET) return 1;
   const block = Math.floor(x / 50) * 7919 + Math.floor(y / 50) * 104_729;
   return Math.min(HOUSES, WATER + (((block ^ (block >>> 7)) >>> 0) % 13));
 }
