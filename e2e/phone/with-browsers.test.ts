@@ -7,7 +7,7 @@ import { fingerOf, middleOf } from '../finger';
 import { openGroup } from '../group-steps';
 import { openChat } from '../home-steps';
 import { drawPhotos, pick } from '../picked-files';
-import { hears, watchCalls } from '../received-media';
+import { hears, sees, watchCalls } from '../received-media';
 import { AndroidPhone } from './android-phone';
 import * as onPhone from './phone-steps';
 
@@ -115,6 +115,15 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
         await (isCalledByPhone ? press('Завершить разговор') : anna.press('Завершить разговор'));
       }
     }
+    await clara.context().grantPermissions(['microphone', 'camera']);
+    await anna.do('allow', 'android.permission.CAMERA');
+    await anna.press('Видеозвонок');
+    await press('Принять видеозвонок');
+    await sees(clara).toBe(true);
+    await anna.until('a picture of Clara', () => anna.do('sees'));
+    await anna.press('Выключить камеру');
+    await clara.getByText('Собеседник выключил камеру').waitFor();
+    await press('Завершить разговор');
     await press('К списку собеседников');
     await anna.press('К списку собеседников');
 

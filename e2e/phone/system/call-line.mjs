@@ -1,7 +1,8 @@
-// Runs in a thread of its own as long as a phone has a connection: here the sound of its calls really travels.
+// Runs in a thread of its own as long as a phone has a connection: here the sound and the picture of its calls really travel.
 import { parentPort, workerData } from 'node:worker_threads';
 import {
   IceCandidate,
+  PictureLossIndication,
   ProtectionProfileAes128CmHmacSha1_80 as PROTECTION,
   RTCDtlsFingerprint,
   RTCDtlsParameters,
@@ -9,14 +10,17 @@ import {
   RTCIceGatherer,
   RTCIceParameters,
   RTCIceTransport,
+  RtcpPayloadSpecificFeedback,
   RtpHeader,
 } from 'werift';
 
 const VOICE = 111;
+const PICTURE = 96;
 /** A beep, in Opus. */
 const SOUND = Buffer.from('989c1cc681c40a0bf92bdbbdb7db259ef69ab5cfd1', 'hex');
 const SOUND_MS = 20;
 const SAMPLES = 960;
+const WHOLE_PICTURE_EVERY = 25;
 
 const tell = news => parentPort.postMessage(news);
 const tellState = state => tell({ kind: 'state', state });
@@ -28,8 +32,9 @@ const certificate = await RTCDtlsTransport.SetupCertificate();
 const dtls = new RTCDtlsTransport({}, ice, certificate, [PROTECTION]);
 
 /** Packets so far. */
-const traffic = { sent: 0, heard: 0, seen: 0 };
-let isMuted = false;
+const traffic = { sent: 0, heard: 0, filmed: 0, seen: 0 };
+/** Which of its devices are on. */
+let devices = { microphone: true, camera: false };
 
 function speak() {
   const { sent } = traffic;
@@ -41,11 +46,22 @@ function speak() {
   traffic.sent++;
 }
 
+/** The camera films a mirror: the other one sees what comes from there. */
+function film({ header, payload }) {
+  const { marker, sequenceNumber, timestamp } = header;
+  void dtls.sendRtp(payload, new RtpHeader({ payloadType: PICTURE, ssrc: 2, marker, sequenceNumber, timestamp }));
+  // Most pictures only tell what has changed since the last.
+  if (traffic.filmed++ % WHOLE_PICTURE_EVERY === 0) {
+    const feedback = new PictureLossIndication({ senderSsrc: 2, mediaSsrc: header.ssrc });
+    void dtls.sendRtcp([new RtcpPayloadSpecificFeedback({ feedback })]);
+  }
+}
+
 const orders = {
   gather: () => ice.gather(),
   learn: ({ candidate }) => ice.addRemoteCandidate(IceCandidate.fromJSON({ candidate })),
-  mute(order) {
-    isMuted = order.isMuted;
+  use(order) {
+    devices = order.devices;
   },
   async connect({ ufrag, password, fingerprint, hasOffered, opensDtls }) {
     ice.connection.iceControlling = hasOffered;
@@ -56,15 +72,17 @@ const orders = {
     await dtls.start();
     tellState('connected');
     setInterval(() => {
-      if (!isMuted) speak();
+      if (devices.microphone) speak();
       tell({ kind: 'traffic', traffic });
     }, SOUND_MS);
   },
 };
 parentPort.on('message', ({ kind, ...order }) => orders[kind](order)?.catch(() => tellState('failed')));
 
-dtls.onRtp.subscribe(({ header }) => {
-  traffic[header.payloadType === VOICE ? 'heard' : 'seen']++;
+dtls.onRtp.subscribe(packet => {
+  const { payloadType } = packet.header;
+  traffic[payloadType === VOICE ? 'heard' : 'seen']++;
+  if (payloadType === PICTURE && devices.camera) film(packet);
 });
 ice.onIceCandidate.subscribe(found =>
   tell(found ? { kind: 'candidate', candidate: `candidate:${found.toJSON().candidate}` } : { kind: 'gathered' }),

@@ -91,7 +91,8 @@ export function ownerActions({
     notices: () => notices.shown(),
     tapNotice: (title: string) => notices.tap(title),
     badge: () => around.badge,
-    hears: calls.hears,
+    hears: () => calls.receives('heard'),
+    sees: () => calls.receives('seen'),
     /** Its owner carries it there. */
     move: location.move,
     runTask,

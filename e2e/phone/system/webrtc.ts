@@ -10,12 +10,12 @@ type Configuration = { iceServers: { urls: string[]; username: string; credentia
 /** By what the two sides of a connection know each other. */
 type Identity = { ufrag: string; password: string; fingerprint: string };
 /** Packets so far. */
-type Traffic = { sent: number; heard: number; seen: number };
+type Traffic = { sent: number; heard: number; filmed: number; seen: number };
 /** What the thread of a connection does, and what it tells: see `call-line.mjs`. */
 type LineOrder =
   | { kind: 'gather' }
   | { kind: 'learn'; candidate: string }
-  | { kind: 'mute'; isMuted: boolean }
+  | { kind: 'use'; devices: { microphone: boolean; camera: boolean } }
   | ({ kind: 'connect'; hasOffered: boolean; opensDtls: boolean } & Identity);
 type LineNews =
   | { kind: 'identity'; own: Identity }
@@ -79,8 +79,8 @@ function relayOf({ iceServers: [server] }: Configuration) {
 }
 
 /**
- * The native half of `react-native-webrtc`: it negotiates as a phone does. The microphone beeps, and the camera sends no
- * picture. `script` is the one of the thread in which a connection carries the sound.
+ * The native half of `react-native-webrtc`: it negotiates as a phone does. The microphone beeps, and the camera films
+ * a mirror. `script` is the one of the thread in which a connection carries both.
  */
 export function webrtcModule(script: string, emit: (event: string, value: object) => void) {
   const tracks = new Map<string, Track>();
@@ -90,7 +90,7 @@ export function webrtcModule(script: string, emit: (event: string, value: object
     readonly transceivers: Transceiver[] = [];
     local: Description | undefined;
     remote: Description | undefined;
-    traffic: Traffic = { sent: 0, heard: 0, seen: 0 };
+    traffic: Traffic = { sent: 0, heard: 0, filmed: 0, seen: 0 };
     private readonly line: Worker;
     private readonly own: Promise<Identity>;
     private signaling = 'stable';
@@ -143,10 +143,10 @@ export function webrtcModule(script: string, emit: (event: string, value: object
       return transceiver;
     }
 
-    /** The microphone, or its switch, is another one. */
-    listen() {
-      const isMuted = !this.transceivers.some(({ kind, sent }) => kind === 'audio' && sent?.enabled);
-      this.order({ kind: 'mute', isMuted });
+    /** The microphone or the camera, or its switch, is another one. */
+    capture() {
+      const isOn = (wanted: Kind) => this.transceivers.some(({ kind, sent }) => kind === wanted && sent?.enabled);
+      this.order({ kind: 'use', devices: { microphone: isOn('audio'), camera: isOn('video') } });
     }
 
     async describe(type: 'offer' | 'answer'): Promise<Description> {
@@ -299,9 +299,9 @@ export function webrtcModule(script: string, emit: (event: string, value: object
 
     statistics() {
       const timestamp = Date.now() * 1000;
-      const { sent, heard, seen } = this.traffic;
+      const { sent, heard, filmed, seen } = this.traffic;
       const entries = this.transceivers.flatMap(({ kind, mid }) => {
-        const [packetsSent, packetsReceived] = kind === 'audio' ? [sent, heard] : [0, seen];
+        const [packetsSent, packetsReceived] = kind === 'audio' ? [sent, heard] : [filmed, seen];
         const common = { kind, mid };
         return [
           {
@@ -368,7 +368,7 @@ export function webrtcModule(script: string, emit: (event: string, value: object
     mediaStreamTrackSetEnabled(_connection: number, id: string, isEnabled: boolean) {
       const track = tracks.get(id);
       if (track) track.enabled = isEnabled;
-      for (const connection of connections.values()) connection.listen();
+      for (const connection of connections.values()) connection.capture();
     },
     mediaStreamTrackSetVolume() {},
     mediaStreamTrackApplyConstraints: async (id: string) => trackOf(id).settings,
@@ -379,7 +379,7 @@ export function webrtcModule(script: string, emit: (event: string, value: object
     peerConnectionAddTrack(id: number, trackId: string) {
       const track = trackOf(trackId);
       const transceiver = at(id).add(track.kind, 'sendrecv', track);
-      at(id).listen();
+      at(id).capture();
       const described = transceiver.describe();
       return {
         transceiverOrder: at(id).transceivers.indexOf(transceiver),
@@ -412,7 +412,7 @@ export function webrtcModule(script: string, emit: (event: string, value: object
     senderReplaceTrack: async (id: number, sender: string, trackId: string | null) => {
       const found = at(id).transceivers.find(each => each.id === sender);
       if (found) found.sent = trackId ? trackOf(trackId) : undefined;
-      at(id).listen();
+      at(id).capture();
     },
     senderSetParameters: async (id: number, sender: string, { encodings }: { encodings: object[] }) => {
       const found = at(id).transceivers.find(each => each.id === sender)!;
@@ -430,12 +430,12 @@ export function webrtcModule(script: string, emit: (event: string, value: object
   };
   return {
     module,
-    /** Whether a voice is coming from the other side. */
-    async hears() {
+    /** Whether a voice, or a picture, is coming from the other side. */
+    async receives(what: 'heard' | 'seen') {
       const call = [...connections.values()].at(-1);
-      const before = call?.traffic.heard;
+      const before = call?.traffic[what];
       await wait(100);
-      return call !== undefined && call.traffic.heard > before!;
+      return call !== undefined && call.traffic[what] > before!;
     },
   };
 }
