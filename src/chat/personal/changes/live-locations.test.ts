@@ -62,7 +62,7 @@ const ENDS: [string, (phone: Started, id: string) => Promise<unknown>][] = [
   ['a block', ({ chat }) => chat.locations.stopAll()],
 ];
 
-test.each(ENDS)('%s calls back a position that still looks for the server', async (_, end) => {
+test.each(ENDS)('%s calls back a position that still looks for the server', async (name, end) => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   const started = await startChat(newServer());
   const { chat } = started;
@@ -81,6 +81,9 @@ test.each(ENDS)('%s calls back a position that still looks for the server', asyn
   await vi.waitFor(() => expect(looking).toHaveBeenCalled());
   await end(started, id);
   await update;
+  // Of the end itself the friend hears, unless they have always known when it comes.
+  const told = name === 'the chosen time' ? [] : [{ messageId: id, stop: expect.anything() }];
+  await vi.waitFor(() => expect(changesFor(started).map(({ data }) => data)).toEqual(told));
   chat.close();
   vi.useRealTimers();
 });

@@ -149,6 +149,7 @@ export class LiveLocations {
   /** Nobody in this chat follows the user any more. */
   async stopAll(): Promise<void> {
     await this.chat.serialize(() => this.stopRunningLocations(this.chat.messages));
+    this.flushLocations().catch(() => {});
   }
 
   /** No position of a live location leaves after its stop, or once its time is over. */
