@@ -4,6 +4,7 @@ import { progressivePreviewRatio } from '@/core/formats/progressive-preview';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { peekMediaResource } from '@/core/storage/cache/media-resources';
+import { LOCATION_TEXT } from '@/model/messages/live-location';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { voiceTime } from '@/screens/media/recording/voice-time';
 import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
@@ -58,7 +59,7 @@ function StillContent({ message, source }: { message: AnyMessage; source: ChatMe
         numberOfLines={isVisual ? 2 : 3}
         style={[styles.label, { color: isVisual ? '#ffffff' : colors.ink }]}
       >
-        {attachment?.name ?? (voice ? t('Голосовое сообщение') : (sharedContact?.name ?? message.text))}
+        {attachment?.name ?? (voice ? t('Голосовое сообщение') : (sharedContact?.name ?? placeOf(message)))}
       </SectionText>
       {voice && (
         <SectionText style={[styles.label, { color: colors.text }]}>{voiceTime(voice.duration / 1000)}</SectionText>
@@ -85,6 +86,9 @@ function StillContent({ message, source }: { message: AnyMessage; source: ChatMe
     </View>
   );
 }
+
+/** What was said with a live location. Its sign stands beside it. */
+const placeOf = ({ text }: AnyMessage) => (text.trim() === LOCATION_TEXT ? t('Геопозиция') : text);
 
 function iconOf({ attachment, voice, location }: AnyMessage): IconName {
   if (attachment) return ({ image: 'photo', video: 'video', file: 'file' } as const)[attachment.kind];

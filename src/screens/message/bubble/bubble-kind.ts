@@ -48,8 +48,9 @@ export function bubbleKind({
   const authorShown = !!authorName && !own;
   const album = isAlbum(imageAlbum);
   const visualMedia = attachment?.kind === 'image' || attachment?.kind === 'video';
-  const filled = !!(message.location || filling);
-  const textual = !(filled || attachment || message.voice || message.sharedContact);
+  const fills = !!(message.location || filling);
+  const filled = fills && !previewContent;
+  const textual = !(fills || attachment || message.voice || message.sharedContact);
   const storyReply = textual && !!replyTo?.story;
   const shortCompactText =
     compact &&
