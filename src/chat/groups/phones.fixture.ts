@@ -3,15 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
-import { connectPhones, restartableServer, startPhone } from '../personal/phones.fixture';
+import { connectPhones, type PhoneServer, restartableServer, startPhone } from '../personal/phones.fixture';
 import type { GroupConversation } from './conversation/group-conversation';
 import type { GroupHub } from './hub/group-hub';
 
 export type GroupPhone = Awaited<ReturnType<typeof startGroupPhone>>;
-type Server = Awaited<ReturnType<typeof restartableServer>>;
 
 /** A phone as those of the personal chat, whose groups run as well. */
-export async function startGroupPhone(name: string, server: Server, content?: DeviceContent) {
+export async function startGroupPhone(name: string, server: PhoneServer, content?: DeviceContent) {
   const phone = await startPhone(name, server, content);
   const { attachGroupRuntime } = await import('./runtime/group-runtime');
   let groups: GroupHub | undefined;

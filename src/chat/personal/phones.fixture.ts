@@ -22,15 +22,18 @@ export async function restartableServer(folder: string, more: ServerSettings = {
   };
 }
 
-type Server = Awaited<ReturnType<typeof restartableServer>>;
+export type PhoneServer = Awaited<ReturnType<typeof restartableServer>> & {
+  /** What the apps of its phones hand in besides. */
+  readonly provideMore?: () => Promise<void>;
+};
 
 /** A phone of its own, every module with state loaded anew for it, on which somebody new has registered. */
-export async function newPhone(name: string, server: Server) {
+export async function newPhone(name: string, server: PhoneServer) {
   return startPhone(name, server);
 }
 
 /** Starts the app on a phone that has `content`. Only one phone may be starting at a time. */
-export async function startPhone(name: string, server: Server, content?: DeviceContent) {
+export async function startPhone(name: string, server: PhoneServer, content?: DeviceContent) {
   vi.resetModules();
   vi.doMock('@/net/local-server', () => ({ localServer: server.url }));
   const { copyOfDevice, resetDevice } = await import('@/core/crypto/profile/device.fixture');
@@ -44,6 +47,7 @@ export async function startPhone(name: string, server: Server, content?: DeviceC
   const contacts = await import('@/model/contacts/contact-list');
 
   provideServices();
+  await server.provideMore?.();
   provideMessengerSounds({ message() {}, ring() {}, stopRinging() {}, stopMuted() {} });
   resetDevice(content);
   await nativeProfile.initialize();
@@ -118,7 +122,7 @@ export async function startPhone(name: string, server: Server, content?: DeviceC
   return phone;
 }
 
-async function register(name: string, server: Server): Promise<void> {
+async function register(name: string, server: PhoneServer): Promise<void> {
   const { requestRegistrationEmail, verifyRegistrationEmail } = await import('@/account/service/confirmation');
   const { createAccount } = await import('@/account/session/registration');
   const login = `${name.toLowerCase()}-${randomHex(6)}`;

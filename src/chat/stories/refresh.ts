@@ -8,7 +8,7 @@ import { tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
 import { readStory } from './download';
 import { feedOf, type ServerStoryEntry, type StoryFeed, storiesChanged } from './feed';
-import { secureStoriesRequired } from './secure-stories';
+import { areOrdinaryStoriesShown } from './secure-stories';
 
 /** Asks the server who has statuses, and which ones `owner` has: a contact, or "me". */
 export async function refreshServerStories(hub: Messenger, owner = 'me'): Promise<void> {
@@ -37,7 +37,7 @@ async function takeLists(feed: StoryFeed, client: ServerClient, owner: string): 
   feed.apply(liveIndex(feed, index));
 
   const listed = parseList(await list);
-  const isSecure = await secureStoriesRequired(feed.owner);
+  const isOrdinary = await areOrdinaryStoriesShown(feed.owner, owner);
   if (!isCurrent()) return false;
   const known = new Map((feed.entries.get(owner) ?? []).map(entry => [entry.id, entry]));
   const entries: ServerStoryEntry[] = [];
@@ -45,7 +45,7 @@ async function takeLists(feed: StoryFeed, client: ServerClient, owner: string): 
     // One that can't be read hides no other.
     await tryAll(listed, async item => {
       if (!feed.index.get(owner)?.includes(item.id)) return;
-      const entry = known.get(item.id) ?? (await openItem(feed, owner, item, isSecure));
+      const entry = known.get(item.id) ?? (await openItem(feed, owner, item, isOrdinary));
       if (entry) entries.push(entry);
     });
     return true;
@@ -67,7 +67,7 @@ async function openItem(
   feed: StoryFeed,
   peer: string,
   item: Item,
-  isSecure: boolean,
+  isOrdinary: boolean,
 ): Promise<ServerStoryEntry | undefined> {
   if ('protocol' in item) {
     const { id, room = '', senderDevice = '' } = item;
@@ -79,7 +79,7 @@ async function openItem(
     );
   }
   const manifest = unwrapStory(item, feed.identity, peer, item.id);
-  if (!isSecure) return entryOf(feed, peer, item, manifest);
+  if (isOrdinary) return entryOf(feed, peer, item, manifest);
   await retainLegacySecureStory(feed.owner, peer, item);
   throw new Error('Старые истории сохранены для проверки защиты. Откройте раздел безопасности в настройках.');
 }

@@ -6,7 +6,7 @@ import { connectPhones } from '@/chat/personal/phones.fixture';
 import type { NewStory } from '@/chat/stories/publish';
 import { newStory } from '@/chat/stories/stories.fixture';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
-import { provideSecureChats, startSecureServer } from './phones.fixture';
+import { startSecureServer } from './phones.fixture';
 import { createShareHost } from './share/host.fixture';
 import type { SecureShareFile, SecureShareTarget } from './share/job';
 
@@ -18,7 +18,6 @@ afterAll(() => server.close());
 
 async function startSecurePhone(name: string, content?: DeviceContent) {
   const phone = await startGroupPhone(name, server, content);
-  await provideSecureChats();
   const { feedOf, serverStoryEntries } = await import('@/chat/stories/feed');
   const { refreshServerStories } = await import('@/chat/stories/refresh');
   const { publishServerStory } = await import('@/chat/stories/publish');
@@ -163,7 +162,7 @@ test('a text written too early stays in the field until its chat is secure, and 
 }, 120_000);
 
 test('receipts and reactions from before all chats had to be secure arrive, and hold up nothing', async () => {
-  server.requireSecureChats(false);
+  await server.requireSecureChats(false);
   let anna = await startSecurePhone('Anna');
   let boris = await startSecurePhone('Boris');
   await connectPhones(anna, boris);
@@ -188,7 +187,7 @@ test('receipts and reactions from before all chats had to be secure arrive, and 
   }
 
   const left = [anna.kill(), boris.kill()];
-  server.requireSecureChats(true);
+  await server.requireSecureChats(true);
   anna = await startSecurePhone('Anna', left[0]);
   boris = await startSecurePhone('Boris', left[1]);
   for (const chat of await chatsOf(anna, boris)) await vi.waitFor(() => chat.sendText('And now?'), 40_000);

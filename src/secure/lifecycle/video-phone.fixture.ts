@@ -2,7 +2,7 @@ import { vi } from 'vitest';
 import { startPhone } from '@/chat/personal/phones.fixture';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
 import type { ProducerOptions, StreamedVideoPlan } from '@/native/streaming-video';
-import { provideSecureChats, type startSecureServer } from './phones.fixture';
+import type { startSecureServer } from './phones.fixture';
 
 const ENCODER = '@/native/stand-ins/streaming-video/encoder-thread';
 const SOURCES = '@/native/stand-ins/streaming-video/kept-source';
@@ -92,7 +92,6 @@ export async function startVideoPhone(
     return { streamingVideoModule: () => streamingVideoStandIn };
   });
   const phone = await startPhone(name, server, content);
-  await provideSecureChats();
   const { files } = await import('@/platform/files.memory');
   // What a phone keeps has no folders, and only through them its videos are found again.
   for (const [uri, file] of files.held) await files.write(uri, file.content);

@@ -2,8 +2,9 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type GroupPhone, groupOfPhones, startGroupPhone } from '@/chat/groups/phones.fixture';
 import type { OpenChat } from '@/chat/open-chat';
 import { connectPhones } from '@/chat/personal/phones.fixture';
+import { newStory } from '@/chat/stories/stories.fixture';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
-import { provideSecureChats, startSecureServer } from '../phones.fixture';
+import { startSecureServer } from '../phones.fixture';
 
 let server: Awaited<ReturnType<typeof startSecureServer>>;
 beforeAll(async () => {
@@ -12,11 +13,24 @@ beforeAll(async () => {
 afterAll(() => server.close());
 
 /** With the old app, or with the one in which every chat must be secure. */
-async function startApp(name: string, isNew: boolean, content?: DeviceContent): Promise<GroupPhone> {
-  server.requireSecureChats(isNew);
+async function startApp(name: string, isNew: boolean, content?: DeviceContent) {
+  await server.requireSecureChats(isNew);
   const phone = await startGroupPhone(name, server, content);
-  await provideSecureChats();
-  return phone;
+  const { publishServerStory } = await import('@/chat/stories/publish');
+  const { refreshServerStories } = await import('@/chat/stories/refresh');
+  const { serverStoryEntries } = await import('@/chat/stories/feed');
+  const { legacyRecoveryService } = await import('../recovery/service');
+  return Object.assign(phone, {
+    /** A message that was kept out of its secure chat. */
+    async keptMessage(id: string) {
+      return (await legacyRecoveryService(phone.key).items(phone.key)).find(({ source }) => source?.id === id);
+    },
+    publish: async () => publishServerStory(phone.hub, await newStory()),
+    async storiesOf(other: GroupPhone) {
+      await refreshServerStories(phone.hub, other.key);
+      return serverStoryEntries(phone.hub, other.key);
+    },
+  });
 }
 
 const chatsOf = async (phone: GroupPhone, other: GroupPhone, groupId: string): Promise<OpenChat[]> => [
@@ -79,6 +93,8 @@ test('somebody with the old app is read as ever, and keeps no other chat from be
   await vi.waitFor(async () => expect(await clara.texts(anna)).toEqual(['Hello']), 30_000);
   await writeBoth(boris, anna, 'Still here');
   await isRead(anna, boris, 'Hello', 'Still here');
+  await boris.publish();
+  expect(await anna.storiesOf(boris)).toHaveLength(1);
 
   boris = await startApp('Boris', true, boris.kill());
   await writeBoth(anna, boris, 'At last');
@@ -89,3 +105,27 @@ test('somebody with the old app is read as ever, and keeps no other chat from be
   }, 30_000);
   for (const phone of [anna, boris, clara]) phone.kill();
 }, 240_000);
+
+test('what an old phone still sends to a secure chat stays out of it, and keeps no other chat from becoming secure', async () => {
+  let boris = await startApp('Boris', false);
+  const anna = await startApp('Anna', true);
+  const clara = await startApp('Clara', true);
+  await connectPhones(anna, boris);
+  const left = boris.kill();
+  boris = await startApp('Boris', true, left);
+  await write((await anna.dialog(boris)).conversation, 'Hello');
+  await vi.waitFor(async () => expect(await boris.texts(anna)).toEqual(['Hello']), 30_000);
+  boris.kill();
+
+  const old = await startApp('Boris', false, left);
+  const saved = vi.fn<(id: string) => void>();
+  await (await old.dialog(anna)).conversation.sendText('From a drawer', saved);
+  const [id] = saved.mock.calls[0]!;
+  await vi.waitFor(async () => expect(await anna.keptMessage(id)).toMatchObject({ ready: false }), 30_000);
+  await connectPhones(anna, clara);
+  await write((await anna.dialog(clara)).conversation, 'Hello');
+  await vi.waitFor(async () => expect(await clara.texts(anna)).toEqual(['Hello']), 30_000);
+  expect(await anna.texts(boris)).toEqual(['Hello']);
+  expect(await anna.keptMessage(id)).toMatchObject({ label: 'From a drawer', ready: true });
+  for (const phone of [anna, old, clara]) phone.kill();
+}, 180_000);
