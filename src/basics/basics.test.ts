@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { isAbortError, raceAbort } from './abort';
+import { createGrownList } from './grown-list';
 import { createListeners } from './listeners';
 import { codePointLength, isExactRecord, isHex, isIdentifier, isIntegerWithin } from './record-checks';
 import { createSerialQueue } from './serial-queue';
@@ -73,4 +74,14 @@ test('an abort ends the wait at once and swallows the late failure', async () =>
   control.abort();
   await expect(waiting).rejects.toSatisfy(isAbortError);
   fail(new Error('late'));
+});
+
+test('of a list that has grown only what is new is made, and the same stays the same', () => {
+  const half = vi.fn((number: number) => (number % 2 ? undefined : number / 2));
+  const grow = createGrownList(half);
+  const first = grow([2, 3, 4, 6]);
+  expect([first, half.mock.calls.length]).toEqual([[1, 2, 3], 4]);
+  expect(grow([2, 3, 4, 6, 7])).toBe(first);
+  expect(half).toHaveBeenCalledTimes(5);
+  expect([grow([2, 3, 8]), grow([3]), grow([])]).toEqual([[1, 4], [], []]);
 });

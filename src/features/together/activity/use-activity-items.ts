@@ -1,4 +1,5 @@
-import { useMemo } from 'react';
+import { useCallback } from 'react';
+import { useGrownList } from '@/basics/grown-list';
 import { usePart, type WatchedRecord } from '@/basics/use-part';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import type { OpenChat } from '@/chat/open-chat';
@@ -23,9 +24,9 @@ export function useActivityItems(
   shown: WatchedRecord<ReadonlySet<string>>,
 ): ToolActivityItem[] {
   const isShown = usePart(shown, keys => keys);
-  const cards = useMemo(
-    () => entries.filter(entry => readTogetherSharedCard(entry)?.tool === activity),
-    [entries, activity],
+  const cards = useGrownList(
+    entries,
+    useCallback(entry => (readTogetherSharedCard(entry)?.tool === activity ? entry : undefined), [activity]),
   );
   const { hub } = useGroups();
   const threads = [

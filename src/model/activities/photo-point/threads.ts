@@ -105,6 +105,8 @@ export function currentPhotoPointTarget(
 function findCandidates(entries: readonly ToolEntry[], now: number): { photos: Photo[]; replies: Reply[] } {
   const photos: Photo[] = [];
   const replies: Reply[] = [];
+  // Every reply could belong to a photo, and a chat may have thousands of them.
+  if (!entries.some(({ message }) => message?.attachment)) return { photos, replies };
   for (const entry of withoutRepeated(withoutPlainTexts(entries))) {
     const role = messageRole(entry);
     if (role?.kind === 'reply') replies.push({ entry, role });

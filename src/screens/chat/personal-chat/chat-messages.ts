@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { useGrownList } from '@/basics/grown-list';
 import { sharedTime } from '@/basics/shared-time';
 import { t } from '@/core/i18n/language';
 import { LOCATION_HIDE_DELAY_MS } from '@/model/messages/live-location';
@@ -45,26 +46,27 @@ export function useChatMessages(peer: string, live: readonly ChatMessage[] | und
   return { messages: live ?? saved ?? nothing, isReady: isLive || saved !== undefined, error: isLive ? '' : error };
 }
 
-/** Of a live location: it stays for a while after its end. A forwarded one is no more than a place. */
-function hiddenAt({ location, forwarded }: ChatMessage): number {
-  if (!location || forwarded) return Number.POSITIVE_INFINITY;
+/** When a live location leaves the chat: some time after its end. A forwarded one is no more than a place. */
+function endOf({ location, forwarded }: ChatMessage): number | undefined {
+  if (!location || forwarded) return undefined;
   return (location.stoppedAt ?? location.expiresAt) + LOCATION_HIDE_DELAY_MS;
 }
 
 /** What the timeline shows of them. The same list as long as it holds the same. */
 export function useVisibleChatMessages(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const [now, setNow] = useState(() => sharedTime());
-  const { shown, next } = useMemo(() => {
-    const shown = messages.filter(message => hiddenAt(message) > now);
-    const next = shown.reduce((earliest, message) => Math.min(earliest, hiddenAt(message)), Number.POSITIVE_INFINITY);
-    return { shown, next };
-  }, [messages, now]);
+  const ends = useGrownList(messages, endOf);
+  const next = Math.min(...ends.filter(end => end > now));
   useEffect(() => {
     if (next === Number.POSITIVE_INFINITY) return;
     const timer = setTimeout(() => setNow(Math.max(next, sharedTime())), Math.max(0, next - sharedTime()));
     return () => clearTimeout(timer);
   }, [next]);
-  return shown;
+  const hasEnded = ends.some(end => end <= now);
+  return useMemo(
+    () => (hasEnded ? messages.filter(message => (endOf(message) ?? Number.POSITIVE_INFINITY) > now) : messages),
+    [messages, hasEnded, now],
+  );
 }
 
 /** Up to when the calls and envelopes of a chat were cleared away with its messages. */

@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react';
+import { useGrownList } from '@/basics/grown-list';
 import type { Dialog } from '@/chat/personal/messenger/dialog';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { lateAmong } from '@/model/messages/late-messages';
@@ -6,7 +7,8 @@ import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { useMissed } from '../timeline/use-missed';
 
 export const isUnread = ({ from, readAt, deleted }: ChatMessage) => from === 'peer' && !readAt && !deleted;
-const isUnreadText = (message: ChatMessage) => isUnread(message) && !message.voice && !message.attachment;
+const unreadOnly = (message: ChatMessage) => (isUnread(message) ? message : undefined);
+const isText = ({ voice, attachment }: ChatMessage) => !voice && !attachment;
 
 type ReadMarkingProps = {
   hub: Messenger | undefined;
@@ -43,22 +45,26 @@ export function useReadMarking(props: ReadMarkingProps): string | undefined {
     return () => hub.markRead();
   }, [hub, dialog, peer, isVisible, isService]);
 
-  const late = useMemo(() => shown.filter(isUnreadText).filter(lateAmong(shown)), [shown]);
+  const unread = useGrownList(messages, unreadOnly);
+  const unreadShown = useGrownList(shown, unreadOnly);
+  const late = useMemo(() => unreadShown.filter(isText).filter(lateAmong(shown)), [unreadShown, shown]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see the end
   useEffect(() => {
     if (!dialog || !isVisible) return;
-    const texts = messages.filter(message => isUnreadText(message) && !late.includes(message));
+    const texts = unread.filter(message => isText(message) && !late.includes(message));
     const marked = texts.length
       ? dialog.conversation.markRead(texts.map(({ id }) => id))
       : dialog.conversation.flushReadReceipts();
     // The next change of the chat tries again.
     marked.catch(() => {});
-  }, [dialog, messages, late, isVisible]);
+  }, [dialog, messages, unread, late, isVisible]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     if (!dialog || !seen.size) return;
-    const read = messages.filter(message => isUnread(message) && seen.has(historyKey(message)));
+    const read = unread.filter(message => seen.has(historyKey(message)));
     if (read.length) dialog.conversation.markRead(read.map(({ id }) => id)).catch(() => {});
-  }, [dialog, messages, seen]);
+  }, [dialog, messages, unread, seen]);
 
   const keys = useMemo(() => late.map(historyKey), [late]);
   return useMissed(dialog && isVisible ? keys : undefined, seen);

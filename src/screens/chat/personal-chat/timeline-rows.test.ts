@@ -69,3 +69,29 @@ test('photos of one album are one row, which stays the same while they do', () =
   expect(found).toMatchObject([{ key: 'peer:2', isFound: true }]);
   expect(rowKeyOf(found, 'peer:1')).toBe('peer:2');
 });
+
+test('whatever changes, the rows are those that would be made anew', () => {
+  const photo = (id: string, rest: Partial<ChatMessage> = {}) =>
+    message(id, day(3), {
+      attachment: { kind: 'image', album: { id: 'f'.repeat(32), index: Number(id), count: 3 } } as never,
+      ...rest,
+    });
+  const [a, b, c] = parts.messages as [ChatMessage, ChatMessage, ChatMessage];
+  const own = message('own', day(2), { from: 'me', status: 'pending' });
+  const build = createTimelineRows();
+  let now = parts;
+  for (const change of [
+    { messages: [a, b, c, own] },
+    { sendingOf: () => ({ isSending: false, error: 'Full' }) },
+    { messages: [a, b, c, own, photo('0'), photo('1')] },
+    { messages: [a, b, c, own, photo('0'), photo('1'), message('d', day(3))] },
+    { messages: [a, b, c, own, photo('0', { deleted: true }), photo('1'), message('d', day(3))] },
+    { messages: [a, b, c, { ...own, status: 'sent' as const }] },
+    { calls: [{ id: 'late', time: day(2, 1) } as never, ...parts.calls] },
+    { messages: [a, c] },
+    { selected: new Set(['peer:a']) },
+  ]) {
+    now = { ...now, ...change };
+    expect(build(now)).toEqual(createTimelineRows()(now));
+  }
+});

@@ -1,3 +1,5 @@
+import { sameStart } from '@/basics/grown-list';
+import type { ImageAlbumGrouping } from '@/core/formats/image-album';
 import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 import { imageAlbumListProjection } from './album-folding';
 
@@ -44,13 +46,17 @@ export function createChatRows<Message extends AnyMessage, Event extends { time:
   // By the message or event itself: to write all keys of a long chat again would take longer than all else here.
   const knownMessages = new WeakMap<Message, MessageRow<Message>>();
   const knownEvents = new WeakMap<Event, EventRow<Event>>();
+  let last: BuiltRows<Message, Event> | undefined;
   return (parts: ChatRowParts<Message, Event>): ChatRow<Message, Event>[] => {
     const { messages, events, selected, isSelecting, found, sendingOf } = parts;
-    const albums = imageAlbumListProjection(messages, keyInChat, senderOf, isSelecting);
-    const rows: ChatRow<Message, Event>[] = [];
-    const day = dayFinder();
+    const start = last ? firstToBuild(last, parts) : 0;
+    const albums = start ? last!.albums : imageAlbumListProjection(messages, keyInChat, senderOf, isSelecting);
+    const rows = start ? rowsUpTo(knownMessages.get(messages[start - 1]!)!, last!.rows) : [];
     const foundRow = found && (albums.headFor.get(found) ?? found);
-    let told = 0;
+    const day = dayFinder();
+    if (start) day(rows.at(-1)!.time);
+    const lastEvent = rows.findLast(row => row.kind === 'event')?.event;
+    let told = lastEvent ? events.indexOf(lastEvent) + 1 : 0;
     const keepEventsBefore = (time: number) => {
       for (let event = events[told]; event && event.time < time; event = events[++told]) {
         const isFirstOfDay = day(event.time);
@@ -62,7 +68,7 @@ export function createChatRows<Message extends AnyMessage, Event extends { time:
         rows.push(row);
       }
     };
-    for (const message of messages) {
+    for (const message of start ? messages.slice(start) : messages) {
       const old = knownMessages.get(message);
       const key = old?.key ?? keyInChat(message);
       if (albums.hidden.has(key)) continue;
@@ -102,9 +108,40 @@ export function createChatRows<Message extends AnyMessage, Event extends { time:
       rows.push(row);
     }
     keepEventsBefore(Number.POSITIVE_INFINITY);
+    last = { parts, albums, rows };
     return rows;
   };
 }
+
+type BuiltRows<Message, Event> = {
+  parts: ChatRowParts<Message, Event>;
+  albums: ImageAlbumGrouping<Message>;
+  rows: readonly ChatRow<Message, Event>[];
+};
+
+/** The rows of all messages before this one are those of last time. Mostly only the newest messages are others. */
+function firstToBuild<Message extends AnyMessage, Event>(
+  { parts: before }: BuiltRows<Message, Event>,
+  parts: ChatRowParts<Message, Event>,
+): number {
+  const { messages, events, selected, isSelecting, found, sendingOf } = parts;
+  const hasSameEvents = sameStart(before.events, events) === Math.max(before.events.length, events.length);
+  const isSameView = before.selected === selected && before.isSelecting === isSelecting && before.found === found;
+  if (!hasSameEvents || !isSameView) return 0;
+  let start = sameStart(before.messages, messages);
+  // One photo more or less can change its whole album.
+  if ([before.messages, messages].some(list => list.slice(start).some(isInAlbum))) return 0;
+  if (before.sendingOf !== sendingOf) {
+    const leaving = messages.findIndex(({ from, status }) => from === 'me' && status === 'pending');
+    if (leaving >= 0) start = Math.min(start, leaving);
+  }
+  while (start && isInAlbum(messages[start - 1]!)) start--;
+  return start;
+}
+
+const isInAlbum = ({ attachment }: AnyMessage) => attachment?.album !== undefined;
+
+const rowsUpTo = <Row>(last: Row, rows: readonly Row[]) => rows.slice(0, rows.lastIndexOf(last) + 1);
 
 /** The row in which a message stands, by its key: that of a folded photo is its album's. */
 export function rowKeyOf(rows: readonly ChatRow<AnyMessage, unknown>[], message: string): string {

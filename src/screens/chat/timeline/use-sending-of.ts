@@ -1,7 +1,10 @@
 import { useCallback, useState } from 'react';
+import { useGrownList } from '@/basics/grown-list';
 import type { OpenChat } from '@/chat/open-chat';
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ChatRowParts } from './chat-rows';
+
+const leaving = (message: AnyMessage) => (message.from === 'me' && message.status === 'pending' ? message : undefined);
 
 /** Tells what the chat says of own messages on their way. It is another function once that changes. */
 export function useSendingOf(
@@ -9,8 +12,7 @@ export function useSendingOf(
   messages: readonly AnyMessage[],
 ): ChatRowParts<unknown, unknown>['sendingOf'] {
   // That can happen without a change of the messages.
-  const sending = messages
-    .filter(({ from, status }) => from === 'me' && status === 'pending')
+  const sending = useGrownList(messages, leaving)
     .map(({ id }) => `${id} ${chat?.outgoingSending(id)} ${chat?.outgoingError(id)}`)
     .join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above

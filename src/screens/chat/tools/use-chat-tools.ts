@@ -1,4 +1,5 @@
 import { createElement, Fragment, type ReactNode, useMemo, useRef, useState } from 'react';
+import { useGrownList } from '@/basics/grown-list';
 import type { OpenChat } from '@/chat/open-chat';
 import { messageKey } from '@/model/activities/chat-steps';
 import type { ToolEntry } from '@/model/activities/packet-text';
@@ -30,7 +31,7 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
       return entry;
     };
   }, [chat]);
-  const entries = useMemo(() => messages.map(entryOf), [messages, entryOf]);
+  const entries = useGrownList(messages, entryOf);
 
   const [held, setHeld] = useState<OpenedTool>();
   const lastKey = useRef(0);
