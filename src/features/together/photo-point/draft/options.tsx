@@ -95,7 +95,8 @@ export function DraftOptions({ draft }: { draft: DraftControl }) {
 const styles = StyleSheet.create({
   room: { flex: 1, alignItems: 'center', paddingTop: uiSize(56) },
   menu: { width: '94%', maxWidth: 576, maxHeight: '79%' },
-  items: { gap: uiSize(10) },
+  // Else the last line of the field below may be cut off.
+  items: { gap: uiSize(10), paddingBottom: uiSize(2) },
   label: { fontSize: uiSize(15), fontWeight: '700' },
   topic: {
     minHeight: uiSize(48),

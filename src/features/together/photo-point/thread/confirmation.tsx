@@ -133,5 +133,6 @@ const styles = StyleSheet.create({
     textAlignVertical: 'top',
   },
   actions: { flexDirection: 'row', gap: uiSize(10) },
-  action: { flex: 1 },
+  // As wide as their words need.
+  action: { flexGrow: 1, flexShrink: 1 },
 });
