@@ -127,9 +127,10 @@ function readReply(entry: ToolEntry): ReplyRole | null {
 }
 
 function readQuoted(text: string): QuotedText {
-  const decision = parsePhotoPointAction(text);
-  if (decision) return { kind: 'decision', decision };
-  if (looksLikePhotoPointAction(text)) return { kind: 'damaged' };
+  if (looksLikePhotoPointAction(text)) {
+    const decision = parsePhotoPointAction(text);
+    return decision ? { kind: 'decision', decision } : { kind: 'damaged' };
+  }
   const quote = parsePhotoPointQuote(text);
   return quote ? { kind: quote.kind, point: quote.point } : { kind: 'plain' };
 }

@@ -16,7 +16,8 @@ type Photo = Candidate<PhotoRole>;
 type Reply = Candidate<ReplyRole>;
 
 /** A thread before its steps are played: the photo's own question first, then the steps by time. */
-type Gathering = { photo: Photo; comparison?: Photo; firstQuestion?: QuestionStep; steps: ThreadStep[] };
+type Gathering = { photo: Photo; comparison?: Photo; firstQuestion?: Question; steps: ThreadStep[] };
+type Question = QuestionStep & { gathering: Gathering };
 
 /**
  * Every thread of a chat, whatever the order of `entries`. A message that fits into none, or breaks the rules of its
@@ -25,11 +26,11 @@ type Gathering = { photo: Photo; comparison?: Photo; firstQuestion?: QuestionSte
 export function buildPhotoPointIndex(entries: readonly ToolEntry[], now = Date.now()): PhotoPointIndex {
   const { photos, replies } = findCandidates(entries, now);
   const gatherings = new Map<string, Gathering>();
-  const asked = new Map<string, { question: QuestionStep; gathering: Gathering }>();
-  const ask = (gathering: Gathering, { entry, role }: Photo | Reply, point: PhotoPoint) => {
-    const question: QuestionStep = { kind: 'question', key: role.key, entry, point, accepted: false, removed: false };
+  const asked = new Map<string, Question>();
+  const ask = (gathering: Gathering, { entry, role: { key } }: Photo | Reply, point: PhotoPoint) => {
+    const question: Question = { kind: 'question', key, entry, point, gathering, accepted: false, removed: false };
     gathering.firstQuestion ??= question;
-    asked.set(role.key, { question, gathering });
+    asked.set(key, question);
     return question;
   };
 
@@ -38,11 +39,11 @@ export function buildPhotoPointIndex(entries: readonly ToolEntry[], now = Date.n
     gatherings.set(photo.role.key, gathering);
     if (photo.role.asked) gathering.steps.push(ask(gathering, photo, photo.role.asked));
   }
-  for (const reply of replies) {
+  const said = replies.map(reply => {
     const { quoted, repliesTo } = reply.role;
     const gathering = quoted.kind === 'question' && gatherings.get(repliesTo);
-    if (gathering) ask(gathering, reply, quoted.point);
-  }
+    return gathering ? ask(gathering, reply, quoted.point) : reply;
+  });
   for (const photo of photos) {
     const first = photo.role.comparedWith && gatherings.get(photo.role.comparedWith);
     if (!first || !isComparison(first, photo)) continue;
@@ -50,18 +51,16 @@ export function buildPhotoPointIndex(entries: readonly ToolEntry[], now = Date.n
     gatherings.delete(photo.role.key);
   }
   // Only now it is known which replies are questions, and so what the others answer.
-  for (const reply of replies) {
-    const { entry, role } = reply;
-    const own = asked.get(role.key);
-    if (own) {
-      own.gathering.steps.push(own.question);
+  for (const each of said) {
+    if ('gathering' in each) {
+      each.gathering.steps.push(each);
       continue;
     }
-    const answered = asked.get(role.repliesTo);
-    if (!answered) continue;
-    const { question, gathering } = answered;
-    const response = readResponse(reply, question, gathering);
-    if (response) gathering.steps.push({ kind: 'response', key: role.key, entry, question, response, accepted: false });
+    const { entry, role } = each;
+    const question = asked.get(role.repliesTo);
+    const response = question && readResponse(each, question);
+    if (!response) continue;
+    question.gathering.steps.push({ kind: 'response', key: role.key, entry, question, response, accepted: false });
   }
 
   const index: PhotoPointIndex = { threads: new Map(), targets: new Map() };
@@ -150,8 +149,9 @@ function isComparison({ photo, comparison, firstQuestion }: Gathering, candidate
 }
 
 /** Nothing for a reply that quotes another point than that of the question, or the point of another photo. */
-function readResponse({ entry, role }: Reply, question: QuestionStep, { photo }: Gathering): PhotoPointResponse | null {
+function readResponse({ entry, role }: Reply, question: Question): PhotoPointResponse | null {
   const { quoted } = role;
+  const { photo } = question.gathering;
   switch (quoted.kind) {
     case 'plain':
       return { entry, done: false };
