@@ -53,19 +53,26 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
       await deliver(now);
       onClose();
     }, say);
+  // Who had to wait for the server would begin a second time without a network, and then end only one of the two.
+  const store = (start: (onSaved: () => void) => Promise<unknown>) =>
+    awaitLocalMessageSave(saved =>
+      start(() => {
+        showNewest();
+        saved();
+      }),
+    );
   const sendPlace = async ({ latitude, longitude, accuracy }: GeoPoint) => {
     const replyTo = await replies?.replyForSend();
     const text = formatStaticPlace({ latitude, longitude, accuracy }, words);
-    await awaitLocalMessageSave(saved => {
+    await store(saved => {
       const onSaved = () => {
         replies?.clearSavedReply(replyTo);
-        showNewest();
         saved();
       };
       return chat.sendText(text, onSaved, replyTo && { replyTo });
     });
   };
-  const share = (from: GeoPoint) => locations.startLocation(from, duration, words, showNewest);
+  const share = (from: GeoPoint) => store(saved => locations.startLocation(from, duration, words, saved));
 
   const field = (
     <SectionTextInput
