@@ -137,6 +137,9 @@ phoneTest('somebody asks about a moment of a voice message, and hears the answer
   await boris.pressText(/^\d\d:\d\d$/);
   await boris.press('Момент в исходном голосовом', 'slider');
   await boris.type('Что хочется уточнить?', 'What was that?');
+  // The phone's question about the microphone covers the app just so.
+  await boris.do('leave');
+  await boris.do('comeBack');
   await boris.press('Отправить');
   await anna.pressText('What was that?');
   await anna.sees('Ответить на вопрос · 00:02');

@@ -5,7 +5,6 @@ import { language, t } from '@/core/i18n/language';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import type { ChatTool } from '@/screens/chat/tools/chat-tool';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { createVoiceDiscussions, type VoiceDiscussionMoment, voiceDiscussionReply } from './discussion-index';
 import { UNAVAILABLE, VoiceDiscussionSheet } from './discussion-sheet';
 import type { MomentContent } from './use-moment-composer';
@@ -18,7 +17,6 @@ export const useChatVoiceDiscussion: ChatTool<OpenDiscussion> = ({ chat, entries
   const [find] = useState(createVoiceDiscussions);
   const index = useMemo(() => find(entries), [find, entries]);
   const known = useWatched(index);
-  const isVisible = useAppVisible();
   const thread = opened && index.thread(opened.root);
 
   const send = useSteadyHandler(async (from: OpenDiscussion, moment: VoiceDiscussionMoment, content: MomentContent) => {
@@ -46,7 +44,7 @@ export const useChatVoiceDiscussion: ChatTool<OpenDiscussion> = ({ chat, entries
         return { press, menuRows: [{ title: t('Обсудить момент'), icon: 'chat', run: press }] };
       };
     }, [known, open]),
-    window: chat && thread && isVisible && (
+    window: chat && thread && (
       <VoiceDiscussionSheet
         chat={chat}
         thread={thread}
