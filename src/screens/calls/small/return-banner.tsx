@@ -31,7 +31,7 @@ export function CallReturnBanner({ call, onReturn, onHangup }: CallReturnBannerP
             <SectionText numberOfLines={1} style={[styles.name, styles.short]}>
               {contact.name}
             </SectionText>
-            <SectionText style={styles.name}> · {time}</SectionText>
+            <SectionText style={[styles.name, styles.whole]}> · {time}</SectionText>
           </View>
           <SectionText numberOfLines={1} style={styles.status}>
             {status}
@@ -71,6 +71,7 @@ const styles = StyleSheet.create({
   words: { flex: 1 },
   line: { flexDirection: 'row' },
   short: { flexShrink: 1 },
+  whole: { flexShrink: 0 },
   name: {
     fontSize: uiSize(15),
     lineHeight: uiSize(20),

@@ -25,18 +25,21 @@ export const MessageReceipt = memo(function MessageReceipt({
 }: MessageReceiptProps) {
   useLanguage();
   const isRead = readAt !== undefined && (media || status === 'delivered');
-  if (status === 'pending' && !isRead) return <Clock size={size} />;
   const height = 1.4 * size;
+  // As wide as the two ticks that it will become: else the text beside it wraps anew, and the whole chat jumps.
+  const room = 1.2 * height;
+  if (status === 'pending' && !isRead) return <Clock size={size} room={{ width: room, height }} />;
   const [label, color] = isRead
     ? [t('Прочитано'), '#28bb6a']
     : status === 'delivered'
       ? [t('Доставлено, не прочитано'), '#9ce5ac']
       : [t('Получено сервером, не доставлено'), '#f5c542'];
   const paths = isRead ? TWO_TICKS : ONE_TICK;
-  return <Ticks label={label} color={color} paths={paths} width={isRead ? 1.2 * height : height} height={height} />;
+  const width = isRead ? room : height;
+  return <Ticks label={label} color={color} paths={paths} width={width} height={height} before={room - width} />;
 });
 
-function Clock({ size }: { size: number }) {
+function Clock({ size, room }: { size: number; room: { width: number; height: number } }) {
   useLanguage();
   return (
     <Svg
@@ -45,7 +48,7 @@ function Clock({ size }: { size: number }) {
       width={size}
       height={size}
       viewBox="0 0 20 20"
-      style={{ flexShrink: 0 }}
+      style={{ flexShrink: 0, marginLeft: room.width - size, marginVertical: (room.height - size) / 2 }}
     >
       <Circle cx={10} cy={10} r={7} fill="none" stroke="#24415266" strokeWidth={2.6} />
       <G fill="none" stroke="#ffffff" strokeWidth={1.8} strokeLinecap="round">

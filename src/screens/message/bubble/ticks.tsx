@@ -1,8 +1,16 @@
 import { Path, Svg } from 'react-native-svg';
 
-export type TicksProps = { label: string; color: string; paths: readonly string[]; width: number; height: number };
+export type TicksProps = {
+  label: string;
+  color: string;
+  paths: readonly string[];
+  width: number;
+  height: number;
+  /** Room that is kept on their left. */
+  before: number;
+};
 
-export function Ticks({ label, color, paths, width, height }: TicksProps) {
+export function Ticks({ label, color, paths, width, height, before }: TicksProps) {
   return (
     <Svg
       role="img"
@@ -10,7 +18,7 @@ export function Ticks({ label, color, paths, width, height }: TicksProps) {
       width={width}
       height={height}
       viewBox={`0 0 ${paths.length > 1 ? 24 : 20} 20`}
-      style={{ flexShrink: 0 }}
+      style={{ flexShrink: 0, marginLeft: before }}
     >
       {paths.map(path => (
         <Path

@@ -1,7 +1,7 @@
 import type { TicksProps } from './ticks';
 
 /** Half of all rows have them: the browser's own elements are made much more quickly. */
-export function Ticks({ label, color, paths, width, height }: TicksProps) {
+export function Ticks({ label, color, paths, width, height, before }: TicksProps) {
   return (
     <svg
       role="img"
@@ -14,6 +14,7 @@ export function Ticks({ label, color, paths, width, height }: TicksProps) {
       strokeWidth={2.2}
       strokeLinecap="round"
       strokeLinejoin="round"
+      style={{ marginLeft: before }}
     >
       <path d={paths.join('')} />
     </svg>

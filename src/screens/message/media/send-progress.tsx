@@ -91,8 +91,8 @@ const styles = StyleSheet.create({
     position: 'absolute',
     top: chatUiSize(8),
     left: chatUiSize(8),
-    right: chatUiSize(8),
-    alignItems: 'center',
+    // A photo has its three dots in that corner.
+    right: chatUiSize(48),
     pointerEvents: 'none',
   },
   strip: {

@@ -138,7 +138,8 @@ function sizeOf({ variant, compact, isFirst }: RolesButtonProps, { id, px }: Rol
   const isMini = variant === 'mini';
   const padding = {
     paddingVertical: px(compact ? 4 : 8),
-    paddingHorizontal: px(isMini ? 10 : compact ? 11 : 17),
+    // The theatre has lamps in the corners of its buttons.
+    paddingHorizontal: px(isMini ? 10 : compact && id !== 'theatre' ? 11 : 17),
   };
   if (variant === 'link') return { ...padding, minHeight: TOUCH, alignSelf: compact ? 'center' : 'stretch' } as const;
   if (compact) {
