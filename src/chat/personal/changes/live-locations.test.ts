@@ -111,6 +111,37 @@ test.each(ENDS)('after %s nobody hears where the user is, whatever waited for th
   vi.useRealTimers();
 });
 
+test.each(ENDS.slice(2))(
+  '%s holds after the app was killed at any write, and the friend hears of the end alone',
+  async (_, end) => {
+    const friend = newFriend();
+    const first = await startChat(newServer(friend));
+    const id = await first.chat.locations.startLocation(here(), HOUR, '');
+    first.chat.close();
+    let isPromised = false;
+    await cutAtEachWrite(
+      'killed',
+      friend,
+      async started => {
+        const { chat } = started;
+        const { server } = chat;
+        isPromised = false;
+        delete chat.server;
+        await chat.locations.updateLocation(id, here()).catch(() => {});
+        await end(started, id);
+        isPromised = true;
+        chat.server = server!;
+      },
+      async started => {
+        const { locations } = started.chat;
+        await locations.flushLocations();
+        await locations.updateLocation(id, here());
+        if (isPromised) expect(changesFor(started).map(({ data }) => Object.keys(data)[1])).toEqual(['stop']);
+      },
+    );
+  },
+);
+
 test('a location of the friend ends with their stop, in whatever order and how often it comes', async () => {
   const server = newServer();
   const { friend } = server;
