@@ -104,9 +104,10 @@ export function currentPhotoPointTarget(
 function findCandidates(entries: readonly ToolEntry[], now: number): { photos: Photo[]; replies: Reply[] } {
   const photos: Photo[] = [];
   const replies: Reply[] = [];
+  const others = withoutPlainTexts(entries);
   // Every reply could belong to a photo, and a chat may have thousands of them.
-  if (!entries.some(({ message }) => message?.attachment)) return { photos, replies };
-  for (const entry of withoutRepeated(withoutPlainTexts(entries))) {
+  if (!others.some(({ message }) => message.attachment)) return { photos, replies };
+  for (const entry of withoutRepeated(others)) {
     const role = messageRole(entry);
     if (role?.kind === 'reply') replies.push({ entry, role });
     else if (role && role.expiresAt > now) photos.push({ entry, role });
