@@ -1,4 +1,5 @@
 import { availableParallelism } from 'node:os';
+import { join } from 'node:path';
 import { defineConfig } from 'vitest/config';
 
 // Modules that stand for the device have three files: x.ts (Android), x.web.ts (browser), x.memory.ts (tests).
@@ -21,7 +22,10 @@ const retry = process.env.CI ? 2 : 0;
 const packsTexts = ['./scripts/texts/before-tests.ts'];
 
 export default defineConfig({
-  resolve: { tsconfigPaths: true },
+  resolve: {
+    tsconfigPaths: true,
+    alias: [{ find: '@noble/curves/ed25519.js', replacement: join(import.meta.dirname, 'scripts/native-curves.ts') }],
+  },
   test: {
     // They start faster than processes.
     pool: 'threads',

@@ -119,8 +119,9 @@ export async function startServer(settings: ServerSettings = {}): Promise<Runnin
 function openWork(folder: string, relay: Socket, settings: ServerSettings) {
   const { development = false, site, now = Date.now, log = console.log, mail = gmail } = settings;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const database = openDatabase(folder);
-  database.exec(areas.map(area => area.tables ?? '').join('\n'));
+  const database = openDatabase(folder, settings.folder !== undefined);
+  // All at once: each table by itself would wait for the disk.
+  database.transaction(() => database.exec(areas.map(area => area.tables ?? '').join('\n')))();
   const sql = createSql(database);
   const events = createEventStream(now);
   const tries = createTries(now);

@@ -6,9 +6,10 @@ export type Sql = <Row = unknown>(text: string) => Database.Statement<unknown[],
 
 /**
  * The server's one database. What a transaction has committed is on the disk before the answer leaves, whatever ends
- * the process afterwards. A second server on the same folder fails here: the two would not know of each other's clients.
+ * the process afterwards, unless it needn't last. A second server on the same folder fails here: the two would not know of
+ * each other's clients.
  */
-export function openDatabase(folder: string): Database.Database {
+export function openDatabase(folder: string, lasts = true): Database.Database {
   const file = join(folder, 'rivu.sqlite');
   // The folder may have been there before, open to others. What SQLite puts beside the file follows its rights.
   closeSync(openSync(file, 'a', 0o600));
@@ -17,7 +18,7 @@ export function openDatabase(folder: string): Database.Database {
   database.pragma('auto_vacuum = INCREMENTAL');
   database.pragma('locking_mode = EXCLUSIVE');
   database.pragma('journal_mode = WAL');
-  database.pragma('synchronous = FULL');
+  database.pragma(`synchronous = ${lasts ? 'FULL' : 'OFF'}`);
   database.pragma('foreign_keys = ON');
   database.pragma('journal_size_limit = 67108864');
   return database;

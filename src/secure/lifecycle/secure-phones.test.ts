@@ -127,7 +127,7 @@ test('a text written too early stays in the field until its chat is secure, and 
     for (const chat of await received()) {
       expect(chat.messages.map(({ text }) => text)).toContain('Shared');
       const message = chat.messages.find(({ attachment, mediaDownload }) => attachment && !mediaDownload)!;
-      expect((await chat.attachmentData(message)).bytes).toEqual(bytes);
+      expect(Buffer.compare((await chat.attachmentData(message)).bytes, bytes)).toBe(0);
     }
   }, 20_000);
 
