@@ -1,4 +1,5 @@
 import { t } from '@/core/i18n/language';
+import { CALL_ENDED } from './call-ends';
 import type { CallPhase, CallState } from './call-state';
 
 const CALL: { readonly [phase in CallPhase]: string } = {
@@ -9,7 +10,7 @@ const CALL: { readonly [phase in CallPhase]: string } = {
   incoming: 'Входящий звонок',
   connecting: 'Соединяем…',
   active: 'Вы разговариваете',
-  ended: 'Звонок завершён',
+  ended: CALL_ENDED,
 };
 
 /** Of a session without sound. */

@@ -1,3 +1,5 @@
+import { CALL_MISSED } from './call-ends';
+
 /** One call as the list of calls shows it. */
 export type CallLogEntry = {
   /** The call's session, 32 hex characters. */
@@ -15,7 +17,12 @@ export type CallLogEntry = {
   readonly duration: number;
 };
 
+export function isMissedCall({ reason }: Pick<CallLogEntry, 'reason'>): boolean {
+  return reason === CALL_MISSED;
+}
+
 /** Whether a call was missed at `since` or later. */
-export function isNewMissedCall({ incoming, reason, duration, time }: CallLogEntry, since: number): boolean {
-  return incoming && reason === 'Пропущенный звонок' && duration === 0 && Number.isFinite(time) && time >= since;
+export function isNewMissedCall(call: CallLogEntry, since: number): boolean {
+  const { incoming, duration, time } = call;
+  return incoming && isMissedCall(call) && duration === 0 && Number.isFinite(time) && time >= since;
 }

@@ -1,10 +1,6 @@
 import { contactQueryMatcher, normalizeNavigationQuery } from '@/model/contacts/contact-query';
 import type { Contact } from '@/model/contacts/contact-record';
-import type { CallLogEntry } from './call-log-entry';
-
-export function isMissedCall({ reason }: Pick<CallLogEntry, 'reason'>): boolean {
-  return reason === 'Пропущенный звонок';
-}
+import { type CallLogEntry, isMissedCall } from './call-log-entry';
 
 /** The calls with those whom the user looks for, in their order. Whoever looks for nothing gets the same list back. */
 export function filterCallLogs(

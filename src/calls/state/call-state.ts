@@ -1,4 +1,5 @@
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
+import { CALL_ENDED_BY_PEER, CALL_MISSED, CALL_TAKEN_BACK } from './call-ends';
 
 export type CallPhase = 'idle' | 'preparing' | 'calling' | 'ringing' | 'incoming' | 'connecting' | 'active' | 'ended';
 export type MicrophoneState = 'ready' | 'muted' | 'interrupted' | 'recovering';
@@ -69,10 +70,10 @@ export function remoteCallEnd(call: CallState, reason: unknown): { reason: strin
   if (call.startedAt === undefined && (isIncoming || isCalling(call))) {
     if (reason === 'busy' && !isIncoming) return { reason: 'Абонент разговаривает', endReason: 'busy' };
     if (reason === 'declined') return { reason: 'Звонок отклонён', endReason: 'declined' };
-    if (reason === 'ended') return { reason: 'Собеседник отменил звонок', endReason: 'cancelled' };
+    if (reason === 'ended') return { reason: CALL_TAKEN_BACK, endReason: 'cancelled' };
   }
   if (reason === 'declined') return { reason: 'Звонок отклонён' };
-  return { reason: isIncoming ? 'Пропущенный звонок' : 'Собеседник завершил звонок' };
+  return { reason: isIncoming ? CALL_MISSED : CALL_ENDED_BY_PEER };
 }
 
 /**

@@ -4,6 +4,7 @@ import { hasSameMembers } from '@/basics/same-members';
 import { nativeCallOperation } from '@/native/android-audio';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
+import { CALL_ENDED } from './call-ends';
 import { liveCall } from './call-state';
 import { callActions } from './system-call-actions';
 import type { SystemCallHost } from './system-call-host';
@@ -72,7 +73,7 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
       if (topic !== 'closed') return sync();
       for (const { call, contact, conversation } of host.dialogs.values()) {
         if (!call.voice || !liveCall(call)) continue;
-        host.hangup(contact.publicKey).catch(() => conversation.calls.finish('Звонок завершён'));
+        host.hangup(contact.publicKey).catch(() => conversation.calls.finish(CALL_ENDED));
       }
     }),
   ];

@@ -1,6 +1,7 @@
 import { isHex, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 import { resultWithin } from '@/basics/settles-within';
 import { sharedTime } from '@/basics/shared-time';
+import { CALL_TAKEN_BACK } from '@/calls/state/call-ends';
 import {
   type CameraState,
   incomingDecision,
@@ -112,7 +113,7 @@ async function receiveOffer(calls: ConversationCalls, data: Data, age: number): 
 function endOutdatedCall(calls: ConversationCalls, session: string, voice: boolean): void {
   const { call } = calls;
   if (call.session === session) return;
-  if (call.phase === 'incoming') calls.finish('Собеседник отменил звонок', 'cancelled');
+  if (call.phase === 'incoming') calls.finish(CALL_TAKEN_BACK, 'cancelled');
   if (call.phase === 'active' && !call.voice && voice) calls.finish('Собеседник предлагает голосовой звонок');
 }
 

@@ -1,4 +1,5 @@
 import type { PeerSession, VideoStreams } from '@/calls/session/peer-session';
+import { CALL_DECLINED, CALL_ENDED, CALL_MISSED } from '@/calls/state/call-ends';
 import { type CallEndReason, type CallState, emptyCall, isCalling, liveCall } from '@/calls/state/call-state';
 import { hex } from '@/core/crypto/codecs';
 import { t } from '@/core/i18n/language';
@@ -15,9 +16,6 @@ const PREPARING_MS = 30_000;
 export const RINGING_MS = 45_000;
 /** So long an answered call may take until the two hear each other. */
 export const CONNECTING_MS = 30_000;
-
-export const CALL_ENDED = 'Звонок завершён';
-export const CALL_DECLINED = 'Вы отклонили звонок';
 
 export const newCallSession = (): string => hex(randomBytes(16));
 
@@ -160,7 +158,7 @@ export class ConversationCalls {
     const { session } = this.call;
     this.deadline = setTimeout(() => {
       if (this.call.session !== session || !liveCall(this.call)) return;
-      this.hangup(this.call.phase === 'incoming' ? 'Пропущенный звонок' : 'Нет ответа').catch(() => {});
+      this.hangup(this.call.phase === 'incoming' ? CALL_MISSED : 'Нет ответа').catch(() => {});
     }, milliseconds);
   }
 

@@ -1,15 +1,15 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { resultWithin } from '@/basics/settles-within';
 import { sharedTime } from '@/basics/shared-time';
+import { CALL_DECLINED, CALL_ENDED, CALL_OVER } from '@/calls/state/call-ends';
 import { type CallState, liveCall } from '@/calls/state/call-state';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
 import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 import { changeCall } from '../polling/call-events';
 import { traced } from '../polling/traced-step';
-import { CALL_DECLINED, CALL_ENDED, newCallSession } from './conversation-calls';
+import { newCallSession } from './conversation-calls';
 
-const OVER = 'Звонок уже завершён';
 const ELSEWHERE = 'Звонок уже открыт на другом экране';
 const NOT_STARTED = 'Не удалось начать звонок';
 const UPGRADING = 'Готовим голосовой звонок…';
@@ -86,7 +86,7 @@ export const messengerCallsOperations = {
       isRinging && call.voice ? this.api!.nativeCallEnd(session, peer, 'declined', this.instance) : undefined;
     const isOver = decline && (await isRefused(decline));
     if (!isCallOf(this, dialog, session) || !liveCall(dialog.call)) return;
-    if (isOver) return calls.finish(OVER);
+    if (isOver) return calls.finish(CALL_OVER);
     try {
       await calls.hangup(isRinging ? CALL_DECLINED : CALL_ENDED);
     } finally {

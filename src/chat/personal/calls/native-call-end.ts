@@ -1,10 +1,10 @@
 import { isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
+import { CALL_DECLINED, CALL_ENDED, CALL_OVER } from '@/calls/state/call-ends';
 import { liveCall } from '@/calls/state/call-state';
 import type { NativeCallTerminal } from '@/calls/state/system-calls';
 import { t } from '@/core/i18n/language';
 import type { Messenger } from '../messenger/messenger';
-import { CALL_DECLINED, CALL_ENDED } from './conversation-calls';
 
 export const nativeCallEndOperations = {
   /**
@@ -31,7 +31,7 @@ export const nativeCallEndOperations = {
     const reply = await api.nativeCallEnd(session, peer, terminalReason, instance);
     assertOpen(this);
     if (!isRecord(reply) || reply.allowed !== true) {
-      liveDialog()?.conversation.calls.finish('Звонок уже завершён');
+      liveDialog()?.conversation.calls.finish(CALL_OVER);
       await this.saveLocal();
       return assertOpen(this);
     }

@@ -1,11 +1,10 @@
 import { sharedTime } from '@/basics/shared-time';
+import { CALL_DECLINED, CALL_ENDED } from '@/calls/state/call-ends';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { type CallState, liveCall } from '@/calls/state/call-state';
 import type { Dialog } from './dialog';
 import { MOST_CALLS } from './local-record-format';
 import type { Messenger } from './messenger';
-
-const DECLINED = 'Вы отклонили звонок';
 
 export const callLogOperations = {
   /** Callers save and report the change. */
@@ -54,7 +53,7 @@ function withinRoom(logs: readonly CallLogEntry[]): readonly CallLogEntry[] {
 
 /** What the list says of a call that ends now. */
 export function callLine({ contact }: Dialog, call: CallState): CallLogEntry {
-  const { session, video = false, incoming = false, startedAt, reason = 'Звонок завершён' } = call;
+  const { session, video = false, incoming = false, startedAt, reason = CALL_ENDED } = call;
   return {
     id: session,
     peer: contact.publicKey,
@@ -80,6 +79,6 @@ const isSameCall = (one: CallLogEntry, other: CallLogEntry) => one.id === other.
 
 /** A declined call stays declined, whatever its end says later. */
 function merge(known: CallLogEntry, entry: CallLogEntry): CallLogEntry {
-  if (known.reason !== DECLINED) return entry;
+  if (known.reason !== CALL_DECLINED) return entry;
   return { ...known, name: entry.name || known.name, video: known.video || entry.video };
 }

@@ -1,4 +1,5 @@
 import { sharedTime } from '@/basics/shared-time';
+import { isMissedCall } from '@/calls/state/call-log-entry';
 import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
 import { markSocialHomeSeen } from '@/model/envelopes/letter-store';
@@ -114,9 +115,8 @@ export const homeAlertsOperations = {
     const seenAt = sharedTime(
       Math.max(this.homeAlertsSeenAt, this.homeCallAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0),
     );
-    return this.logs.filter(
-      call => call.peer === peer && call.time > seenAt && call.incoming && call.reason === 'Пропущенный звонок',
-    ).length;
+    return this.logs.filter(call => call.peer === peer && call.time > seenAt && call.incoming && isMissedCall(call))
+      .length;
   },
 };
 

@@ -1,18 +1,25 @@
 import { isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
+import {
+  CALL_ANSWERED_ELSEWHERE,
+  CALL_DECLINED,
+  CALL_ENDED,
+  CALL_ENDED_BY_PEER,
+  CALL_MISSED,
+  CALL_OVER,
+  CALL_TAKEN_BACK,
+} from '@/calls/state/call-ends';
 import { busyCall, type CallState, hasBrokenOff, isStartCallFailure, liveCall } from '@/calls/state/call-state';
 import type { SessionDescription } from '@/model/calls/session-description';
 import { callLine, isUnderWay } from '../messenger/call-log';
 import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 
-const MISSED = 'Пропущенный звонок';
 /** How a call ended here that the contact gave up: before this device could ring, or while it did. */
-const GIVEN_UP = ['Звонок уже завершён', 'Собеседник отменил звонок'];
+const GIVEN_UP = [CALL_OVER, CALL_TAKEN_BACK];
 const MISSED_NOTICE = 'Пропущенный звонок: ';
-const ENDED = 'Звонок завершён';
 /** How a video call ends when all went well: nothing has to be said of it. */
-const ORDINARY_ENDS = [ENDED, 'Собеседник завершил звонок', 'Вы отклонили звонок', 'Вы ответили на другом устройстве'];
+const ORDINARY_ENDS = [CALL_ENDED, CALL_ENDED_BY_PEER, CALL_DECLINED, CALL_ANSWERED_ELSEWHERE];
 
 /** Takes the call part of a chat from its conversation. */
 export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): void {
@@ -43,13 +50,13 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
 
 function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallState): void {
   const { publicKey: peer, name } = dialog.contact;
-  const { session, video, startedAt, reason = ENDED } = call;
+  const { session, video, startedAt, reason = CALL_ENDED } = call;
   if (hasBrokenOff(call) || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason))) hub.toast = reason;
   // The phone's call service tells the server of the calls that it ends.
   if (hub.endingNativeSession !== session) hub.api?.releaseCall(session, hub.instance).catch(() => {});
   if (before.voice) hub.recordCallLog(callLine(dialog, call));
-  const isMissed = hub.logs.some(entry => entry.id === session && entry.peer === peer && entry.reason === MISSED);
-  if (reason === MISSED && isMissed) {
+  const isMissed = hub.logs.some(entry => entry.id === session && entry.peer === peer && entry.reason === CALL_MISSED);
+  if (reason === CALL_MISSED && isMissed) {
     hub.toast = MISSED_NOTICE + name;
     hub.sound('missed', () => dialog.contact.notificationSound);
   }
@@ -63,7 +70,7 @@ export function recordMissedCall(hub: Messenger, dialog: Dialog, session: string
   const { publicKey: peer, name } = dialog.contact;
   // A time ahead would count as unseen whatever the user opens.
   const known = Math.min(time, sharedTime());
-  hub.recordCallLog({ id: session, peer, name, time: known, incoming: true, video, reason: MISSED, duration: 0 });
+  hub.recordCallLog({ id: session, peer, name, time: known, incoming: true, video, reason: CALL_MISSED, duration: 0 });
   hub.toast = MISSED_NOTICE + name;
   hub.saveLocal().catch(() => {});
   hub.emit();

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { clockTime } from '@/screens/message/bubble/meta-line';
@@ -14,7 +14,7 @@ import { chatCallText } from './call-text';
 export const CallNotice = memo(function CallNotice({ log }: { log: CallLogEntry }) {
   useLanguage();
   const { incoming, video, reason, duration, time } = log;
-  const isMissed = reason === 'Пропущенный звонок';
+  const isMissed = isMissedCall(log);
   const color = isMissed ? colors.red : colors.ink;
   return (
     <View

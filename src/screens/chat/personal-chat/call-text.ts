@@ -1,10 +1,11 @@
+import { CALL_ENDED, CALL_ENDED_BY_PEER, CALL_MISSED } from '@/calls/state/call-ends';
 import { canonicalTranslationSource } from '@/core/i18n/catalogue';
 import { t } from '@/core/i18n/language';
 
 const SHORT_TEXTS: { readonly [text: string]: string } = {
-  'Пропущенный звонок': 'Пропущенный',
-  'Собеседник завершил звонок': 'Звонок завершен',
-  'Звонок завершён': 'Звонок завершен',
+  [CALL_MISSED]: 'Пропущенный',
+  [CALL_ENDED_BY_PEER]: 'Звонок завершен',
+  [CALL_ENDED]: 'Звонок завершен',
   'Не удалось завершить звонок. Попробуйте снова': 'Нет звонка',
   'Не удалось соединить звонок. Попробуйте снова': 'Нет звонка',
   'Нет звонка. Попробуйте снова': 'Нет звонка',

@@ -1,8 +1,8 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { CallLogEntry } from '@/calls/state/call-log-entry';
-import { filterCallLogs, isMissedCall } from '@/calls/state/call-log-filter';
+import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
+import { filterCallLogs } from '@/calls/state/call-log-filter';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';

@@ -1,7 +1,6 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import type { CallLogEntry } from '@/calls/state/call-log-entry';
-import { isMissedCall } from '@/calls/state/call-log-filter';
+import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { dateAndTime } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
