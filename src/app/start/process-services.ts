@@ -6,6 +6,7 @@ import { defineLocationTask } from '@/chat/location/live-position';
 import { previewFallbackCall } from '@/chat/personal/calls/call-preview';
 import { retainedMessenger } from '@/chat/personal/messenger/messenger-runtime';
 import { restoreMessengerFromPush } from '@/chat/personal/messenger/push-restore';
+import { hasSecureGroupChats } from '@/secure/protocol/chat/group-status';
 import { provideServices } from './services';
 
 /** The phone may have started the process for one of these tasks alone. */
@@ -23,8 +24,7 @@ export function provideProcessServices(): void {
     groups: {
       restore: ticket => restoreGroupsFromPush(ticket),
       areOnline: () => !!retainedGroupRuntime()?.online,
-      // They are switched off.
-      haveSecureChats: async () => false,
+      haveSecureChats: owner => hasSecureGroupChats(owner),
     },
   });
   registerAndroidPushRegistrationTask();

@@ -1,4 +1,4 @@
-import { assertLegacyReception, LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
+import { assertLegacyReception, passesFence } from '@/net/api/fence/legacy-write-fence';
 import { providedChatRecovery } from '@/net/api/fence/unused-recovery';
 import { readySecureMessaging, secureMessaging } from '@/secure/protocol/engine/bridge';
 
@@ -13,12 +13,6 @@ export async function secureStoriesRequired(owner: string): Promise<boolean> {
 }
 
 /** Whether what an author has sealed in the ordinary way may be shown: like their messages, until the chat with them is secure. */
-export async function areOrdinaryStoriesShown(owner: string, author: string): Promise<boolean> {
-  try {
-    await assertLegacyReception(owner, { kind: 'peer', peer: author });
-    return true;
-  } catch (failure) {
-    if (failure instanceof LegacyWriteBlockedError) return false;
-    throw failure;
-  }
+export function areOrdinaryStoriesShown(owner: string, author: string): Promise<boolean> {
+  return passesFence(assertLegacyReception(owner, { kind: 'peer', peer: author }));
 }

@@ -4,7 +4,7 @@ import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/gr
 import { sameRecord } from '@/model/messages/history-lists';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { LegacyWriteContext } from '@/net/api/fence/legacy-write-context';
-import { LegacyWriteBlockedError, prepareLegacyGroupArchive } from '@/net/api/fence/legacy-write-fence';
+import { passesFence, prepareLegacyGroupArchive } from '@/net/api/fence/legacy-write-fence';
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
 import { applyArchiveControls, unfinishedControls } from '../activity/archive-controls';
 import { errorText, GroupProtocolError } from '../conversation/errors';
@@ -68,17 +68,10 @@ type OpenedRows = {
 /** Asked again inside the chat's line, where no server can be: whether the group still is an ordinary one. */
 async function prepareFence(chat: GroupConversation) {
   type Context = Extract<LegacyWriteContext, { kind: 'group' }>;
-  const orBlocked = async <Result>(check: Promise<Result>) => {
-    try {
-      return { passed: await check };
-    } catch (failure) {
-      if (failure instanceof LegacyWriteBlockedError) return undefined;
-      throw failure;
-    }
-  };
   const { publicKey, hub } = chat;
-  const fence = await orBlocked(prepareLegacyGroupArchive(publicKey, chat.legacyGroupContext(), hub.api.origin));
-  return async (context: Context) => fence !== undefined && (await orBlocked(fence.passed(context))) !== undefined;
+  const check = prepareLegacyGroupArchive(publicKey, chat.legacyGroupContext(), hub.api.origin);
+  const isOrdinary = await passesFence(check);
+  return async (context: Context) => isOrdinary && passesFence((await check)(context));
 }
 
 /** What has come through the inbox is kept for somebody to examine. The server keeps it, too: nobody tells it that it was taken. */

@@ -8,7 +8,7 @@ import { groupMessageOptions, parseGroupMessages } from '@/model/messages/groups
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { parseTextMessage } from '@/model/messages/message-options';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import { LegacyWriteBlockedError, prepareLegacyGroupArchive } from '@/net/api/fence/legacy-write-fence';
+import { passesFence, prepareLegacyGroupArchive } from '@/net/api/fence/legacy-write-fence';
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
 import { GroupProtocolError, protocol } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -68,14 +68,8 @@ export async function rejectMalformed(chat: GroupConversation, item: GroupInboxR
   });
 }
 
-async function isOrdinary(chat: GroupConversation): Promise<boolean> {
-  try {
-    await prepareLegacyGroupArchive(chat.publicKey, chat.legacyGroupContext(), chat.hub.api.origin);
-    return true;
-  } catch (failure) {
-    if (failure instanceof LegacyWriteBlockedError) return false;
-    throw failure;
-  }
+function isOrdinary(chat: GroupConversation): Promise<boolean> {
+  return passesFence(prepareLegacyGroupArchive(chat.publicKey, chat.legacyGroupContext(), chat.hub.api.origin));
 }
 
 /** The group has become a secure one: the message is kept for somebody to examine, and stays with the server. */

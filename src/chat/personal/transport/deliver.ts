@@ -2,7 +2,7 @@ import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-pack
 import { findSocialLetter } from '@/model/envelopes/letter-store';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { assertLegacyReception, LegacyWriteBlockedError } from '@/net/api/fence/legacy-write-fence';
+import { assertLegacyReception, LegacyWriteBlockedError, passesFence } from '@/net/api/fence/legacy-write-fence';
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
 import { isTakenCandidate } from '../calls/call-signals';
 import type { Conversation } from '../conversation/conversation';
@@ -40,7 +40,8 @@ export const deliverOperations = {
     const { epoch } = calls;
     const isReceivable = () => !this.closed && (!isMessage || this.hooks.canReceiveMessage());
     if (sender !== this.peer || !isReceivable() || foregroundDeliveryAcks.has(id)) return;
-    const isOrdinary = !isMessage || (await isOrdinaryChat(this));
+    const scope = { kind: 'peer', peer: sender } as const;
+    const isOrdinary = !isMessage || (await passesFence(assertLegacyReception(this.identity.publicKey, scope)));
     const packet = await openEnvelope(this, envelope);
     if (!isReceivable()) return;
     this.assertOpen();
@@ -65,16 +66,6 @@ export const deliverOperations = {
     if (isReceivable()) await this.server?.ack(sender, id);
   },
 };
-
-async function isOrdinaryChat({ identity, peer }: Conversation): Promise<boolean> {
-  try {
-    await assertLegacyReception(identity.publicKey, { kind: 'peer', peer });
-    return true;
-  } catch (failure) {
-    if (failure instanceof LegacyWriteBlockedError) return false;
-    throw failure;
-  }
-}
 
 /** Whether a message or letter is stored already, or was deleted here. */
 async function isHere(conversation: Conversation, { id, type }: PeerPacket): Promise<boolean> {

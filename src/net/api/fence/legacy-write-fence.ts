@@ -12,6 +12,17 @@ export class LegacyWriteBlockedError extends Error {
   }
 }
 
+/** Whether a check of the fence lets something pass. That it couldn't be made is a failure. */
+export async function passesFence(check: Promise<unknown>): Promise<boolean> {
+  try {
+    await check;
+    return true;
+  } catch (failure) {
+    if (failure instanceof LegacyWriteBlockedError) return false;
+    throw failure;
+  }
+}
+
 type GroupContext = Extract<LegacyWriteContext, { kind: 'group' }>;
 type PeerContext = Extract<LegacyWriteContext, { kind: 'peer' }>;
 
