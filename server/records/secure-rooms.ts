@@ -145,7 +145,7 @@ export function findRoom({ sql }: Server, id: string): SecureRoom | undefined {
   return row && { ...row, context: JSON.parse(row.context), policy: JSON.parse(row.policy) };
 }
 
-export function findStay({ sql }: Server, room: string, device: string): Stay | undefined {
+function findStay({ sql }: Server, room: string, device: string): Stay | undefined {
   return sql<Stay>(
     `SELECT joined_seq AS joinedSeq, left_seq AS leftSeq, acked_seq AS ackedSeq FROM secure_stays
      WHERE room = ? AND device = ?`,

@@ -25,7 +25,7 @@ export type InspectLedger = (key: string, value: unknown, owner: string) => read
 export const profileCopyPrefix = 'МАРН-ПРОФИЛЬ:'; // untranslated: the mark of the format
 
 /** Its bytes must fit into one record of a backup. */
-export const LONGEST_COPY = 4_000_000;
+const LONGEST_COPY = 4_000_000;
 const MOST_RECORDS = 20_000;
 
 /** Whether a record may travel in a copy of the profile `owner`. */

@@ -18,19 +18,19 @@ import { contactActions } from './contact-actions';
 import { useNativeNotificationOpen } from './notification-open';
 
 /** What stands over the home screen, or beside it in a wide window. */
-export type OpenChat = { kind: 'personal'; contact: Contact } | { kind: 'group'; id: string } | Connection;
+export type ShownPlace = { kind: 'personal'; contact: Contact } | { kind: 'group'; id: string } | Connection;
 
 /** Where two people connect, with what a link has brought along. */
 type Connection = { kind: 'connection' } & Pick<ConnectScreenProps, 'initialAccess' | 'invitation'>;
 
 /** A contact is named by the key alone: the contact book has the rest. */
-type Place = { kind: 'personal'; peer: string } | Exclude<OpenChat, { kind: 'personal' }>;
+type Place = { kind: 'personal'; peer: string } | Exclude<ShownPlace, { kind: 'personal' }>;
 
 export type RouterState = {
   /** "missing" is a profile that has no name yet: somebody who has to sign in or register. */
   settings: AccountSettings | 'loading' | 'unreadable' | 'missing';
   restore(): void;
-  chat: OpenChat | undefined;
+  chat: ShownPlace | undefined;
   closeChat(): void;
   returnHome(): void;
   connected: ConnectScreenProps['onReady'];
@@ -103,7 +103,7 @@ export function useRouter(): RouterState {
   useBackRequest(tab !== 'Чаты', returnHome);
   useBackRequest(place !== undefined, closeChat);
 
-  const chat = openChat(place, contacts);
+  const chat = shownPlace(place, contacts);
   const isContactGone = place !== undefined && chat === undefined;
   useEffect(() => {
     if (isContactGone) closeChat();
@@ -173,7 +173,7 @@ export function useRouter(): RouterState {
   };
 }
 
-function openChat(place: Place | undefined, contacts: readonly Contact[]): OpenChat | undefined {
+function shownPlace(place: Place | undefined, contacts: readonly Contact[]): ShownPlace | undefined {
   if (place?.kind !== 'personal') return place;
   const contact = contacts.find(({ publicKey }) => publicKey === place.peer);
   return contact && { kind: 'personal', contact };

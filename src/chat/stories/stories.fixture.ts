@@ -4,7 +4,6 @@ import { FILE_PART_BYTES, partCount } from '@/core/formats/attachment-limits';
 import { STATUS_STORY_DURATION_MS, type StatusStory } from '@/core/formats/special-content';
 import { randomBytes } from '@/platform/random';
 import { sha256 } from '@/platform/sha256';
-import type { ServerStoryEntry } from './feed';
 import type { NewStory } from './publish';
 
 /** A status as the composer hands it over. The small picture keeps the engine from drawing one. */
@@ -32,10 +31,4 @@ export async function newStory(
     },
     bytes: content,
   };
-}
-
-/** A status as screens get it, without any server. */
-export async function shownStory(peer: string, content?: Uint8Array): Promise<ServerStoryEntry> {
-  const { story, meta: attachment, bytes } = await newStory(content);
-  return { peer, id: story.id, story, attachment, read: async () => bytes };
 }

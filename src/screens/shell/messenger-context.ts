@@ -1,6 +1,5 @@
 import { createContext, useContext } from 'react';
-import { createListeners } from '@/basics/listeners';
-import { usePart } from '@/basics/use-part';
+import { createKeptRecord, usePart, type WatchedRecord } from '@/basics/use-part';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 
 /** What screens have of the app around them. It is replaced with every change; its functions stay the same. */
@@ -20,10 +19,7 @@ export type MessengerContext = {
   readonly showCall: () => void;
 };
 
-export type MessengerSource = {
-  current(): MessengerContext;
-  /** Calls `listener` after every change. */
-  watch(listener: () => void): () => void;
+export type MessengerSource = WatchedRecord<MessengerContext> & {
   /** Tells the screens what is new; without anything, that the hub has changed. */
   change(news?: Partial<MessengerContext>): void;
 };
@@ -31,12 +27,7 @@ export type MessengerSource = {
 const nothing = () => {};
 
 export function createMessengerSource(first: Partial<MessengerContext> = {}): MessengerSource {
-  const listeners = createListeners();
-  const change = (news: Partial<MessengerContext> = {}) => {
-    current = { ...current, ...news, revision: current.revision + 1 };
-    listeners.notify();
-  };
-  let current: MessengerContext = {
+  const { current, watch, put, notify } = createKeptRecord<MessengerContext>({
     hub: undefined,
     revision: 0,
     chatCovered: false,
@@ -45,8 +36,12 @@ export function createMessengerSource(first: Partial<MessengerContext> = {}): Me
     open: navigate => change({ navigate }),
     showCall: nothing,
     ...first,
-  };
-  return { current: () => current, watch: listeners.add, change };
+  });
+  function change(news: Partial<MessengerContext> = {}): void {
+    put({ ...current(), ...news, revision: current().revision + 1 });
+    notify();
+  }
+  return { current, watch, change };
 }
 
 const Source = createContext<MessengerSource>({ ...createMessengerSource({ open: nothing }), change: nothing });

@@ -22,7 +22,6 @@ import { finishSecureSocialAttachment } from './secure-files';
 
 /** The server counts only those of which it was told. The other places of the mailbox are for everybody else. */
 const MOST_FROM_ONE = 450;
-const mailboxFull = () => new RefusedContentError('Достигнут лимит: 500 конвертов.');
 
 /** Stores an envelope of the peer with its media, unless it is here already or was taken back, and tells the sender. */
 export async function receiveEnvelope(
@@ -76,8 +75,8 @@ async function storeLetter(
   asContent(() => mergeSocialLetter(letters, letter));
   const ref = socialLetterRef(letter);
   if (letters.some(other => socialLetterRef(other) === ref)) return;
-  if (letters.filter(other => other.peer === peer && other.from === 'peer').length >= MOST_FROM_ONE)
-    throw mailboxFull();
+  const received = letters.filter(other => other.peer === peer && other.from === 'peer');
+  if (received.length >= MOST_FROM_ONE) throw new RefusedContentError('Достигнут лимит: 500 конвертов.');
   if (attachment && !letter.secureRoom) {
     const takesBatches = attachment.parts > 1 && (await givesPairs(conversation, id, attachment));
     await conversation.receiveFile(packet, attachment, { takesBatches, isKeptClosed: true });

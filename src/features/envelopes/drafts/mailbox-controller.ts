@@ -49,8 +49,6 @@ export type MailboxState = {
   readonly replaced: Pick<MailboxDraft, 'title' | 'text'> | undefined;
 };
 
-export type MailboxController = ReturnType<typeof createMailboxController>;
-
 const BUSY = 'Не удалось сохранить. Попробуйте ещё раз.';
 
 /** One open mailbox: its page, the letter that is being written, and the saved drafts. `initialLetter` is shown first. */

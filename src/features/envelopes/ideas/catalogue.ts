@@ -8,8 +8,8 @@ import type { EnvelopeMode } from '../look/envelope-styles';
 /** The Russian catalogue has promo codes and cities, the European one countries, languages and currencies. */
 export type IdeaModel = 'ru' | 'eea';
 
-export const ideaThemes = ['ink', 'peach', 'forest', 'lilac'] as const;
-export const ideaMotifs = ['gift', 'heart', 'journey', 'letter', 'spark'] as const;
+const ideaThemes = ['ink', 'peach', 'forest', 'lilac'] as const;
+const ideaMotifs = ['gift', 'heart', 'journey', 'letter', 'spark'] as const;
 
 export type IdeaTheme = (typeof ideaThemes)[number];
 export type IdeaMotif = (typeof ideaMotifs)[number];

@@ -22,7 +22,7 @@ export type TogetherSource = {
 };
 
 /** Contacts first, then groups. `withRooms` gives those groups too that talk about one thing, and are listed nowhere. */
-export function togetherSources(
+function togetherSources(
   hub: Messenger | undefined,
   groups: GroupHub | undefined,
   withRooms = false,

@@ -4,7 +4,7 @@ import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import { seenEntries } from './seen-entries';
 
 /** Where it is kept what the user has seen of the photo questions, and of the surprises, of a chat. */
-export const seenScopes = {
+const seenScopes = {
   point: ({ contextKey }: Pick<OpenChat, 'contextKey'>) => contextKey,
   surprise: ({ contextKey }: Pick<OpenChat, 'contextKey'>) => `surprise:${contextKey}`,
 };

@@ -36,6 +36,6 @@ export function discussionThread(
   return { activity: photoThread ? 'point' : 'surprise', chat, entries: unread };
 }
 
-export function discussionTopic({ photoThread, surpriseThread }: SharedCardDiscussion): string {
+function discussionTopic({ photoThread, surpriseThread }: SharedCardDiscussion): string {
   return photoThread ? photoPointSubject(photoThread) : surpriseThread.root.packet.title;
 }

@@ -63,7 +63,7 @@ export function AccountStartMenu({ compact = false, onCreate, onLogin, onRestore
 }
 
 /** The address of a public page; nothing for any that isn't safe to send people to. */
-export function websiteAddress(text: string): URL | undefined {
+function websiteAddress(text: string): URL | undefined {
   const address = URL.canParse(text) ? new URL(text) : undefined;
   const isPublic = address?.protocol === 'https:' && !address.username && !address.password;
   return isPublic ? address : undefined;

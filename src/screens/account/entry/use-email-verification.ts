@@ -44,5 +44,3 @@ export function useEmailVerification(login: string, email: string, language: Lan
     },
   };
 }
-
-export type EmailVerification = ReturnType<typeof useEmailVerification>;

@@ -44,7 +44,7 @@ export type CleanCopySession = {
   dispose(): void;
 };
 
-export const CLEAN_COPY_NAME = 'Rivu-clean-copy.jpg';
+const CLEAN_COPY_NAME = 'Rivu-clean-copy.jpg';
 
 const LONGEST_SIDE = 2048;
 const MOST_LANGUAGES = 10;

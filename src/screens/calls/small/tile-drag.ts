@@ -8,8 +8,6 @@ const MARGIN = uiSize(12);
 /** A finger that has gone no further means a tap. */
 const STILL = 8;
 
-export type TileDrag = ReturnType<typeof createTileDrag>;
-
 /** Moves a tile about in its frame. It stays where it is left. */
 export function createTileDrag(size: { width: number; height: number }) {
   const position = new Animated.ValueXY();

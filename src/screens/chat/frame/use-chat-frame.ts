@@ -21,8 +21,6 @@ const SETTLED_MS = 60;
 
 const nobodySeen: ReadonlySet<string> = new Set();
 
-export type ChatFrameState = ReturnType<typeof useChatFrame>;
-
 /** What the bars of an open chat and its timeline know of each other. */
 export function useChatFrame({ isVisible, isSearching, canSee }: ChatFrameOptions) {
   const list = useRef<TimelineListHandle>(null);

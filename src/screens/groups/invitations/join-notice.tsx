@@ -51,7 +51,7 @@ type InvitationWindowProps = {
 };
 
 /** There is no way around an answer. */
-export function InvitationWindow({ invitation, names, isBusy, error, onAnswer }: InvitationWindowProps) {
+function InvitationWindow({ invitation, names, isBusy, error, onAnswer }: InvitationWindowProps) {
   useLanguage();
   useThemePreference();
   const { title, direction } = invitation;

@@ -30,7 +30,7 @@ export function MessageLinkPreview({ url }: { url: string }) {
   return found?.preview && found.owner === owner ? <PreviewCard preview={found.preview} /> : null;
 }
 
-export function PreviewCard({ preview: { url, title, description, image } }: { preview: LinkPreview }) {
+function PreviewCard({ preview: { url, title, description, image } }: { preview: LinkPreview }) {
   const press = useLinkPress();
   const [hasPicture, setHasPicture] = useState(!!image);
   const host = new URL(url).hostname;

@@ -25,8 +25,6 @@ export type RowSwipeRules = {
   onPull: (pull: Pull) => void;
 };
 
-export type RowSwipe = ReturnType<typeof createRowSwipe>;
-
 /** The sideways gesture of one row; it reads `rules` at every event. */
 export function createRowSwipe() {
   const offset = new Animated.Value(0);
