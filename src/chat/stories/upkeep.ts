@@ -14,6 +14,7 @@ import {
   serverStoryEntries,
   watchServerStories,
 } from './feed';
+import { finishLeftDrafts } from './left-drafts';
 import { migrateLegacyServerStories } from './old-copies';
 import { refreshServerStories } from './refresh';
 import { flushStoryRemovals } from './removals';
@@ -87,6 +88,7 @@ export class StoryUpkeep {
     const steps = [
       () => refreshServerStories(hub, screen.shownOwner()),
       () => migrateLegacyServerStories(hub),
+      () => finishLeftDrafts(hub),
       () => this.warm(),
       () => copies.purge(),
     ];

@@ -22,6 +22,7 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
   const { refreshServerStories } = await import('@/chat/stories/refresh');
   const { publishServerStory } = await import('@/chat/stories/publish');
   const { cancelSecureStory, resumeSecureStory } = await import('@/chat/stories/secure-publisher');
+  const { finishLeftDrafts } = await import('@/chat/stories/left-drafts');
   const { secureStoryArchive } = await import('./stories/archive');
   const { ServerClient } = await import('@/net/api/client/server-client');
   const { storyRequest } = ServerClient.prototype;
@@ -64,6 +65,7 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
     /** The sealed parts that have gone to the server. */
     sentParts: [] as unknown[],
     publish: (story: NewStory) => publishServerStory(phone.hub, story),
+    finishLeftDrafts: () => finishLeftDrafts(phone.hub),
     resume: async (id: string) => resumeSecureStory(await publication(), id),
     cancel: async (id: string) => cancelSecureStory(await publication(), id),
     drafts: () => secureStoryArchive().drafts(phone.key),
@@ -139,7 +141,7 @@ test('a text written too early stays in the field until its chat is secure, and 
   anna = await startSecurePhone('Anna', anna.kill());
   anna.watchParts(false);
   const { id } = story.story;
-  await anna.resume(id);
+  await anna.finishLeftDrafts();
   expect(anna.sentParts).toHaveLength(2);
   expect(anna.sentParts[0]).toEqual(sent[0]);
   expect(await anna.drafts()).toEqual([]);
@@ -161,7 +163,7 @@ test('a text written too early stays in the field until its chat is secure, and 
   for (const phone of [anna, boris]) phone.kill();
 }, 120_000);
 
-test('receipts and reactions from before all chats had to be secure arrive, and hold up nothing', async () => {
+test('what waited to be sent when all chats had to become secure arrives, and holds up nothing', async () => {
   await server.requireSecureChats(false);
   let anna = await startSecurePhone('Anna');
   let boris = await startSecurePhone('Boris');
@@ -171,10 +173,13 @@ test('receipts and reactions from before all chats had to be secure arrive, and 
     (await phone.dialog(other)).conversation,
     await phone.chat(groupId),
   ];
+  const [personal] = await chatsOf(anna, boris);
+  await personal!.sendText('Oops');
   for (const chat of await chatsOf(boris, anna)) await chat.sendText('Hello');
   // What lies on the server by then is kept aside until somebody has looked at it.
   await vi.waitFor(async () => {
-    for (const { messages } of await chatsOf(boris, anna)) expect(messages).toMatchObject([{ status: 'delivered' }]);
+    for (const { messages } of await chatsOf(boris, anna))
+      expect(messages.at(-1)).toMatchObject({ status: 'delivered' });
     for (const { hub, groups } of [anna, boris]) {
       expect(await hub.api!.inbox()).toEqual([]);
       expect(await groups.api.groupRequest('/api/groups/history/inbox')).toMatchObject({ items: [] });
@@ -182,9 +187,13 @@ test('receipts and reactions from before all chats had to be secure arrive, and 
   }, 20_000);
   anna.goOffline();
   for (const chat of await chatsOf(anna, boris)) {
-    await chat.markRead([chat.messages[0]!.id]).catch(() => {});
-    await chat.react(chat.messages[0]!, '👍').catch(() => {});
+    const theirs = chat.messages.at(-1)!;
+    await chat.markRead([theirs.id]).catch(() => {});
+    await chat.react(theirs, '👍').catch(() => {});
   }
+  const { conversation } = await anna.dialog(boris);
+  await conversation.deleteMessages([conversation.messages[0]!], 'all').catch(() => {});
+  await conversation.sendText('Unsent').catch(() => {});
 
   const left = [anna.kill(), boris.kill()];
   await server.requireSecureChats(true);
@@ -192,8 +201,9 @@ test('receipts and reactions from before all chats had to be secure arrive, and 
   boris = await startSecurePhone('Boris', left[1]);
   for (const chat of await chatsOf(anna, boris)) await vi.waitFor(() => chat.sendText('And now?'), 40_000);
   await vi.waitFor(async () => {
-    for (const { messages } of await chatsOf(boris, anna)) {
-      expect(messages.map(({ text }) => text)).toEqual(['Hello', 'And now?']);
+    for (const { messages, target } of await chatsOf(boris, anna)) {
+      const texts = messages.flatMap(({ deleted, text }) => (deleted ? [] : text));
+      expect(texts.sort()).toEqual(['And now?', 'Hello', ...(target.startsWith('personal') ? ['Unsent'] : [])]);
       expect(JSON.stringify(messages)).toMatch(/"(readAt|readBy)".*👍|👍.*"(readAt|readBy)"/);
     }
   }, 30_000);

@@ -9,7 +9,7 @@ import { pendingMessageWithdrawal } from '@/model/messages/withdrawals';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../conversation/conversation';
-import { chooseRoad, keepDeletion, type Road } from './kept-packets';
+import { chooseRoad, type KeptPacket, keepDeletion, type Road } from './kept-packets';
 import { type MessageContent, removeContent } from './message-content';
 import { tryAll } from './try-all';
 
@@ -36,6 +36,10 @@ export async function deleteMessagesForAll(chat: Conversation, refs: readonly Hi
 
 export function messageDeletionKey(chat: Conversation, id: string): string {
   return `${chat.historyKey}:delete-all:me:${id}`;
+}
+
+export function keepMessageDeletion(chat: Conversation, road: Road, id: string): KeptPacket {
+  return keepDeletion(chat, road, { messageDeletion: { v: 1, ids: [id] } });
 }
 
 /** Notes how far a deletion has come. */
@@ -95,7 +99,7 @@ async function storeCommands(chat: Conversation, road: Road, messages: readonly 
       v: 1,
       id,
       from: 'me',
-      ...keepDeletion(chat, road, { messageDeletion: { v: 1, ids: [id] } }),
+      ...keepMessageDeletion(chat, road, id),
       ...(pendingWithdrawal && { pendingWithdrawal }),
     };
     return [messageDeletionKey(chat, id), encryptLocal(command, chat.identity, randomBytes)] as const;

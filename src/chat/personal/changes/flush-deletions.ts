@@ -5,8 +5,14 @@ import { type PendingWithdrawal, parsePendingWithdrawal } from '@/model/messages
 import { keyValueStore } from '@/platform/key-value-store';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { Conversation } from '../conversation/conversation';
-import { changeMessageDeletion, cleanMessageDeletion, messageDeletionKey, openCommand } from './delete-for-all';
-import { sendKept } from './kept-packets';
+import {
+  changeMessageDeletion,
+  cleanMessageDeletion,
+  keepMessageDeletion,
+  messageDeletionKey,
+  openCommand,
+} from './delete-for-all';
+import { chooseRoad, sendKept } from './kept-packets';
 import { removeContent } from './message-content';
 import { tryAll } from './try-all';
 
@@ -61,8 +67,10 @@ async function finishDeletionForAll(
       else await chat.server!.revokeFiles([id]);
       await changeMessageDeletion(chat, id, { revoked: true });
     }
-    if (!sent) {
-      await sendKept(chat, command);
+    if (!sent && (await chat.canConfirm())) {
+      // It was sealed for an ordinary chat, which is a secure one by now.
+      const isOutdated = command.envelope && (await chooseRoad(chat)) === 'secure';
+      await sendKept(chat, isOutdated ? keepMessageDeletion(chat, 'secure', id) : command);
       await changeMessageDeletion(chat, id, { sent: true });
     }
   };

@@ -5,6 +5,7 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { isSentBefore, ServerRequestError } from '@/net/api/client/request-errors';
 import { beginReelSendProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
 import type { Conversation } from '../conversation/conversation';
+import { lateAudience, withAudience } from './accept-message';
 import type { SendLane } from './message-send-queue';
 
 /** Holds until an automatic attempt has ended and says when the next one may come. */
@@ -39,8 +40,11 @@ export const outboxOperations = {
   /** One attempt. `published` lets the next message of the lane start while a file still uploads. */
   async transmitMessage(this: Conversation, id: string, signal?: AbortSignal, published?: () => void): Promise<void> {
     this.assertSending(signal);
-    const message = waitingMessage(this, id);
-    if (!message || (await this.publications.isOver(message))) return;
+    const waiting = waitingMessage(this, id);
+    if (!waiting || (await this.publications.isOver(waiting))) return;
+    const audience = await lateAudience(this, waiting);
+    if (audience) await this.changeMessage(waiting, held => withAudience(held, audience));
+    const message = withAudience(waiting, audience);
     const progress = beginProgress(this, message);
     try {
       const isDelivered = await transmit(this, message, signal, published, progress).catch(failure => {

@@ -21,6 +21,7 @@ import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
 import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
 import type { ChatCore } from '../conversation/chat-core';
+import { lateAudience, withAudience } from './accept-message';
 
 /** What goes with a letter: one file, with the list of what it holds, or one recording. */
 export type LetterMedia = { attachment?: LoadedAttachment; bundle?: SocialBundleItem[]; voice?: VoiceMessage };
@@ -88,7 +89,10 @@ async function transmitSocial(chat: LetterSendingChat, id: string): Promise<void
   if (!server) throw new Error('Сначала подключите VPS. Конверт остался на устройстве.');
   if (!(await announce(chat, server, letter))) return;
   try {
-    const isDelivered = await transmit(chat, letter).catch(failure => {
+    const audience = await lateAudience(chat, letter);
+    const addressed = withAudience(letter, audience);
+    if (audience) await saveSocialLetter(identity, addressed);
+    const isDelivered = await transmit(chat, addressed).catch(failure => {
       if (isSentBefore(failure)) return false;
       throw failure;
     });
@@ -105,7 +109,7 @@ function newLetter(
   { voice, ...content }: SocialContent,
   checkpoint: SecureCheckpoint | undefined,
 ): SocialLetter {
-  return {
+  const letter: SocialLetter = {
     id,
     peer,
     from: 'me',
@@ -113,8 +117,8 @@ function newLetter(
     ...(voice && { voice: parseVoiceMetadata(voice) }),
     time: sharedTime(),
     status: 'pending',
-    ...(checkpoint && { secureCheckpoint: checkpoint, secureRoom: checkpoint.room, secureSender: checkpoint.device }),
   };
+  return withAudience(letter, checkpoint);
 }
 
 /** All of it or nothing. */

@@ -1,3 +1,4 @@
+import type { UnknownRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { encryptLocal } from '@/core/crypto/local-sealing';
@@ -5,6 +6,7 @@ import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { SecureChatContext } from '@/native/secure-engine/records';
+import { isUnusedChatRecovery } from '@/net/api/fence/unused-recovery';
 import { randomBytes } from '@/platform/random';
 import { secureContextKey, secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { SecureClient } from '../../../../server/testing/secure-client';
@@ -42,6 +44,10 @@ export class AutomaticPhone extends SecureClient {
       { ledger: socialLetterStorage, blobs: attachmentBlobs, random: randomBytes, identity: async () => this.identity },
       () => this.#check(),
     ),
+    isUnused: async status => {
+      const answer = await this.client.ordinaryMessagingStatus();
+      return isUnusedChatRecovery(this.account, status) && (answer as UnknownRecord).ordinaryAllowed === true;
+    },
     session: async () => ({ client: this.client, coordinator: this.coordinator }),
     contacts: async () => this.contacts,
     intents: () => this.intents(),

@@ -58,6 +58,20 @@ test.each([0, 1])(
   },
 );
 
+test('whoever has signed in on a new phone becomes secure too, unless their secure chats are on another one', async () => {
+  const { phones, chat } = await friends();
+  const [first, second] = phones;
+  const signIn = (phone: Phone) => phone.bridge.beginInstance(phone.account, true);
+  await signIn(second);
+  const written = first.chats.prepare(await first.intent(chat));
+  for (let round = 0; round < 3; round++) for (const phone of [second, first]) await phone.chats.run();
+  await Promise.all([written, second.chats.prepare(await second.intent(chat))]);
+
+  await second.bridge.retire(second.account);
+  await signIn(second);
+  await expect(second.chats.run()).rejects.toMatchObject({ code: 'AUTOMATIC_RECOVERY_REQUIRED' });
+});
+
 /** A group that the first one has made of the others, all of whom have joined. */
 async function groupOf([first, ...others]: [Phone, ...Phone[]]): Promise<SecureChatContext> {
   const groupId = await newGroup(

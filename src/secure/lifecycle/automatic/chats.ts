@@ -53,9 +53,7 @@ export class AutomaticSecureChats {
     const identity = { ...(await lease.identity()) };
     const session = await lease.wait(this.tools.session());
     const before = await lease.wait(store.status(owner));
-    const isLost =
-      before !== null && (!before.instance || before.legacyBlocked || (!before.ready && before.requiresVerification));
-    demandAutomatic(!isLost, 'AUTOMATIC_RECOVERY_REQUIRED');
+    demandAutomatic(!before || (await this.#isUsable(before)), 'AUTOMATIC_RECOVERY_REQUIRED');
     if (wanted && !(before?.ready && isSecure(before, wanted))) {
       if ((before?.ready && (await lease.wait(session.coordinator.availableRoomSlots()))) === 0) {
         throw secureLocalRoomLimitError();
@@ -82,6 +80,13 @@ export class AutomaticSecureChats {
       intents: await lease.wait(this.tools.intents()),
     });
     return this.#lookAfter(pass, mailbox, wanted);
+  }
+
+  /** Whoever signs in begins blocked: their secure chats may be on another phone. */
+  async #isUsable(status: SecureMessagingStatus): Promise<boolean> {
+    const { instance, ready, legacyBlocked, requiresVerification } = status;
+    if (!instance || (!ready && requiresVerification)) return false;
+    return !legacyBlocked || this.tools.lease.wait(this.tools.isUnused(status));
   }
 
   async #ownCard(session: AutomaticSession, status: SecureMessagingStatus | null): Promise<SecureDeviceCard> {

@@ -23,6 +23,8 @@ export type AutomaticTools = {
   readonly store: Pick<SecureMessagingBridge, 'status' | 'beginChallenge'>;
   readonly proofs: DeviceProofs;
   readonly random: RandomSource;
+  /** Whether nobody knows of any secure chat of the owner: then there is nothing that a new phone would have to recover. */
+  isUnused(status: SecureMessagingStatus): Promise<boolean>;
   session(): Promise<AutomaticSession>;
   contacts(): Promise<readonly Contact[]>;
   intents(): Promise<readonly AutomaticSecureIntent[]>;

@@ -2,6 +2,7 @@ import { random } from '@/core/crypto/profile/native-profile';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { listContacts } from '@/model/contacts/contact-list';
 import { type ChatLease, leaseChats } from '@/secure/protocol/chat/chat-lease';
+import { allowUnusedChatRecovery } from '@/secure/protocol/chat/ordinary-permit';
 import { secureMessagingSession } from '@/secure/protocol/chat/session';
 import { type SecureChatTarget, secureChatContext } from '@/secure/protocol/chat/target';
 import { secureMessaging } from '@/secure/protocol/engine/bridge';
@@ -21,6 +22,7 @@ function chatsOf(owner: string): AutomaticSecureChats {
   const chats = new AutomaticSecureChats({
     ...{ owner, lease, random, store: secureMessaging, contacts: listContacts },
     proofs: createDeviceProofs(owner, deviceRecords('SECURE_CLOSED'), lease.check),
+    isUnused: status => allowUnusedChatRecovery(owner, status),
     session: () => secureMessagingSession(owner),
     intents: () => intentsOf(lease),
   });

@@ -92,7 +92,7 @@ test.each<[string, () => unknown, object]>([
   expect([new Map(keyValueStore.entries), new Map(device.blobs)]).toEqual(before);
 });
 
-test('a chat becomes secure by itself once its last messages have come in; receipts and reactions wait, a text holds it up', async () => {
+test('a chat becomes secure by itself once its last messages have come in, whatever waits to be sent; a status that is being published holds it up', async () => {
   const target = { kind: 'peer', peer } as const;
   const pass = () => passMigrationGate(owner, secureChatContext(owner, target));
   await expect(pass()).rejects.toThrow('SECURE_CHAT_NOT_OPEN');
@@ -100,11 +100,12 @@ test('a chat becomes secure by itself once its last messages have come in; recei
   const takeOrdinary = () => store(chat, [{ ...theirs, readAt: now, reactions }]);
   onTestFinished(registerSecureChatEndpoint(owner, target, { receive: async () => {}, takeOrdinary }));
   await store(`roda.group-history.v1:${owner}:${id}:${id}`, { messages: [], controls: [{ id }] });
+  await store(`roda.history.v1:${owner}:${'e'.repeat(64)}:vps-relay`, [{ ...own, status: 'pending' }]);
   const { instance, revision } = (await secureMessaging.status(owner))!;
   expect(await pass()).toEqual({ owner, instance, revision });
   expect(await socialLetterStorage.get(chat)).toContain('readAt');
 
-  await store(`roda.history.v1:${owner}:${'e'.repeat(64)}:vps-relay`, [{ ...own, status: 'pending' }]);
+  await draftStory();
   await expect(pass()).rejects.toBeInstanceOf(SecureMigrationBlockedError);
 });
 

@@ -33,13 +33,10 @@ const CHANGED = {
 
 /**
  * Stands before every move of a chat to the secure protocol. It only reads, and nothing is locked meanwhile: so it looks twice, and
- * opens the way when nothing waits and nothing has changed in between. `mayWait` excuses work that waits to be sent.
+ * opens the way when nothing waits and nothing has changed in between. Without `withUnsent` it doesn't mind what chats have yet to send.
  */
 export function createSecureMigrationGate({ records: sources, store, share, local, recovered }: MigrationGateSources) {
-  return async (
-    owner: string,
-    mayWait: (pendingKey: string) => boolean = () => false,
-  ): Promise<SecureMigrationCheck> => {
+  return async (owner: string, withUnsent = true): Promise<SecureMigrationCheck> => {
     const ledger = new WatchedTexts(sources.ledger.get);
     const blobs = new WatchedTexts(sources.blobs.get);
     const watched: RecordSources = {
@@ -66,9 +63,8 @@ export function createSecureMigrationGate({ records: sources, store, share, loca
     const drafts = await records.read(storiesKey(owner, 'drafts'), held =>
       readList(held, { parse: value => parseSecureStoryIndex(value, 'drafts') }),
     );
-    const cancelled = new Set(moved.cancelledKeys);
-    const passed = { has: (key: string) => cancelled.has(key) || mayWait(key) };
-    const found = inspectSecureMigrationLocalMetadata(owner, records.own, snapshot, sharedTime(), passed, terminal);
+    const cancelled = withUnsent ? new Set(moved.cancelledKeys) : { has: () => true };
+    const found = inspectSecureMigrationLocalMetadata(owner, records.own, snapshot, sharedTime(), cancelled, terminal);
     await requireSameStatus();
     const count = async (isReceived: boolean) =>
       status ? (await look(queueOf(store, owner, status, isReceived))).length : 0;

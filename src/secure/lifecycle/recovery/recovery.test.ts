@@ -131,3 +131,15 @@ test('what waits on the server moves here whole, and only then goes there, howev
   expect(files.map(file => file && hex(file) === hex(bytes))).toEqual([true, true, undefined, undefined, true]);
   expect(await verifiedLegacyResolutions(owner)).toMatchObject({ pending: 0, cancelledKeys: [] });
 });
+
+test('a message whose file nobody has any more moves without it, also when half of that was here', async () => {
+  await boris.send('attachment', { attachment });
+  const service = legacyRecoveryService(me.key);
+  await service.scan(me.key);
+  const [item] = await service.items(me.key);
+  await expect(service.recover(me.key, item!)).rejects.toMatchObject({ status: 404 });
+  expect(await verifiedLegacyResolutions(me.key)).toMatchObject({ pending: 1 });
+  for (let landed = 0; !(await switchedOffAfter(landed, () => service.recoverWithoutFile(me.key, item!))); landed++);
+  expect(await verifiedLegacyResolutions(me.key)).toMatchObject({ pending: 0, manifests: [{ parts: [] }] });
+  expect((await me.get('/api/inbox')).body.items).toEqual([]);
+});

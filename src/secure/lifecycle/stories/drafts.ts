@@ -35,6 +35,7 @@ export type SecureStoryDrafts = {
   draftTransferCancelled(owner: string, id: string): Promise<boolean>;
   /** `action` takes the status back from the server. */
   cancelDraftTransfer(owner: string, token: string, action: () => Promise<unknown>): Promise<LegacyArchiveManifest>;
+  /** Its file goes, too, unless it was stored whole. */
   discardDraft(owner: string, id: string): Promise<void>;
 };
 
@@ -120,7 +121,10 @@ export function createStoryDrafts(sources: RecordSources, now: () => number): Se
     cancelDraftTransfer: transfers.cancel,
 
     async discardDraft(owner, id) {
-      await (await openLane(owner)).remove([{ author: owner, id }]);
+      const lane = await openLane(owner);
+      const held = await lane.read({ author: owner, id });
+      if (held !== undefined) await transfers.discard(owner, transferOf(ownDraft(held, owner, id)));
+      await lane.remove([{ author: owner, id }]);
     },
   };
 }
