@@ -47,6 +47,10 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
   }, []);
 
   const pollError = visibleError(failure);
+  // The server is back, and what failed without it is no longer news.
+  useEffect(() => {
+    if (!failure) sayError('');
+  }, [failure, sayError]);
   const issuedItem = items.find(({ id }) => id === issued?.id);
   // The server no longer lists a code whose time is over.
   const isIssuedOver = !issuedItem && (issued?.expires ?? Number.POSITIVE_INFINITY) <= sharedTime();

@@ -39,6 +39,7 @@ import { createTimelineRows, type TimelineRow } from './timeline-rows';
 
 const GONE = 'Исходное сообщение удалено или недоступно.';
 const noCalls = [] as const;
+const noRows: TimelineRow[] = [];
 
 /** The chat with one contact. */
 export function NetworkChat(props: NetworkChatProps) {
@@ -117,7 +118,9 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     () => shownCalls({ logs: logs.filter(log => log.peer === peer), messages, clearedAt, dismissedAt }),
     [logs, peer, messages, clearedAt, dismissedAt],
   );
-  const rows = useRows(view, calls, clearedAt);
+  const known = useRows(view, calls, clearedAt);
+  // Calls and letters alone, before the messages have been read, would look as if those were gone.
+  const rows = source.isReady || source.error ? known : noRows;
   const missed = useReadMarking({
     hub,
     dialog: canMessage ? dialog : undefined,

@@ -5,7 +5,6 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { keyboard } from '@/platform/keyboard';
 import { useInsets } from '@/platform/window-frame';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -105,9 +104,9 @@ export function NativeCapture(props: NativeCaptureProps) {
             )}
             {qualityError !== '' && (
               <View style={styles.notice}>
-                <TransientNotice accessibilityRole="alert" style={styles.small}>
+                <SectionText accessibilityRole="alert" style={styles.small}>
                   {t(qualityError)}
-                </TransientNotice>
+                </SectionText>
                 <TextButton label={t('Повторить')} onPress={onRetryQuality} />
               </View>
             )}
