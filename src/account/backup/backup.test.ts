@@ -57,7 +57,7 @@ test('a lost phone comes back record by record', async () => {
   expect([...after.keys()].filter(key => !before.has(key) && !isFilm(key))).toEqual([]);
   const video = (await loadLocalChatMessages(hexOf(1))).find(message => message.mediaV2)!;
   const { uri } = await loadLocalChatMediaV2(hexOf(1), video);
-  expect(await files.read(uri)).toEqual(film);
+  expect(Buffer.compare(await files.read(uri), film)).toBe(0);
 });
 
 test('files that are gone hold up no backup: it says from which chats they are missing', async () => {
@@ -89,7 +89,11 @@ async function savedProfile(sizes: Parameters<typeof fillPhone>[0] = {}): Promis
 
 test('a wrong password, and a file that was cut or changed anywhere, change nothing', async () => {
   const bytes = await savedProfile();
-  const changed = (at: number) => bytes.with(at, bytes[at]! ^ 1);
+  const changed = (at: number) => {
+    const copy = bytes.slice();
+    copy[at]! ^= 1;
+    return copy;
+  };
   const inside = Array.from({ length: 8 }, (_, part) => Math.floor(((part + 0.5) * bytes.length) / 8));
   const cases: [file: Uint8Array, failure: string, password?: string][] = [
     [bytes, 'Неверный пароль или файл повреждён. Данные не изменены.', 'three quiet birds'],
