@@ -35,19 +35,19 @@ export const loadingOperations = {
 
   /** The record as it is stored now. Never asked for inside `change`. */
   async storedRecord(this: GroupConversation): Promise<GroupHistoryRecord> {
-    return (await this.storedHistory()).value;
-  },
-
-  storedHistory(this: GroupConversation): Promise<KnownHistory> {
-    return this.hub.storage.inTurn(this.historyKey, () => readStored(this));
+    return (await storedHistory(this)).value;
   },
 };
+
+function storedHistory(chat: GroupConversation): Promise<KnownHistory> {
+  return chat.hub.storage.inTurn(chat.historyKey, () => readStored(chat));
+}
 
 async function loadHistory(chat: GroupConversation): Promise<void> {
   const { hub, composerRecoveryKey } = chat;
   const wantsTexts = !chat.composerTextLoaded && !chat.readOnly;
   const [stored, texts] = await Promise.all([
-    chat.storedHistory(),
+    storedHistory(chat),
     wantsTexts ? hub.storage.get(composerRecoveryKey) : undefined,
   ]);
   chat.assertOpen();

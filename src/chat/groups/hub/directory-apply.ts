@@ -40,7 +40,7 @@ export const directoryApplyOperations = {
   /** `apply` for a step that runs on the chain already. */
   async applyCurrent(this: GroupHub, input: readonly Group[]): Promise<void> {
     this.assertOpen();
-    await this.readActivityOrder();
+    await readActivityOrder(this);
     const identity = { ...this.identity };
     const { storage, directoryKey, publicKey } = this;
     if (await isApplied(this, input)) return;
@@ -73,17 +73,6 @@ export const directoryApplyOperations = {
     if (merged.some(({ endedEpochs }) => endedEpochs)) await eraseEnded(this, merged, closed);
   },
 
-  /** Reads the stored order, if it has changed, and puts the groups into it. */
-  async readActivityOrder(this: GroupHub): Promise<void> {
-    const { storage, activityKey } = this;
-    const revision = storage.revision(activityKey);
-    if (this.activityRevision === revision) return;
-    this.activityOrder = this.decodeActivity(await storage.get(activityKey));
-    this.activityRevision = revision;
-    this.assertOpen();
-    this.groups = sortGroupsByActivity(this.groups, this.activityOrder, this.publicKey);
-  },
-
   /** An order that can't be read counts as none. */
   decodeActivity(this: GroupHub, text: string | null): GroupActivityOrder {
     if (text === null) return [];
@@ -94,6 +83,17 @@ export const directoryApplyOperations = {
     }
   },
 };
+
+/** Reads the stored order, if it has changed, and puts the groups into it. */
+async function readActivityOrder(hub: GroupHub): Promise<void> {
+  const { storage, activityKey } = hub;
+  const revision = storage.revision(activityKey);
+  if (hub.activityRevision === revision) return;
+  hub.activityOrder = hub.decodeActivity(await storage.get(activityKey));
+  hub.activityRevision = revision;
+  hub.assertOpen();
+  hub.groups = sortGroupsByActivity(hub.groups, hub.activityOrder, hub.publicKey);
+}
 
 /** Whether the list came of the last merge, and nothing has changed since: most refreshes end here. */
 async function isApplied(hub: GroupHub, input: readonly Group[]): Promise<boolean> {

@@ -8,19 +8,19 @@ export const serverPolicyOperations = {
   async initialize(this: GroupHub): Promise<void> {
     const [policy] = await Promise.all([this.api.groupRequest('/api/groups/policy'), this.loadLocal()]);
     this.assertOpen();
-    this.applyPolicy((policy ?? {}) as GroupServerPolicy);
+    applyPolicy(this, (policy ?? {}) as GroupServerPolicy);
     this.liveInboxReady = this.protocol === 2 && this.conversations.size > 0;
     await this.refresh();
   },
-
-  applyPolicy(this: GroupHub, policy: GroupServerPolicy): void {
-    this.protocol = policy.protocol === 1 ? 1 : 2;
-    this.groupVideoStream = policy.groupVideoStream === 1;
-    this.progressiveFiles = policy.progressiveFiles === 1;
-    this.groupFileReadBatch = supportsFilePartBinary(policy.filePartReadBatch);
-    this.messageDeletion = policy.messageDeletion === 2 ? 2 : 0;
-    this.deliverySnapshot =
-      policy.deliverySnapshot === 1 && this.messageDeletion === 2 && this.api.supportsGroupDeliverySnapshot;
-    if (isIntegerWithin(policy.retentionDays, 1)) this.retentionDays = policy.retentionDays;
-  },
 };
+
+function applyPolicy(hub: GroupHub, policy: GroupServerPolicy): void {
+  hub.protocol = policy.protocol === 1 ? 1 : 2;
+  hub.groupVideoStream = policy.groupVideoStream === 1;
+  hub.progressiveFiles = policy.progressiveFiles === 1;
+  hub.groupFileReadBatch = supportsFilePartBinary(policy.filePartReadBatch);
+  hub.messageDeletion = policy.messageDeletion === 2 ? 2 : 0;
+  hub.deliverySnapshot =
+    policy.deliverySnapshot === 1 && hub.messageDeletion === 2 && hub.api.supportsGroupDeliverySnapshot;
+  if (isIntegerWithin(policy.retentionDays, 1)) hub.retentionDays = policy.retentionDays;
+}
