@@ -1,5 +1,6 @@
 import type { Browser, Page } from 'playwright-core';
 import { openPhone } from '../e2e/phone';
+import { timeLost, watchPictures } from './lost-pictures';
 
 const FLINGS = 6;
 const ROUNDS = 5;
@@ -26,14 +27,24 @@ async function workOfFlings(page: Page, direction: 'up' | 'down'): Promise<numbe
   return work;
 }
 
-/** The same for bare texts, which are flung up, and for another list, in turns. No list of 500 rows comes to its end. */
+/**
+ * Both for bare texts, which are flung up, and for another list, in turns: how long they work, and for how long each shows an
+ * old picture. No list of 500 rows comes to its end.
+ */
 export async function compareFlings(bare: Page, list: Page, direction: 'up' | 'down') {
+  for (const page of [bare, list]) await watchPictures(page);
   const work: [bare: number, list: number][] = [];
+  const missed: [bare: number, list: number][] = [];
   for (let round = 0; round <= ROUNDS; round++) {
-    work.push([await workOfFlings(bare, 'up'), await workOfFlings(list, direction)]);
+    const worked: number[] = [];
+    const fling = (direction: 'up' | 'down') => async (page: Page) => {
+      worked.push(await workOfFlings(page, direction));
+    };
+    missed.push([await timeLost(bare, fling('up')), await timeLost(list, fling(direction))]);
+    work.push(worked as [number, number]);
   }
   // The first flings only warm both up.
-  return work.slice(1);
+  return { work: work.slice(1), missed: missed.slice(1) };
 }
 
 /** A list of 2,000 rows that hold little more than texts. */

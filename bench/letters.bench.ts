@@ -93,6 +93,7 @@ const mailbox = await openPhone(browser, server.url);
 await mailbox.goto('/?gallery=support-letters&plain');
 await mailbox.getByText('No. 1:', { exact: true }).waitFor();
 const texts = await openBareTexts(browser, server.url);
-judge('500 letters are flung, against bare texts', 1 / 2, await compareFlings(texts, mailbox, 'down'));
+const { work } = await compareFlings(texts, mailbox, 'down');
+judge('500 letters are flung, against bare texts', 1 / 2, work);
 await browser.close();
 await server.close();

@@ -8,6 +8,7 @@ import { writeLocalHistory } from '@/core/storage/history/history-envelope';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { accountCryptoModule } from '@/native/account-crypto-module';
+import type { BlobNamespace } from '@/native/media-module';
 import type { RunningServer } from '../server/start';
 import { connect, randomHex, TestPerson } from '../server/testing/test-person';
 import { BARE_PAGE, bundleModules } from './page-modules';
@@ -118,22 +119,29 @@ function contactOf({ at }: Person, pairEpoch: string): Contact {
 }
 
 let modules: Promise<string> | undefined;
-declare const storage: typeof import('@/platform/key-value-store') & typeof import('@/platform/secrets');
+declare const storage: typeof import('@/native/stand-ins/blob-table') &
+  typeof import('@/platform/key-value-store') &
+  typeof import('@/platform/secrets');
 
 /** Puts what is on a phone into the storage that a page has at `address`, where the app isn't open yet. */
-export async function fillPhone(page: Page, address: URL, { disk, secrets }: DeviceContent): Promise<void> {
+export async function fillPhone(page: Page, address: URL, { disk, secrets, blobs }: DeviceContent): Promise<void> {
   modules ??= bundleModules(
     'storage',
-    `export * from '@/platform/key-value-store';
+    `export * from '@/native/stand-ins/blob-table';
+     export * from '@/platform/key-value-store';
      export * from '@/platform/secrets';`,
   );
   const [code] = await Promise.all([modules, page.goto(new URL(BARE_PAGE.path, address).href)]);
   await page.evaluate(code);
   await page.evaluate(
-    async ({ disk, secrets }) => {
+    async ({ disk, secrets, blobs }) => {
       for (const [key, text] of disk) await storage.keyValueStore.setItem(key, text);
       for (const [key, { value, access }] of secrets) await storage.secrets.set(key, value, access);
+      for (const [name, text] of blobs) {
+        const [namespace, key] = name.split(' ') as [BlobNamespace, string];
+        await storage.blobTable.put(namespace, key, text);
+      }
     },
-    { disk: [...disk], secrets: [...secrets] },
+    { disk: [...disk], secrets: [...secrets], blobs: [...blobs] },
   );
 }
