@@ -17,6 +17,8 @@ export type Outcome = {
 
 const ROUNDS = 21;
 const ROUND_MILLISECONDS = 15;
+/** After so long an engine has compiled what it runs again and again. */
+const WARM_UP_MILLISECONDS = 100;
 
 export const outcomes: Outcome[] = [];
 
@@ -55,8 +57,10 @@ export function judge(
   });
 }
 
-/** Also warms the code up: it runs until a whole round takes long enough. */
+/** So many that a whole round takes long enough. Also warms the code up. */
 async function repeatsPerRound(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  while (performance.now() - start < WARM_UP_MILLISECONDS) await work();
   for (let repeats = 1; ; repeats *= 2) {
     if ((await time(work, repeats)) >= ROUND_MILLISECONDS) return repeats;
   }
