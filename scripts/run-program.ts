@@ -1,5 +1,4 @@
 import { spawn } from 'node:child_process';
-import { constants, setPriority } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { DISK_FULL, PlainFailure } from './plain-failure';
 
@@ -7,22 +6,14 @@ import { DISK_FULL, PlainFailure } from './plain-failure';
 export type Environment = Record<string, string | undefined>;
 export type ProgramResult = { ok: boolean; output: string };
 
-const { PRIORITY_NORMAL } = constants.priority;
-
 /** Runs a program in the project's folder to its end and gives back all that it printed. */
-export function runProgram(
-  program: string,
-  args: string[],
-  env: Environment = {},
-  priority = PRIORITY_NORMAL,
-): Promise<ProgramResult> {
+export function runProgram(program: string, args: string[], env: Environment = {}): Promise<ProgramResult> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
       cwd: PROJECT,
       env: { ...process.env, ...env },
       stdio: ['ignore', 'pipe', 'pipe'],
     });
-    if (child.pid && priority !== PRIORITY_NORMAL) setPriority(child.pid, priority);
     let output = '';
     const collect = (part: string) => {
       output += part;
@@ -35,13 +26,8 @@ export function runProgram(
 }
 
 /** A program that a package brings, started by its own file: the shims in .bin differ between systems. */
-export function runPackageProgram(
-  file: string,
-  args: string[],
-  env?: Environment,
-  priority?: number,
-): Promise<ProgramResult> {
-  return runProgram(process.execPath, [`${PROJECT}/node_modules/${file}`, ...args], env, priority);
+export function runPackageProgram(file: string, args: string[], env?: Environment): Promise<ProgramResult> {
+  return runProgram(process.execPath, [`${PROJECT}/node_modules/${file}`, ...args], env);
 }
 
 /** The same for a step that others need: when it fails, so does this, with `complaint` and what the program printed. */

@@ -1,7 +1,6 @@
-// npm test: all checks side by side, those in a browser as soon as the app is built; the output of one is shown only when
-// it fails.
+// npm test: the checks side by side, then those in a browser; the output of one is shown only when it fails.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { constants, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildBrowserApp, buildPhoneApp, packTexts } from './browser-app';
 import { provideChromium } from './chromium';
@@ -12,18 +11,21 @@ type Count = { passed: number; failed: number };
 
 await runCommand(async () => {
   await packTexts();
-  const types = report('types', () => check('typescript/bin/tsc', ['--noEmit']));
-  const lint = report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off']));
-  // In browsers people wait for what they see, and a late answer is a failure. So these have the time that the others leave.
-  const tests = report('tests', () => vitest(['logic', 'interface'], constants.priority.PRIORITY_BELOW_NORMAL));
-  const app = Promise.all([provideChromium(), buildBrowserApp(), buildPhoneApp()]);
-  const browserTests = Promise.allSettled([app]).then(() =>
-    report('browser tests', async () => {
-      await app;
-      return vitest(['browser']);
+  const browserIsReady = Promise.all([provideChromium(), buildBrowserApp().then(buildPhoneApp)]);
+  // The browser tests tell of it.
+  browserIsReady.catch(() => {});
+  const counts = await Promise.all([
+    report('types', () => check('typescript/bin/tsc', ['--noEmit'])),
+    report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off'])),
+    report('tests', () => vitest('logic', 'interface')),
+  ]);
+  // They have the machine to themselves: what people wait for is slow beside eight busy threads.
+  counts.push(
+    await report('browser tests', async () => {
+      await browserIsReady;
+      return vitest('browser');
     }),
   );
-  const counts = await Promise.all([types, lint, tests, browserTests]);
   const sum = (kind: keyof Count) => counts.reduce((total, count) => total + count[kind], 0);
   console.log(`${sum('passed')} passed, ${sum('failed')} failed`);
   process.exitCode = sum('failed') ? 1 : 0;
@@ -46,7 +48,7 @@ async function check(program: string, args: string[]) {
   return { passed: ok ? 1 : 0, failed: ok ? 0 : 1, output };
 }
 
-async function vitest(projects: string[], priority?: number) {
+async function vitest(...projects: string[]) {
   const folder = mkdtempSync(join(tmpdir(), 'rivu-tests-'));
   try {
     const file = join(folder, 'results.json');
@@ -63,7 +65,6 @@ async function vitest(projects: string[], priority?: number) {
         ...projects.map(name => `--project=${name}`),
       ],
       { NO_COLOR: '1', FORCE_COLOR: undefined },
-      priority,
     );
     const { passed, failed } = readCounts(file);
     // A file that can't be loaded, or an error outside any test, fails the run without a failed test.
