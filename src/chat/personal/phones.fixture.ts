@@ -45,6 +45,7 @@ export async function startPhone(name: string, server: PhoneServer, content?: De
   const { provideMessengerSounds } = await import('./messenger/call-sounds');
   const { setBlocked } = await import('./messenger/blocked-contacts');
   const contacts = await import('@/model/contacts/contact-list');
+  const { ServerClient } = await import('@/net/api/client/server-client');
 
   provideServices();
   await server.provideMore?.();
@@ -93,10 +94,13 @@ export async function startPhone(name: string, server: PhoneServer, content?: De
     },
     /** As the list of blocked people does it. */
     setBlocked: (other: { key: string }, isBlocked: boolean) => setBlocked(hub, other.key, isBlocked),
-    /** Ends the app as a killed process would: nothing is written any more. Gives what is left on the phone. */
+    /** Ends the app as a killed process would: nothing is written or sent any more. Gives what is left on the phone. */
     kill(): DeviceContent {
       if (left) return left;
       left = copyOfDevice();
+      ServerClient.prototype.request = async () => {
+        throw new Error('This app was killed.');
+      };
       keyValueStore.beforeWrite = () => {
         throw new Error('This app was killed.');
       };

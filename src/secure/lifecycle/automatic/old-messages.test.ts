@@ -60,9 +60,11 @@ test('what waits at the server when all chats must become secure is read in its 
   for (const chat of await chatsOf(anna, boris, groupId)) await chat.sendText('While you were away');
 
   anna = await startApp('Anna', true, anna.kill());
-  const writing = Promise.all((await chatsOf(anna, boris, groupId)).map(chat => write(chat, 'And now?')));
-  for (const writes of [0, 6, 20]) {
+  const chats = await chatsOf(anna, boris, groupId);
+  let writing: Promise<unknown> | undefined;
+  for (const writes of [6, 0, 20]) {
     boris = await startApp('Boris', true, left);
+    writing ??= Promise.all(chats.map(chat => write(chat, 'And now?')));
     left = await boris.killAfter(writes);
   }
   boris = await startApp('Boris', true, left);
