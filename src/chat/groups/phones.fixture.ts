@@ -13,6 +13,9 @@ export type GroupPhone = Awaited<ReturnType<typeof startGroupPhone>>;
 export async function startGroupPhone(name: string, server: PhoneServer, content?: DeviceContent) {
   const phone = await startPhone(name, server, content);
   const { attachGroupRuntime } = await import('./runtime/group-runtime');
+  const { appState } = await import('@/platform/app-state.memory');
+  // Its groups would go on asking the server while the next files are tested.
+  onTestFinished(() => appState.change('background'));
   let groups: GroupHub | undefined;
   const detach = attachGroupRuntime(state => {
     groups = state.hub ?? groups;
