@@ -1,5 +1,6 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { threadId } from 'node:worker_threads';
 import { build } from 'esbuild';
 import { buildPhoneApp, PHONE_APP } from '../../scripts/browser-app';
 import { PROJECT } from '../../scripts/run-program';
@@ -44,6 +45,9 @@ async function buildSystem(): Promise<string> {
     'function JIMPBUffer(from) { return typeof from === "number" ? Buffer.alloc(from) : Buffer.from(from); }';
   const script = `${buffers}\n${outputFiles[0]!.text}`;
   mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, `((${NODE_GLOBALS}) => {\n${script}\n})(${NODE_GLOBALS});`);
+  // Other tests may be reading the one that is there.
+  const own = `${file}.${process.pid}-${threadId}`;
+  writeFileSync(own, `((${NODE_GLOBALS}) => {\n${script}\n})(${NODE_GLOBALS});`);
+  renameSync(own, file);
   return file;
 }

@@ -1,0 +1,52 @@
+import { join } from 'node:path';
+import { PROJECT } from '../../scripts/run-program';
+import { openChat, openContacts } from './phone-steps';
+import { phoneTest } from './phone-test';
+
+phoneTest('two people open a letter with a photo together, and one waits until it is needed', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  const path = ['Действия в разговоре', 'Вместе', /^Откроем вместе/];
+  await openChat(anna, 'Boris');
+  for (const name of [...path, 'Создать конверт']) await anna.press(name);
+  await anna.type('Название конверта', 'Our first evening');
+  await anna.type('Ваши слова', 'Do you remember the pier?');
+  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  for (const name of ['Вложения', 'Фото']) await anna.press(name);
+  await anna.press('Из галереи', 'menuitem');
+  for (const name of ['Посмотреть перед отправкой', 'Отправить конверт']) await anna.press(name);
+
+  await openChat(boris, 'Anna');
+  await boris.press(/^Для вас есть конверт с сюрпризом/);
+  for (const phone of [anna, boris]) await phone.press(/^Our first evening/);
+  for (const phone of [anna, boris]) await phone.press('Готов(а) открыть');
+  for (const phone of [anna, boris]) {
+    await phone.sees('Do you remember the pier?');
+    await phone.press('Просмотр фото');
+    await phone.press('Закрыть');
+    await phone.press('К альбому');
+    await phone.press('Назад');
+    await phone.press(/^Открой, когда понадобится/);
+  }
+
+  await anna.press('Создать конверт');
+  await anna.type('Название конверта', 'When it rains');
+  await anna.type('Твои слова', 'The sun is still there');
+  // The phone ends the app to make room for its camera.
+  await anna.do('allow', 'android.permission.CAMERA');
+  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  await anna.do('runOutOfMemory');
+  for (const name of ['Вложения', 'Фото']) await anna.press(name);
+  await anna.press('Снять', 'menuitem');
+  await anna.until('a photo', () => anna.do('hasPicked'));
+  await anna.kill();
+  await anna.start();
+  await openChat(anna, 'Boris');
+  for (const name of [...path.slice(0, 2), /^Открой, когда понадобится/]) await anna.press(name);
+  for (const name of ['Посмотреть перед отправкой', 'Отправить конверт']) await anna.press(name);
+  await boris.press(/^When it rains/);
+  await boris.press('Открыть письмо');
+  await boris.sees('The sun is still there');
+  await boris.press('Просмотр фото');
+  await boris.press('Закрыть просмотр');
+  await anna.sees(/^Просмотрен/);
+});

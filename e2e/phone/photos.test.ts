@@ -1,0 +1,43 @@
+import { join } from 'node:path';
+import { PROJECT } from '../../scripts/run-program';
+import { openChat, openContacts } from './phone-steps';
+import { phoneTest } from './phone-test';
+
+phoneTest('a photo is shared for a day, and its author learns who likes it', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  for (const device of ['CAMERA', 'RECORD_AUDIO']) await anna.do('allow', `android.permission.${device}`);
+  await anna.press('Мой статус');
+  await anna.press('Режим фото');
+  await anna.press('Сделать фото');
+  await anna.type('Подпись к фото или видео', 'The lake');
+  await anna.press('Ок!');
+  await anna.press('Посмотреть мои истории');
+  await anna.sees('The lake');
+
+  await openChat(boris, 'Anna');
+  await boris.press('Истории контакта: Anna');
+  await boris.sees('The lake');
+  await boris.press('Реакция: 👍');
+  await anna.press('Просмотры истории');
+  await anna.press('👍: 1');
+});
+
+phoneTest('somebody asks where, and the other answers there', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  await openChat(anna, 'Boris');
+  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  for (const name of ['Действия в разговоре', 'Полезное вместе', /^Покажи где/, 'Галерея']) await anna.press(name);
+  await anna.press(/^icon/, 'img');
+  await anna.type('Комментарий…', 'Which half?');
+  for (const name of ['Ещё действия', 'Уточнить положение', 'Точку вправо', 'Готово', 'Отправить'])
+    await anna.press(name);
+
+  await openChat(boris, 'Anna');
+  await boris.press(/^Открыть «Покажи где»/);
+  await boris.sees('Which half?');
+  await boris.press('Написать комментарий…');
+  await boris.type('Комментарий…', 'The white one');
+  await boris.press('Отправить');
+  await anna.press(/^Открыть «Покажи где»/);
+  await anna.sees('The white one');
+});

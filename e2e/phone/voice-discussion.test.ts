@@ -1,0 +1,31 @@
+import { openChat, openContacts, speak } from './phone-steps';
+import { phoneTest } from './phone-test';
+
+phoneTest('somebody asks about a moment of a voice message, and hears the answer there', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  for (const phone of [anna, boris]) await phone.do('allow', 'android.permission.RECORD_AUDIO');
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  await speak(anna, 4300);
+  await boris.pressText(/^\d\d:\d\d$/);
+  await boris.press('Момент в исходном голосовом', 'slider');
+  await boris.type('Что хочется уточнить?', 'What was that?');
+  // The phone's question about the microphone covers the app just so.
+  await boris.do('leave');
+  await boris.do('comeBack');
+  await boris.press('Отправить');
+  await anna.pressText('What was that?');
+  await anna.sees('Ответить на вопрос · 00:02');
+  await anna.press('Голос');
+  await speak(anna, 1000);
+
+  await boris.sees('Ответ · Anna');
+  await boris.press('−5');
+  await boris.press('С обсуждением');
+  await boris.until('the voice message', () => boris.do('press', { role: 'button', name: 'Слушать', place: 0 }));
+  await boris.sees('Прочитайте вставку и продолжите голосовое.');
+  await boris.press('Продолжить');
+  await boris.sees('00:02 · Anna');
+  // Then the voice message goes on.
+  await boris.sees('00:03');
+});
