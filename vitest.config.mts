@@ -69,7 +69,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           retry,
-          environment: './e2e/test-browsers.ts',
+          environment: 'node',
           include: ['e2e/**/*.test.ts'],
           globalSetup: ['./e2e/build-app.ts'],
           // They mostly wait: for what crosses the network, for what is filmed or played.

@@ -1,14 +1,13 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
-import { test } from 'vitest';
+import { afterAll, test } from 'vitest';
 import { BROWSER_APP } from '../scripts/browser-app';
 import { PROJECT } from '../scripts/run-program';
 import { type RunningServer, startServer } from '../server/start';
 import { type Filling, fillPhone, HINTS, type Histories, People } from './people';
-import { launchBrowser, launchLightBrowser, type Phone } from './phone';
+import { launchBrowser, launchLightBrowser, openPhone, type Phone } from './phone';
 import { RELEASED_SERVER } from './phone/android-phone';
-import { giveBack, KEEPS_SCRIPTS, takePhone } from './used-phones';
 
 export type Visit = Phone & {
   path?: string;
@@ -34,9 +33,11 @@ export type Stage = {
   server: RunningServer;
 };
 
-type OpenPhone = { person: string; page: Page; phone: Phone };
-
-const LAUNCH = { light: () => launchLightBrowser(KEEPS_SCRIPTS), whole: () => launchBrowser() };
+const LAUNCH = { light: launchLightBrowser, whole: () => launchBrowser() };
+const browsers: { [kind in keyof typeof LAUNCH]?: Promise<Browser> } = {};
+afterAll(async () => {
+  for (const browser of Object.values(browsers)) await (await browser).close();
+});
 
 /**
  * A test with people in a real browser. It also fails when one of their pages reports an error that `expected` doesn't
@@ -58,7 +59,8 @@ export function browserTest(
   }: { expected?: RegExp; browser?: keyof typeof LAUNCH; region?: 'ru' | 'eea' } = {},
 ): void {
   test(name, async () => {
-    const browser = await runningBrowser(kind);
+    browsers[kind] ??= LAUNCH[kind]();
+    const browser = browsers[kind];
     const dedicated: string[] = [];
     const administrators: string[] = [];
     const settings = {
@@ -72,12 +74,10 @@ export function browserTest(
       administrators,
       log: () => {},
     };
-    const server = await startServer({ ...settings, port: shared.port }).catch(() => startServer(settings));
-    shared.port = server.port;
+    const server = await startServer(settings);
     const people = new People(server);
-    const phones: OpenPhone[] = [];
+    const phones = new Map<string, Page>();
     const errors: string[] = [];
-    let isReusable = false;
     try {
       await play({
         server,
@@ -92,11 +92,11 @@ export function browserTest(
         async open(person, visit = {}) {
           const { path = '/', account = false, contacts = [], histories, fill, hints = false, ...phone } = visit;
           const [page, content] = await Promise.all([
-            takePhone(browser, server.url, phone),
+            browser.then(browser => openPhone(browser, server.url, phone)),
             account ? people.phoneOf(person, contacts, histories, fill) : undefined,
           ]);
           if (hints) content?.disk.delete(HINTS);
-          phones.push({ person, page, phone });
+          phones.set(person, page);
           const note = (text: string) => void (expected.test(text) || errors.push(`${person}: ${text}`));
           page.on('pageerror', error => note(error.stack ?? error.message));
           page.on('console', message => message.type() === 'error' && note(message.text()));
@@ -106,34 +106,19 @@ export function browserTest(
         },
       });
       if (errors.length) throw new Error('The page reported errors.');
-      isReusable = kind === 'light';
     } catch (error) {
       await takePictures(name, phones);
       if (error instanceof Error) error.message = [error.message, ...errors].join('\n');
       throw error;
     } finally {
+      for (const page of phones.values()) await page.context().close();
       await server.close();
-      // The next server has the same address: this process must have noticed that its own connections to this one ended.
-      await new Promise(resolve => setTimeout(resolve, 50));
-      for (const { page, phone } of phones) {
-        const close = () => page.context().close();
-        await (isReusable ? giveBack(page, server.url, phone).catch(close) : close());
-      }
     }
   });
 }
 
-/** One that has crashed must not fail the tests after it. */
-async function runningBrowser(kind: keyof typeof LAUNCH): Promise<Browser> {
-  const known = shared.browsers.get(kind);
-  if (known?.isConnected()) return known;
-  const browser = await LAUNCH[kind]();
-  shared.browsers.set(kind, browser);
-  return browser;
-}
-
-async function takePictures(name: string, phones: readonly OpenPhone[]): Promise<void> {
-  for (const { person, page } of phones) {
+async function takePictures(name: string, phones: ReadonlyMap<string, Page>): Promise<void> {
+  for (const [person, page] of phones) {
     // A page that has crashed can't be drawn; the failure itself matters more.
     await page.screenshot({ path: pictureFile(name, person) }).catch(() => {});
   }

@@ -165,8 +165,6 @@ browserTest('whoever is left alone in a call waits for 35 seconds, and is told',
   await told(anna, 'recovering').toBe(true);
   await anna.clock.fastForward(35_000);
   await told(anna, 'ended').toBe('Не удалось восстановить соединение. Позвоните ещё раз.');
-  // Its clock stays as it is.
-  await anna.context().close();
 });
 
 browserTest('a page that may not play yet says so, and is heard at the first touch', async ({ open }) => {

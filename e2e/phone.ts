@@ -20,8 +20,8 @@ export function launchBrowser(settings: string[] = [], executablePath = findChro
 }
 
 /** For pages that show no notices. They may use microphone and camera without being allowed to. */
-export function launchLightBrowser(settings: string[] = []): Promise<Browser> {
-  return launchBrowser(['--use-fake-ui-for-media-stream', ...settings], findLightChromium());
+export function launchLightBrowser(): Promise<Browser> {
+  return launchBrowser(['--use-fake-ui-for-media-stream'], findLightChromium());
 }
 
 /** A phone of its own: nothing is shared with the other pages of the browser. */
