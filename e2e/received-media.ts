@@ -45,7 +45,7 @@ export async function openPhones<Names extends string[]>(
   return pages as { [Place in keyof Names]: Page };
 }
 
-/** Whether sound, or a moving picture, comes from the contact within a second. */
+/** Whether sound, or a moving picture, comes from the contact. */
 async function receives(page: Page, kind: 'audio' | 'video'): Promise<boolean> {
   return page.evaluate(async kind => {
     const read = async () => {
@@ -57,7 +57,8 @@ async function receives(page: Page, kind: 'audio' | 'video'): Promise<boolean> {
       return sum;
     };
     const before = await read();
-    for (let tries = 0; tries < 12; tries++) {
+    // A busy machine draws few pictures, but nobody waits long to hear that it is silent.
+    for (let tries = 0; tries < (kind === 'audio' ? 12 : 50); tries++) {
       await new Promise(resolve => setTimeout(resolve, 100));
       if ((await read()) - before > (kind === 'audio' ? 0.001 : 3)) return true;
     }

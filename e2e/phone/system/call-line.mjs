@@ -20,7 +20,7 @@ const PICTURE = 96;
 const SOUND = Buffer.from('989c1cc681c40a0bf92bdbbdb7db259ef69ab5cfd1', 'hex');
 const SOUND_MS = 20;
 const SAMPLES = 960;
-const WHOLE_PICTURE_EVERY = 25;
+const WHOLE_PICTURE_MS = 500;
 
 const tell = news => parentPort.postMessage(news);
 const tellState = state => tell({ kind: 'state', state });
@@ -46,12 +46,17 @@ function speak() {
   traffic.sent++;
 }
 
+/** When a whole picture was asked for. */
+let askedAt = Number.NEGATIVE_INFINITY;
+
 /** The camera films a mirror: the other one sees what comes from there. */
 function film({ header, payload }) {
   const { marker, sequenceNumber, timestamp } = header;
   void dtls.sendRtp(payload, new RtpHeader({ payloadType: PICTURE, ssrc: 2, marker, sequenceNumber, timestamp }));
-  // Most pictures only tell what has changed since the last.
-  if (traffic.filmed++ % WHOLE_PICTURE_EVERY === 0) {
+  traffic.filmed++;
+  // Most pictures only tell what has changed since the last. Whole ones are large: a busy machine doesn't get through many.
+  if (performance.now() - askedAt > WHOLE_PICTURE_MS) {
+    askedAt = performance.now();
     const feedback = new PictureLossIndication({ senderSsrc: 2, mediaSsrc: header.ssrc });
     void dtls.sendRtcp([new RtcpPayloadSpecificFeedback({ feedback })]);
   }
