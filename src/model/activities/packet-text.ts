@@ -132,8 +132,9 @@ export function isMessageRef(value: unknown): value is MessageRef {
   return isExactRecord(value, ['author', 'id']) && isPersonKey(value.author) && isMessageId(value.id);
 }
 
-export function refKey(ref: MessageRef): string {
-  return `${ref.author}:${ref.id}`;
+/** Joined: engines keep a text that was added up in its pieces, and compare such texts many times slower. */
+export function refKey({ author, id }: MessageRef): string {
+  return [author, id].join(':');
 }
 
 /** Whether both name the same message, whatever else they hold; two absent references are the same too. */
@@ -142,8 +143,8 @@ export function sameRef(one: MessageRef | null | undefined, other: MessageRef | 
   return one.author === other.author && one.id === other.id;
 }
 
-export function entryKey(entry: ToolEntry): string {
-  return `${entry.author}:${entry.message.id}`;
+export function entryKey({ author, message }: ToolEntry): string {
+  return [author, message.id].join(':');
 }
 
 export function entryRef(entry: ToolEntry): MessageRef {

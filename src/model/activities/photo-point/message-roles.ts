@@ -9,7 +9,7 @@ import {
 import { parseMediaDownload } from '@/core/formats/progressive-preview';
 import { parseProfileCover, parseStatusStory, validateSpecialContent } from '@/core/formats/special-content';
 import { type AnyMessage, MESSAGE_TEXT_LIMIT } from '../../messages/message-records';
-import { isMessageId, isMessageRef, isPersonKey, type ToolEntry } from '../packet-text';
+import { entryKey, isMessageId, isMessageRef, isPersonKey, refKey, type ToolEntry } from '../packet-text';
 import { looksLikePhotoPointAction, type PhotoPointDecision, parsePhotoPointAction } from './texts';
 
 /** What the quoted text of a reply says about a point. */
@@ -80,14 +80,6 @@ function readRole(entry: ToolEntry): MessageRole | null {
   return message.attachment ? readPhoto(entry) : readReply(entry);
 }
 
-/**
- * The key of a message, as `entryKey` and `refKey` give it. Engines keep a text that was added up in its pieces, and compare
- * such texts many times slower; this one is whole.
- */
-function wholeKey(author: string, id: string): string {
-  return [author, id].join(':');
-}
-
 function readPhoto(entry: ToolEntry): PhotoRole | null {
   const { attachment, mediaDownload, statusStory, profileCover, forwarded } = entry.message;
   if (attachment?.kind !== 'image') return null;
@@ -102,16 +94,11 @@ function readPhoto(entry: ToolEntry): PhotoRole | null {
   } catch {
     return null;
   }
-  const role: PhotoRole = {
-    kind: 'photo',
-    key: wholeKey(entry.author, entry.message.id),
-    expiresAt,
-    forwarded: Boolean(forwarded),
-  };
+  const role: PhotoRole = { kind: 'photo', key: entryKey(entry), expiresAt, forwarded: Boolean(forwarded) };
   const asked = parsePhotoPointPhotoCaption(attachment.caption);
   const compared = parsePhotoPointComparisonCaption(attachment.caption);
   if (asked) role.asked = asked.point;
-  if (compared) role.comparedWith = wholeKey(compared.author, compared.id);
+  if (compared) role.comparedWith = refKey(compared);
   return role;
 }
 
@@ -122,8 +109,7 @@ function readReply(entry: ToolEntry): ReplyRole | null {
   }
   const { author, id } = replyTo;
   if (!isMessageRef({ author, id })) return null;
-  const key = wholeKey(entry.author, entry.message.id);
-  return { kind: 'reply', key, repliesTo: wholeKey(author, id), quoted: readQuoted(replyTo.text) };
+  return { kind: 'reply', key: entryKey(entry), repliesTo: refKey(replyTo), quoted: readQuoted(replyTo.text) };
 }
 
 function readQuoted(text: string): QuotedText {
