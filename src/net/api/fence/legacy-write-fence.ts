@@ -26,14 +26,14 @@ export async function passesFence(check: Promise<unknown>): Promise<boolean> {
 type GroupContext = Extract<LegacyWriteContext, { kind: 'group' }>;
 type PeerContext = Extract<LegacyWriteContext, { kind: 'peer' }>;
 
-/** Whether a profile that is blocked as a whole may write all the same. */
+/** Whether a profile that is blocked as a whole may use its ordinary chats all the same. */
 type Release = (status: UnknownRecord) => boolean | Promise<boolean>;
 
 const MOST_RECIPIENTS = 1000;
 
 /**
- * Decides from the secure engine's status of a profile who can still be written to in the ordinary way. A check resolves when
- * the write may leave; it throws `LegacyWriteBlockedError` when it may not, and a code for arguments or a status that make no sense.
+ * Decides from the secure engine's status of a profile what may still leave, and come in, in the ordinary way. A check resolves
+ * when it may; it throws `LegacyWriteBlockedError` when it may not, and a code for arguments or a status that make no sense.
  */
 export function createLegacyWriteFence(
   readStatus: (owner: string) => Promise<unknown>,
@@ -41,25 +41,33 @@ export function createLegacyWriteFence(
   allowRecovery: ChatRecovery['allow'] = async () => false,
   readRecoveryOrigin: ChatRecovery['readOrigin'] = async () => undefined,
 ) {
-  async function check(
-    owner: string,
-    context: LegacyWriteContext,
-    release: Release,
-    isReception = false,
-  ): Promise<void> {
+  /** The status that decides about `context`. */
+  async function statusFor(owner: string, context: LegacyWriteContext): Promise<UnknownRecord | null> {
     if (!isRecord(context) || !['peer', 'group', 'audience'].includes(context.kind)) {
       throw new Error('INVALID_LEGACY_CONTEXT');
     }
     if (!isIdentifier(owner, 64)) throw new Error('INVALID_LEGACY_OWNER');
-    const status = parseStatus(await readStatus(owner), owner);
-    if (required && !isReception) throw new LegacyWriteBlockedError();
+    return parseStatus(await readStatus(owner), owner);
+  }
+
+  /** Nothing leaves once every chat must be secure, nor ever to somebody who shares a secure chat with the owner. */
+  async function requireMayLeave(owner: string, context: LegacyWriteContext, release: Release): Promise<void> {
+    const status = await statusFor(owner, context);
+    if (required) throw new LegacyWriteBlockedError();
     if (status === null) return;
-    if (status.legacyBlocked || status.requiresVerification) {
-      const isReleased = status.unusedRecovery === true && (await release(status)) === true;
-      if (!isReleased) throw new LegacyWriteBlockedError();
-    }
-    const isClosed = isReception ? isSecureChat : isFenced;
-    if (isClosed(owner, context, status)) throw new LegacyWriteBlockedError();
+    await requireOpenProfile(status, release);
+    if (isFenced(owner, context, status)) throw new LegacyWriteBlockedError();
+  }
+
+  /**
+   * What was sent to this device may come into its chat until that very chat is a secure one. Whoever hasn't got one yet can write
+   * in no other way, whatever this device must do.
+   */
+  async function requireMayComeIn(owner: string, context: LegacyWriteContext, release: Release): Promise<void> {
+    const status = await statusFor(owner, context);
+    if (status === null) return;
+    await requireOpenProfile(status, release);
+    if (isSecureChat(owner, context, status)) throw new LegacyWriteBlockedError();
   }
 
   const unusedOnly = (owner: string) => (status: UnknownRecord) => isUnusedChatRecovery(owner, status);
@@ -67,18 +75,17 @@ export function createLegacyWriteFence(
   return {
     /** The check of every ordinary write. `origin` is the server that it goes to. */
     assertLegacyWrite: (owner: string, context: LegacyWriteContext, origin?: string) =>
-      check(owner, context, status => allowRecovery(owner, status, origin)),
+      requireMayLeave(owner, context, status => allowRecovery(owner, status, origin)),
 
-    /**
-     * For what was sent to this device: it may come into its chat until that very chat is a secure one. Whoever hasn't got one yet
-     * can write in no other way, whatever this device must do.
-     */
+    /** The check of every ordinary message that comes. */
     assertLegacyReception: (owner: string, context: PeerContext, origin?: string) =>
-      check(owner, context, status => allowRecovery(owner, status, origin), true),
+      requireMayComeIn(owner, context, status => allowRecovery(owner, status, origin)),
 
     /** For what is only kept on the device until it is sent: asks no server. */
-    assertLegacyGroupWireStaging: (owner: string, context: GroupContext) => check(owner, context, unusedOnly(owner)),
-    assertLegacyPeerTextStaging: (owner: string, context: PeerContext) => check(owner, context, unusedOnly(owner)),
+    assertLegacyGroupWireStaging: (owner: string, context: GroupContext) =>
+      requireMayLeave(owner, context, unusedOnly(owner)),
+    assertLegacyPeerTextStaging: (owner: string, context: PeerContext) =>
+      requireMayLeave(owner, context, unusedOnly(owner)),
 
     /**
      * `assertLegacyReception` for groups. Their messages are added inside the chat's lock, where no server can be asked. Gives back
@@ -86,35 +93,33 @@ export function createLegacyWriteFence(
      */
     async prepareLegacyGroupArchive(owner: string, context: GroupContext, origin?: string) {
       let released: { origin: string | undefined; instance: unknown; revision: unknown } | undefined;
-      await check(
-        owner,
-        context,
-        async status => {
-          const server = origin ?? (await readRecoveryOrigin());
-          if (!(await allowRecovery(owner, status, server))) return false;
-          released = { origin: server, instance: status.instance, revision: status.revision };
-          return true;
-        },
-        true,
-      );
+      await requireMayComeIn(owner, context, async status => {
+        const server = origin ?? (await readRecoveryOrigin());
+        if (!(await allowRecovery(owner, status, server))) return false;
+        released = { origin: server, instance: status.instance, revision: status.revision };
+        return true;
+      });
       const { groupId } = context;
       return async (current: GroupContext): Promise<void> => {
         if (current.groupId !== groupId || (released && (await readRecoveryOrigin()) !== released.origin)) {
           throw new LegacyWriteBlockedError();
         }
-        await check(
-          owner,
-          current,
-          status =>
-            released !== undefined &&
-            isUnusedChatRecovery(owner, status) &&
-            status.instance === released.instance &&
-            status.revision === released.revision,
-          true,
-        );
+        const isReleased = (status: UnknownRecord) =>
+          released !== undefined &&
+          isUnusedChatRecovery(owner, status) &&
+          status.instance === released.instance &&
+          status.revision === released.revision;
+        await requireMayComeIn(owner, current, isReleased);
       };
     },
   };
+}
+
+/** A profile that is blocked as a whole takes part in no ordinary chat, unless it is released. */
+async function requireOpenProfile(status: UnknownRecord, release: Release): Promise<void> {
+  if (!status.legacyBlocked && !status.requiresVerification) return;
+  const isReleased = status.unusedRecovery === true && (await release(status)) === true;
+  if (!isReleased) throw new LegacyWriteBlockedError();
 }
 
 function parseStatus(status: unknown, owner: string): UnknownRecord | null {
