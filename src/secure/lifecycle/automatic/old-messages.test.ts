@@ -128,6 +128,7 @@ test('what an old phone still sends to a secure chat stays out of it, and keeps 
   await write((await anna.dialog(clara)).conversation, 'Hello');
   await vi.waitFor(async () => expect(await clara.texts(anna)).toEqual(['Hello']), 30_000);
   expect(await anna.texts(boris)).toEqual(['Hello']);
-  expect(await anna.keptMessage(id)).toMatchObject({ label: 'From a drawer', ready: true });
+  const isMoved = async () => expect(await anna.keptMessage(id)).toMatchObject({ label: 'From a drawer', ready: true });
+  await vi.waitFor(isMoved, 20_000);
   for (const phone of [anna, old, clara]) phone.kill();
 }, 180_000);

@@ -92,7 +92,7 @@ test.each<[string, () => unknown, object]>([
   expect([new Map(keyValueStore.entries), new Map(device.blobs)]).toEqual(before);
 });
 
-test('a chat becomes secure by itself once its last messages have come in, whatever waits to be sent; a status that is being published holds it up', async () => {
+test('a chat becomes secure by itself once its last messages have come in, whatever else waits or is kept; a status that is being published holds it up', async () => {
   const target = { kind: 'peer', peer } as const;
   const pass = () => passMigrationGate(owner, secureChatContext(owner, target));
   await expect(pass()).rejects.toThrow('SECURE_CHAT_NOT_OPEN');
@@ -101,6 +101,11 @@ test('a chat becomes secure by itself once its last messages have come in, whate
   onTestFinished(registerSecureChatEndpoint(owner, target, { receive: async () => {}, takeOrdinary }));
   await store(`roda.group-history.v1:${owner}:${id}:${id}`, { messages: [], controls: [{ id }] });
   await store(`roda.history.v1:${owner}:${'e'.repeat(64)}:vps-relay`, [{ ...own, status: 'pending' }]);
+  await retainLegacySecureMessage(owner, { kind: 'peer', peer }, 'live', ordinary);
+  // The very one that is to be sent there, and a chat that is too long to be looked through.
+  upload();
+  onTestFinished(() => uploads.pop()?.());
+  keyValueStore.entries.set(`roda.history.v1:${owner}:${'d'.repeat(64)}:vps-relay`, ' '.repeat(8_388_609));
   const { instance, revision } = (await secureMessaging.status(owner))!;
   expect(await pass()).toEqual({ owner, instance, revision });
   expect(await socialLetterStorage.get(chat)).toContain('readAt');
@@ -115,8 +120,8 @@ test.each<[string, () => unknown, string]>([
   ['the engine', () => secureMessaging.retire(owner), 'Состояние защиты изменилось.'],
 ])('%s that changes between the two looks keeps the gate shut', async (_name, change, failure) => {
   const gate = createSecureMigrationGate({
-    ...{ records: deviceRecords('Another profile'), store: secureMessaging, local: readLocalMetadata },
-    recovered: verifiedLegacyResolutions,
+    ...{ records: deviceRecords('Another profile'), store: secureMessaging },
+    ordinary: { local: readLocalMetadata, recovered: verifiedLegacyResolutions },
     share: async () => void (await change()),
   } satisfies MigrationGateSources);
   await expect(gate(owner)).rejects.toThrow(failure);

@@ -1,4 +1,3 @@
-import { sharedTime } from '@/basics/shared-time';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { type GroupSecureLifecycle, parseGroupSecureLifecycle } from '@/model/messages/groups/group-record';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
@@ -9,12 +8,11 @@ import { deviceRecords } from '@/secure/protocol/journals/device-records';
 import { readList } from '@/secure/protocol/journals/listed-records';
 import { ProfileRecords, type RecordSources } from '@/secure/protocol/journals/profile-records';
 import { assertNativeShareDrained } from '@/secure/protocol/profile/share-queue';
-import { type LegacyResolutions, verifiedLegacyResolutions } from '../recovery/service';
+import { verifiedLegacyResolutions } from '../recovery/service';
 import { parseSecureStoryIndex, storiesKey } from '../stories/records';
 import { SecureMigrationBlockedError } from './blocked-error';
-import { countLegacy } from './legacy-check';
-import { readLocalMetadata, type SecureMigrationLocalMetadata } from './local-reader';
-import { inspectSecureMigrationLocalMetadata, isSameSnapshot } from './local-scan';
+import { readLocalMetadata } from './local-reader';
+import { countOrdinary, type OrdinarySources } from './ordinary-rest';
 import { WatchedTexts } from './watched-texts';
 
 export type MigrationGateSources = {
@@ -22,8 +20,8 @@ export type MigrationGateSources = {
   readonly store: Pick<SecureMessagingBridge, 'status' | 'pending' | 'execute' | 'recoveryArchive'>;
   /** Fails while something that other apps shared waits to be sent. */
   share(owner: string): Promise<void>;
-  local(owner: string): Promise<SecureMigrationLocalMetadata>;
-  recovered(owner: string): Promise<LegacyResolutions>;
+  /** Without it the gate doesn't mind what the ordinary ways still hold. */
+  readonly ordinary?: OrdinarySources;
 };
 
 const CHANGED = {
@@ -33,10 +31,10 @@ const CHANGED = {
 
 /**
  * Stands before every move of a chat to the secure protocol. It only reads, and nothing is locked meanwhile: so it looks twice, and
- * opens the way when nothing waits and nothing has changed in between. Without `withUnsent` it doesn't mind what chats have yet to send.
+ * opens the way when nothing waits and nothing has changed in between.
  */
-export function createSecureMigrationGate({ records: sources, store, share, local, recovered }: MigrationGateSources) {
-  return async (owner: string, withUnsent = true): Promise<SecureMigrationCheck> => {
+export function createSecureMigrationGate({ records: sources, store, share, ordinary }: MigrationGateSources) {
+  return async (owner: string): Promise<SecureMigrationCheck> => {
     const ledger = new WatchedTexts(sources.ledger.get);
     const blobs = new WatchedTexts(sources.blobs.get);
     const watched: RecordSources = {
@@ -45,49 +43,31 @@ export function createSecureMigrationGate({ records: sources, store, share, loca
       blobs: { ...sources.blobs, get: blobs.read },
     };
     const records = await ProfileRecords.open(owner, watched, CHANGED, leaseProfile(CHANGED.profile).check);
-    const look = async <Found>(work: Promise<Found>): Promise<Found> => {
-      const found = await work;
-      await records.check();
-      return found;
-    };
 
-    const snapshot = await look(local(owner));
-    const status = await look(store.status(owner));
+    const status = await records.wait(store.status(owner));
     const requireSameStatus = async () => {
-      if (keyOf(await look(store.status(owner))) === keyOf(status)) return;
+      if (keyOf(await records.wait(store.status(owner))) === keyOf(status)) return;
       throw new Error('Состояние защиты изменилось. Повторите подготовку.');
     };
-    const terminal = status ? await look(terminalRooms(store, owner, status)) : undefined;
-    const moved = await look(recovered(owner));
-    const legacy = await countLegacy(records, owner, moved);
+    const rest = ordinary && (await countOrdinary(records, ordinary, await terminalRooms(records, store, status)));
     const drafts = await records.read(storiesKey(owner, 'drafts'), held =>
       readList(held, { parse: value => parseSecureStoryIndex(value, 'drafts') }),
     );
-    const cancelled = withUnsent ? new Set(moved.cancelledKeys) : { has: () => true };
-    const found = inspectSecureMigrationLocalMetadata(owner, records.own, snapshot, sharedTime(), cancelled, terminal);
     await requireSameStatus();
     const count = async (isReceived: boolean) =>
-      status ? (await look(queueOf(store, owner, status, isReceived))).length : 0;
+      status ? (await records.wait(queueOf(store, owner, status, isReceived))).length : 0;
     const counts = {
-      ...legacy,
+      ...rest?.counts,
       incoming: await count(true),
       outgoing: await count(false),
       storyDrafts: drafts.rows.length,
-      localOutgoing: found.localOutgoing + moved.pending,
-      legacyEnvelopes: found.legacyEnvelopes,
-      activeUploads: found.activeUploads,
     };
-    if (Object.values(counts).some(waiting => waiting > 0)) throw new SecureMigrationBlockedError(counts);
-    await look(assertSecureBackupReady(records.own, { store, share, read: sources.ledger.get }));
+    if (Object.values(counts).some(Boolean)) throw new SecureMigrationBlockedError(counts);
+    await records.wait(assertSecureBackupReady(records.own, { store, share, read: sources.ledger.get }));
 
-    await look(ledger.requireUnchanged('Локальные данные изменились. Повторите подготовку защиты.'));
-    await look(blobs.requireUnchanged('Непрозрачный старый архив изменился. Повторите подготовку защиты.'));
-    if (!isSameSnapshot(await look(local(owner)), snapshot)) {
-      throw new Error('Локальная очередь отправки изменилась. Повторите подготовку защиты.');
-    }
-    if ((await look(recovered(owner))).fingerprint !== moved.fingerprint) {
-      throw new Error('Архив переноса изменился. Повторите подготовку защиты.');
-    }
+    await records.wait(ledger.requireUnchanged('Локальные данные изменились. Повторите подготовку защиты.'));
+    await records.wait(blobs.requireUnchanged('Непрозрачный старый архив изменился. Повторите подготовку защиты.'));
+    await rest?.requireUnchanged();
     await requireSameStatus();
     if (!status) throw new Error('Сначала настройте защиту этого устройства. Данные не изменены.');
     return { owner, instance: status.instance, revision: status.revision };
@@ -110,11 +90,13 @@ function queueOf(
 
 /** Groups that were left or closed for good: nothing of them waits any more. */
 async function terminalRooms(
+  records: ProfileRecords,
   store: MigrationGateSources['store'],
-  owner: string,
-  { instance, revision, ready }: SecureMessagingStatus,
+  status: SecureMessagingStatus | null,
 ): Promise<ReadonlyMap<string, GroupSecureLifecycle>> {
-  const { groups = [] } = ready ? (await store.execute(owner, instance, revision, { op: 'status' })).public : {};
+  if (!status?.ready) return new Map();
+  const { owner, instance, revision } = status;
+  const { groups = [] } = (await records.wait(store.execute(owner, instance, revision, { op: 'status' }))).public;
   return new Map(
     groups.flatMap(({ conversation: room, lifecycle }) =>
       lifecycle?.state === 'left' || lifecycle?.state === 'closed'
@@ -124,11 +106,13 @@ async function terminalRooms(
   );
 }
 
+const device = { records: deviceRecords(CHANGED.profile), store: secureMessaging, share: assertNativeShareDrained };
+
 /** That of the app. */
 export const assertSecureMigrationReady = createSecureMigrationGate({
-  records: deviceRecords(CHANGED.profile),
-  store: secureMessaging,
-  share: assertNativeShareDrained,
-  local: readLocalMetadata,
-  recovered: verifiedLegacyResolutions,
+  ...device,
+  ordinary: { local: readLocalMetadata, recovered: verifiedLegacyResolutions },
 });
+
+/** The same, where everything of the ordinary ways may stay. */
+export const assertSecureEngineReady = createSecureMigrationGate(device);

@@ -38,15 +38,15 @@ const STATUSES = ['pending', 'queued', 'sent', 'delivered'];
 const STORED = Number.POSITIVE_INFINITY;
 
 /**
- * Reads all of the snapshot. `cancelledKeys` name work that was moved into the archive, or doesn't count, `terminalRooms` the groups that the
- * secure engine knows as left or closed.
+ * Reads all of the snapshot. `cancelledKeys` name work that was moved into the archive, `terminalRooms` the groups that the secure
+ * engine knows as left or closed.
  */
 export function inspectSecureMigrationLocalMetadata(
   owner: string,
   identity: Identity,
   snapshot: SecureMigrationLocalMetadata,
   now = sharedTime(),
-  cancelledKeys: Pick<ReadonlySet<string>, 'has'> = new Set(),
+  cancelledKeys: ReadonlySet<string> = new Set(),
   terminalRooms: ReadonlyMap<string, GroupSecureLifecycle> = new Map(),
 ): SecureMigrationInspection {
   const { histories, records, envelopeKeys, activeUploads, scannedKeys } = snapshot;
@@ -111,7 +111,7 @@ class LocalScan {
     readonly owner: string,
     readonly identity: Identity,
     readonly now: number,
-    readonly cancelledKeys: Pick<ReadonlySet<string>, 'has'>,
+    readonly cancelledKeys: ReadonlySet<string>,
     readonly terminalRooms: ReadonlyMap<string, GroupSecureLifecycle>,
   ) {}
 
