@@ -1,16 +1,11 @@
-import { abortError, raceAbort, throwIfAborted } from '@/basics/abort';
-import { isHex, isRecord, isTextWithin } from '@/basics/record-checks';
+import { throwIfAborted } from '@/basics/abort';
+import { isHex, isTextWithin } from '@/basics/record-checks';
 import type { MediaCipher } from '@/core/formats/secure-media';
-import { accountCryptoModule } from '@/native/account-crypto-module';
-import { randomBytes } from '@/platform/random';
-import { hex } from './codecs';
+import { MEDIA_CANCELLED, parseMediaBox, runMediaJob } from './media-box';
 import { acquireNativeMediaCrypto } from './media-crypto-queue';
 import type { SealedBox } from './sealed-packets';
 
-const CANCELLED = 'Загрузка отменена.';
-const MALFORMED = 'Неверный формат данных.';
 const DAMAGED = 'Повреждённое содержимое общего чата.';
-const NOT_AUTHENTIC = 'Проверка подлинности сообщения не пройдена. Сверьте ключи.';
 
 const LONGEST_CIPHERTEXT = 1_400_000;
 const LONGEST_BOX_TEXT = 1_400_160;
@@ -42,17 +37,7 @@ export async function openGroupMediaPayload(box: unknown, keyHex: string, signal
 /** Seals and opens the parts of secure media in the native module. */
 export const secureMediaCipher: MediaCipher = { seal: sealGroupMediaPayload, open: openGroupMediaPayload };
 
-function parseBox(box: unknown): SealedBox {
-  if (!isRecord(box) || !isTextWithin(box.nonce, 48, 48) || !isTextWithin(box.ciphertext, 0, LONGEST_CIPHERTEXT)) {
-    throw new Error(DAMAGED);
-  }
-  const { nonce, ciphertext } = box;
-  if (!isHex(nonce, 48) || ciphertext.length % 2 !== 0 || !ciphertext || !isHex(ciphertext, ciphertext.length)) {
-    throw new Error(MALFORMED);
-  }
-  if (ciphertext.length < 32) throw new Error(NOT_AUTHENTIC);
-  return { nonce, ciphertext };
-}
+const parseBox = (box: unknown) => parseMediaBox(box, LONGEST_CIPHERTEXT, DAMAGED);
 
 async function runNative(
   operation: 'mediaSealSecretbox' | 'mediaOpenSecretbox',
@@ -61,43 +46,10 @@ async function runNative(
   longestResult: number,
   signal: AbortSignal | undefined,
 ): Promise<string> {
-  throwIfAborted(signal, CANCELLED);
-  if (!isHex(keyHex, 64)) throw new Error(MALFORMED);
-  let stop: (() => Promise<void>) | undefined;
-  const work = async () => {
-    try {
-      const release = acquireNativeMediaCrypto(input, operation === 'mediaSealSecretbox');
-      try {
-        const native = accountCryptoModule();
-        const jobId = hex(randomBytes(16));
-        stop = () => native.cancelLocalCrypto(jobId);
-        return await native[operation](input, keyHex, jobId);
-      } finally {
-        release();
-      }
-    } catch (error) {
-      throw readableFailure(error);
-    }
-  };
-  const cancel = () => {
-    // The caller has its failure already: whether the module stops early changes nothing for anybody.
-    stop?.().catch(() => {});
-  };
-  signal?.addEventListener('abort', cancel, { once: true });
-  try {
-    const result = await raceAbort(work(), signal, CANCELLED);
-    throwIfAborted(signal, CANCELLED);
-    if (!isTextWithin(result, 0, longestResult)) throw new Error(DAMAGED);
-    return result;
-  } finally {
-    signal?.removeEventListener('abort', cancel);
-  }
-}
-
-/** The module tells its failures apart by words. */
-function readableFailure(error: unknown): Error {
-  const message = error instanceof Error ? error.message : String(error);
-  if (message.includes('canceled') || message.includes('closed')) return abortError(CANCELLED);
-  if (message.includes('authentication')) return new Error(NOT_AUTHENTIC);
-  return new Error(message.includes('Invalid') ? DAMAGED : 'Не удалось проверить очередь отправки.');
+  throwIfAborted(signal, MEDIA_CANCELLED);
+  if (!isHex(keyHex, 64)) throw new Error('Неверный формат данных.');
+  const takeRoom = async () => acquireNativeMediaCrypto(input, operation === 'mediaSealSecretbox');
+  const result = await runMediaJob((module, id) => module[operation](input, keyHex, id), takeRoom, DAMAGED, signal);
+  if (!isTextWithin(result, 0, longestResult)) throw new Error(DAMAGED);
+  return result;
 }

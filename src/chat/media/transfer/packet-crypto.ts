@@ -1,23 +1,18 @@
-import { abortError, isAbortError, raceAbort, throwIfAborted } from '@/basics/abort';
+import { throwIfAborted } from '@/basics/abort';
 import { createPlaces } from '@/basics/places';
-import { isHex, isIdentifier, isRecord, isTextWithin } from '@/basics/record-checks';
-import { hex } from '@/core/crypto/codecs';
+import { isHex, isIdentifier } from '@/basics/record-checks';
 import { type Identity, sameKeys, validatePublicKey } from '@/core/crypto/identity';
+import { MEDIA_CANCELLED, parseMediaBox, runMediaJob } from '@/core/crypto/media-box';
 import { acquireNativeMediaCrypto } from '@/core/crypto/media-crypto-queue';
-import { type PeerPacket, parseOpenedPacket, type SealedBox } from '@/core/crypto/sealed-packets';
+import { type PeerPacket, parseOpenedPacket } from '@/core/crypto/sealed-packets';
 import { VOICE_MAX_CIPHER_HEX, VOICE_MAX_CLEAR_BYTES } from '@/core/formats/voice-message';
-import { accountCryptoModule } from '@/native/account-crypto-module';
 import { retryPause } from '@/net/api/client/media-slots';
-import { randomBytes } from '@/platform/random';
 import type { ConversationHooks } from '../../personal/conversation/hooks';
 
 /** Seals and opens the packets of one chat as `seal` and `open` do, but away from the script thread: for those with media. */
 export type MediaWireCrypto = Pick<ConversationHooks, 'mediaSeal' | 'mediaOpen'>;
 
-const CANCELLED = 'Загрузка отменена.';
 const DAMAGED = 'Повреждённый конверт.';
-const NOT_AUTHENTIC = 'Проверка подлинности сообщения не пройдена. Сверьте ключи.';
-const FAILED = 'Не удалось проверить очередь отправки.';
 /** The JSON text around the two members of a box. */
 const BOX_FRAME = 128;
 const ROOM_PAUSE_MS = 20;
@@ -29,12 +24,17 @@ export function mediaWireCrypto(identity: Identity, peer: string): MediaWireCryp
   if (!isIdentifier(own.publicKey, 64) || !isHex(own.secretKey, 64)) throw new Error('Ключ устройства повреждён.');
   const peerKey = validatePublicKey(peer);
   const check = (signal: AbortSignal | undefined) => {
-    throwIfAborted(signal, CANCELLED);
+    throwIfAborted(signal, MEDIA_CANCELLED);
     if (!sameKeys(identity, own)) throw new Error('Профиль изменился. Откройте файл заново.');
   };
   const run = async (operation: 'mediaSealBox' | 'mediaOpenBox', input: string, signal: AbortSignal | undefined) => {
     check(signal);
-    const result = await runNative(operation, input, peerKey, own.secretKey, signal);
+    const result = await runMediaJob(
+      (module, id) => module[operation](input, peerKey, own.secretKey, id),
+      () => takeRoom(input, operation === 'mediaSealBox', signal),
+      DAMAGED,
+      signal,
+    );
     check(signal);
     return result;
   };
@@ -59,17 +59,7 @@ function hasMedia({ type, data }: PeerPacket): boolean {
   return type === 'file-part' || type === 'voice' || (type === 'social' && Boolean(data.voice));
 }
 
-function parseBox(box: unknown): SealedBox {
-  if (!isRecord(box) || !isTextWithin(box.nonce, 48, 48) || !isTextWithin(box.ciphertext, 0, VOICE_MAX_CIPHER_HEX)) {
-    throw new Error(DAMAGED);
-  }
-  const { nonce, ciphertext } = box;
-  if (!isHex(nonce, 48) || ciphertext.length % 2 !== 0 || !ciphertext || !isHex(ciphertext, ciphertext.length)) {
-    throw new Error('Неверный формат данных.');
-  }
-  if (ciphertext.length < 32) throw new Error(NOT_AUTHENTIC);
-  return { nonce, ciphertext };
-}
+const parseBox = (box: unknown) => parseMediaBox(box, VOICE_MAX_CIPHER_HEX, DAMAGED);
 
 /**
  * The whole app shares the memory for such jobs, and a long recording alone takes nearly all of it. Who finds too little left
@@ -80,7 +70,7 @@ async function takeRoom(
   seals: boolean,
   signal: AbortSignal = new AbortController().signal,
 ): Promise<() => void> {
-  const leave = await takeTurn(signal, CANCELLED);
+  const leave = await takeTurn(signal, MEDIA_CANCELLED);
   try {
     for (;;) {
       try {
@@ -93,49 +83,4 @@ async function takeRoom(
   } finally {
     leave();
   }
-}
-
-/** An abort ends the wait at once. The job keeps its place in the queue until the module has let go of it. */
-async function runNative(
-  operation: 'mediaSealBox' | 'mediaOpenBox',
-  input: string,
-  peerKey: string,
-  secretKey: string,
-  signal: AbortSignal | undefined,
-): Promise<string> {
-  const jobId = hex(randomBytes(16));
-  const work = async () => {
-    try {
-      const release = await takeRoom(input, operation === 'mediaSealBox', signal);
-      try {
-        return await accountCryptoModule()[operation](input, peerKey, secretKey, jobId);
-      } finally {
-        release();
-      }
-    } catch (error) {
-      throw readableFailure(error);
-    }
-  };
-  const cancel = () => {
-    accountCryptoModule()
-      .cancelLocalCrypto(jobId)
-      .catch(() => {});
-  };
-  signal?.addEventListener('abort', cancel, { once: true });
-  try {
-    const result: unknown = await raceAbort(work(), signal, CANCELLED);
-    if (typeof result !== 'string') throw new Error(FAILED);
-    return result;
-  } finally {
-    signal?.removeEventListener('abort', cancel);
-  }
-}
-
-/** The module tells its failures apart by words. */
-function readableFailure(error: unknown): Error {
-  if (isAbortError(error)) return error as Error;
-  const words = (error instanceof Error ? error.message : String(error)).toLowerCase();
-  if (words.includes('canceled') || words.includes('closed')) return abortError(CANCELLED);
-  if (words.includes('authentication')) return new Error(NOT_AUTHENTIC);
-  return new Error(words.includes('invalid local crypto input') ? DAMAGED : FAILED);
 }

@@ -1,9 +1,8 @@
-import { abortError, isAbortError, raceAbort, throwIfAborted } from '@/basics/abort';
+import { abortError, isAbortError, throwIfAborted } from '@/basics/abort';
 import { isHex } from '@/basics/record-checks';
-import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
-import { accountCryptoModule } from '@/native/account-crypto-module';
-import { type RandomSource, randomBytes } from '@/platform/random';
+import { runNativeJob } from '@/core/crypto/native-job';
+import type { RandomSource } from '@/platform/random';
 
 const MAX_CLEAR_LENGTH = 64 * 2 ** 20 - 80;
 const MAX_SEALED_LENGTH = 128 * 2 ** 20;
@@ -58,31 +57,17 @@ function compactJson(value: unknown): string {
   return text;
 }
 
-/** Ends as soon as `signal` fires: the device is asked to stop then, and its late answer is ignored. */
 async function runJob(
   operation: 'encrypt' | 'decrypt',
   text: string,
   historyKey: string,
   signal: AbortSignal | undefined,
 ): Promise<string> {
-  const id = hex(randomBytes(16));
-  let cancel = () => {};
+  const name = operation === 'encrypt' ? 'localEncrypt' : 'localDecrypt';
   try {
-    const module = accountCryptoModule();
-    cancel = () => {
-      module.cancelLocalCrypto(id).catch(() => {});
-    };
-    signal?.addEventListener('abort', cancel);
-    const job =
-      operation === 'encrypt' ? module.localEncrypt(text, historyKey, id) : module.localDecrypt(text, historyKey, id);
-    const result: unknown = await raceAbort(job, signal, STOPPED);
-    throwIfAborted(signal, STOPPED);
-    if (typeof result !== 'string') throw new Error(FAILED[operation]);
-    return result;
+    return await runNativeJob((module, id) => module[name](text, historyKey, id), signal, STOPPED);
   } catch (error) {
     throw isAbortError(error) ? error : readableFailure(operation, error);
-  } finally {
-    signal?.removeEventListener('abort', cancel);
   }
 }
 
