@@ -1,3 +1,4 @@
+import { parseJson } from '@/basics/json';
 import { isExactRecord, isHex, isRecord, isTextWithin } from '@/basics/record-checks';
 import { decodeUtf8, unhex } from '@/core/crypto/codecs';
 import { inspectSecureArchiveLedger } from '@/secure/backup/ledger-checks';
@@ -33,12 +34,8 @@ export async function decryptBackup(
 }
 
 function readFile(text: string): { salt: string; iv: string; ciphertext: string } {
-  let file: unknown;
-  try {
-    file = JSON.parse(text);
-  } catch {
-    throw new Error('Выберите файл резервной копии «RUVI».');
-  }
+  const file = parseJson(text);
+  if (file === undefined) throw new Error('Выберите файл резервной копии «RUVI».');
   const { format, version, kdf, iterations, salt, iv, ciphertext } = isRecord(file) ? file : {};
   if (format !== 'roda-encrypted-backup' || version !== 1 || kdf !== 'PBKDF2-SHA256' || iterations !== 600_000) {
     throw new Error('Формат резервной копии не поддерживается.');

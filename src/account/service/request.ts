@@ -1,4 +1,5 @@
 import { followWithin, isAbortError } from '@/basics/abort';
+import { parseJson } from '@/basics/json';
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { serverOrigin } from '@/net/api/access/server-access';
 import { requireSignedIn } from '@/net/api/access/session';
@@ -72,13 +73,8 @@ async function readText(response: Response): Promise<string> {
   }
 }
 
-/** The parser's own failure would quote the reply, and with it what no error may show. */
 function parseReply(text: string): UnknownRecord {
-  let reply: unknown;
-  try {
-    reply = JSON.parse(text);
-  } catch {
-    throw new Error('Неверный ответ сервера.');
-  }
+  const reply = parseJson(text);
+  if (reply === undefined) throw new Error('Неверный ответ сервера.');
   return isRecord(reply) ? reply : {};
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '@/basics/json';
 import { isHex, isRecord, isTextWithin } from '@/basics/record-checks';
 import { encodeUtf8 } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
@@ -158,13 +159,4 @@ function isProgress(entry: unknown): boolean {
 
 function progressKey({ publicKey }: Identity): string {
   return `roda.invitation-progress.v1:${publicKey}`;
-}
-
-/** The parser's own failure would quote the text, and with it the keys of the profile. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

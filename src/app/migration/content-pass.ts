@@ -1,4 +1,4 @@
-import { isRecord } from '@/basics/record-checks';
+import { parseJsonRecord } from '@/basics/json';
 import type { Identity } from '@/core/crypto/identity';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import {
@@ -23,13 +23,8 @@ const NOTHING = { movedRecords: 0, movedBytes: 0, convertedRecords: 0 };
 const markerOf = (owner: string) => JSON.stringify({ v: LOCAL_CONTENT_LAYOUT, owner, complete: true });
 
 async function isMigrated(owner: string): Promise<boolean> {
-  const text = await attachmentBlobs.get(localContentLayoutKey(owner));
-  try {
-    const marker: unknown = JSON.parse(text ?? '');
-    return isRecord(marker) && marker.v === LOCAL_CONTENT_LAYOUT && marker.owner === owner && marker.complete === true;
-  } catch {
-    return false;
-  }
+  const marker = parseJsonRecord(await attachmentBlobs.get(localContentLayoutKey(owner)));
+  return marker?.v === LOCAL_CONTENT_LAYOUT && marker.owner === owner && marker.complete === true;
 }
 
 /** Has the next pass go through everything once more. */

@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 export type Rectangle = { x: number; y: number; width: number; height: number };
 type Point = { x: number; y: number };
 
@@ -36,8 +37,8 @@ export function placeTutorial(
   if (width > area.width || height > area.height || !contains(visible, target, TOLERANCE)) return undefined;
 
   const centre = { x: target.x + target.width / 2, y: target.y + target.height / 2 };
-  const x = clamp(centre.x - width / 2, area.x, area.x + area.width - width);
-  const y = clamp(centre.y - height / 2, area.y, area.y + area.height - height);
+  const x = within(centre.x - width / 2, area.x, area.x + area.width - width);
+  const y = within(centre.y - height / 2, area.y, area.y + area.height - height);
   const below = { x, y: target.y + target.height + gap, width, height };
   const above = { x, y: target.y - height - gap, width, height };
   const card = [
@@ -51,8 +52,8 @@ export function placeTutorial(
 function arrow(card: Rectangle, target: Rectangle, centre: Point): Omit<TutorialPlacement, 'card' | 'target'> {
   const right = card.x + card.width;
   const bottom = card.y + card.height;
-  const x = clamp(centre.x, card.x + CORNER, right - CORNER);
-  const y = clamp(centre.y, card.y + CORNER, bottom - CORNER);
+  const x = within(centre.x, card.x + CORNER, right - CORNER);
+  const y = within(centre.y, card.y + CORNER, bottom - CORNER);
   let start = { x: right + 3, y };
   let end = { x: target.x - 5, y: centre.y };
   if (card.y >= target.y + target.height) {
@@ -104,8 +105,4 @@ function overlap(one: Rectangle, other: Rectangle): boolean {
     one.y < other.y + other.height &&
     other.y < one.y + one.height
   );
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.min(most, Math.max(least, value));
 }

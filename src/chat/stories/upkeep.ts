@@ -1,4 +1,5 @@
 import { deviceTime, sharedTime } from '@/basics/shared-time';
+import { within } from '@/basics/within';
 import { primeStorySession } from '@/core/storage/cache/story-buffer';
 import { LONGEST_TIMER_MS } from '@/core/storage/cache/temporary-cache';
 import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
@@ -101,7 +102,7 @@ export class StoryUpkeep {
     if (appState.current !== 'active') return;
     const next = nextStoryExpiry(this.hub, sharedTime());
     if (next === Number.POSITIVE_INFINITY) return;
-    const wait = Math.min(LONGEST_TIMER_MS, Math.max(0, deviceTime(next) - Date.now()));
+    const wait = within(deviceTime(next) - Date.now(), 0, LONGEST_TIMER_MS);
     this.expiry = setTimeout(() => {
       this.awaitExpiry();
       this.screen.changed();

@@ -1,4 +1,5 @@
 import { isHex, isIntegerWithin, isRecord, isTextWithin } from '@/basics/record-checks';
+import { within } from '@/basics/within';
 import { base64Size } from '@/core/crypto/codecs';
 import { t } from '@/core/i18n/language';
 import {
@@ -86,7 +87,7 @@ export function cachedFilePart(
 ): string | undefined {
   if (!isRecord(part) || part.index !== index) return undefined;
   const { base64 } = part;
-  const expected = Math.min(FILE_PART_BYTES, Math.max(0, attachment.bytes - index * FILE_PART_BYTES));
+  const expected = within(attachment.bytes - index * FILE_PART_BYTES, 0, FILE_PART_BYTES);
   return typeof base64 === 'string' && base64Size(base64) === expected ? base64 : undefined;
 }
 

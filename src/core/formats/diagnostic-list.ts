@@ -1,3 +1,4 @@
+import { parseJson } from '@/basics/json';
 import { isExactRecord, isTextWithin } from '@/basics/record-checks';
 
 /**
@@ -6,12 +7,7 @@ import { isExactRecord, isTextWithin } from '@/basics/record-checks';
  */
 export function readDiagnosticList(text: unknown, longest: number): unknown[] | undefined {
   if (!isTextWithin(text, 0, longest) || /[^\0-\x7f]/.test(text)) return undefined;
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
   return isExactRecord(value, ['v', 'entries']) && value.v === 1 && Array.isArray(value.entries)
     ? value.entries
     : undefined;

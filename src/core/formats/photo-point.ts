@@ -1,4 +1,5 @@
 import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
+import { within } from '@/basics/within';
 
 /** A spot on a photo: both coordinates from 0 to 1, from the left and the top edge. */
 export type PhotoPoint = {
@@ -54,8 +55,7 @@ function rounded(share: number): number {
 /** A touch outside the photo counts as its nearest edge. */
 export function photoPointFromPixels(x: number, y: number, width: number, height: number): PhotoPoint | undefined {
   if (![x, y, width, height].every(Number.isFinite) || width <= 0 || height <= 0) return undefined;
-  const clamped = (share: number) => Math.min(1, Math.max(0, share));
-  return normalizePhotoPoint({ x: clamped(x / width), y: clamped(y / height) });
+  return normalizePhotoPoint({ x: within(x / width, 0, 1), y: within(y / height, 0, 1) });
 }
 
 export function photoPointQuestionContent(text: string): { topic?: string; text: string } {

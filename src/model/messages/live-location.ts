@@ -1,5 +1,6 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
+import { within } from '@/basics/within';
 
 const SHORTEST_MS = 60_000;
 export const MAX_LOCATION_DURATION_MS = 8 * 60 * 60_000;
@@ -153,7 +154,7 @@ export function locationStop(location: SharedLocation, now = sharedTime()): Loca
   return {
     startedAt,
     expiresAt,
-    stoppedAt: Math.min(expiresAt, Math.max(startedAt, now)),
+    stoppedAt: within(now, startedAt, expiresAt),
     sequence: sequence + 1,
   };
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '@/basics/record-checks';
+import { parseJsonRecord } from '@/basics/json';
 import { sharedTime } from '@/basics/shared-time';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 
@@ -37,10 +37,5 @@ function change(owner: string, edit: (ends: Ends) => Ends): Promise<void> {
 }
 
 function parse(stored: string | null): Ends {
-  try {
-    const ends: unknown = JSON.parse(stored ?? '{}');
-    return isRecord(ends) ? (ends as Ends) : {};
-  } catch {
-    return {};
-  }
+  return (parseJsonRecord(stored) ?? {}) as Ends;
 }

@@ -1,4 +1,6 @@
+import { parseJsonRecord } from '@/basics/json';
 import { isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { within } from '@/basics/within';
 
 /** Every hint that a record may count. Some have no card of their own any more. */
 export const tutorialIds = [
@@ -57,12 +59,12 @@ export function validTutorialHint(id: unknown): id is TutorialHintId {
 
 /** Reads what is stored; whatever is no such record counts as a fresh installation. */
 export function tutorialPreference(text: string | null): TutorialPreference {
-  const stored = parseRecord(text);
+  const stored = parseJsonRecord(text);
   if (!stored || !Number.isFinite(stored.launches)) return { launches: 0, enabled: true, manual: false };
   const { cycle, version, manual } = stored;
   const counts = readCounts(stored.counts);
   return {
-    launches: clamp(Math.floor(stored.launches as number), MOST_LAUNCHES),
+    launches: within(Math.floor(stored.launches as number), 0, MOST_LAUNCHES),
     enabled: stored.enabled !== false,
     manual: manual === true,
     ...(counts && { counts }),
@@ -70,15 +72,6 @@ export function tutorialPreference(text: string | null): TutorialPreference {
     ...(version === 2 && { version }),
     ...(manual === true && { replayRemaining: readReplays(stored) }),
   };
-}
-
-function parseRecord(text: string | null): UnknownRecord | undefined {
-  try {
-    const value: unknown = JSON.parse(text ?? '');
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 function readCounts(stored: unknown): TutorialPreference['counts'] {
@@ -90,11 +83,7 @@ function readCounts(stored: unknown): TutorialPreference['counts'] {
 
 function readReplays({ version, replayRemaining }: UnknownRecord): number {
   if (version !== 2) return REPLAYS;
-  return Number.isInteger(replayRemaining) ? clamp(replayRemaining as number, REPLAYS) : 0;
-}
-
-function clamp(value: number, most: number): number {
-  return Math.min(most, Math.max(0, value));
+  return Number.isInteger(replayRemaining) ? within(replayRemaining as number, 0, REPLAYS) : 0;
 }
 
 export function nextTutorialLaunch(record: TutorialPreference): TutorialPreference {

@@ -1,4 +1,4 @@
-import { isRecord } from '@/basics/record-checks';
+import { parseJsonRecord } from '@/basics/json';
 import { steadyTimers } from '@/platform/steady-timers';
 import { openWebSocket } from '@/platform/web-socket';
 import { serverTransportFailed, serverTransportOrigin } from '../route/server-route';
@@ -164,11 +164,5 @@ export class EventConnection {
 }
 
 function parseMessage(data: unknown): { readonly [member: string]: unknown } | undefined {
-  if (typeof data !== 'string') return undefined;
-  try {
-    const message: unknown = JSON.parse(data);
-    return isRecord(message) ? message : undefined;
-  } catch {
-    return undefined;
-  }
+  return typeof data === 'string' ? parseJsonRecord(data) : undefined;
 }

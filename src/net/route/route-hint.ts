@@ -1,3 +1,4 @@
+import { parseJson } from '@/basics/json';
 import { isExactRecord, isIntegerWithin, isOneOf, isTextWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -17,12 +18,7 @@ const LONGEST_TEXT = 192;
 
 export function parseHint(text: unknown, now: number): ServerRouteHint | undefined {
   if (!isTextWithin(text, 1, LONGEST_TEXT) || !isIntegerWithin(now, 0)) return undefined;
-  let hint: unknown;
-  try {
-    hint = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  const hint = parseJson(text);
   if (!isHint(hint) || hint.savedAt > now || now - hint.savedAt >= ROUTE_HINT_TTL_MS) return undefined;
   return { v: 1, origin: hint.origin, savedAt: hint.savedAt };
 }

@@ -1,5 +1,6 @@
+import { parseJsonRecord } from '@/basics/json';
 import { createListeners } from '@/basics/listeners';
-import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import type { UnknownRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -65,7 +66,7 @@ export function loadAlertPreferences(): Promise<AlertPreferences> {
 async function readPreferences(): Promise<AlertPreferences> {
   const text = await keyValueStore.getItem(STORAGE_KEY);
   if (text !== null) {
-    const stored = parseStored(text);
+    const stored = parseJsonRecord(text);
     if (!stored) {
       await forgetUnusable(text);
       throw new Error('invalid-alert-preferences');
@@ -75,15 +76,6 @@ async function readPreferences(): Promise<AlertPreferences> {
   isLoaded = true;
   listeners.notify();
   return current;
-}
-
-function parseStored(text: string): UnknownRecord | undefined {
-  try {
-    const stored: unknown = JSON.parse(text);
-    return isRecord(stored) ? stored : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 // Left in place it would keep calls silent and saves failing for good. Without it the next load gives the defaults.

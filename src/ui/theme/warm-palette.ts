@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 import { themePreference } from './theme-preference';
 import { palette, type ThemePalette } from './themes';
 
@@ -82,7 +83,7 @@ export function togetherSketchPalette(): WarmPalette {
 
 /** The colour `weight` of the way from `a` to `b`. */
 export function mixWarmColor(a: string, b: string, weight: number): string {
-  const share = Math.min(1, Math.max(0, weight));
+  const share = within(weight, 0, 1);
   const to = channels(b);
   const mixed = channels(a).map((from, index) => Math.round(from + (to[index]! - from) * share));
   return `#${mixed.map(value => value.toString(16).padStart(2, '0')).join('')}`;

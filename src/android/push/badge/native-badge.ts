@@ -1,4 +1,5 @@
 import { createSingleFlight } from '@/basics/single-flight';
+import { within } from '@/basics/within';
 import { hex } from '@/core/crypto/codecs';
 import { androidRuntime } from '@/native/android-runtime';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -12,7 +13,7 @@ const installations = createSingleFlight<string>();
 
 /** The number on the app's icon. */
 export async function setAppBadge(count: number): Promise<void> {
-  await androidRuntime().setBadge?.(Math.min(MOST_SHOWN, Math.max(0, Math.floor(count))));
+  await androidRuntime().setBadge?.(within(Math.floor(count), 0, MOST_SHOWN));
 }
 
 /** Withdraws the notices of messages that were read, here or on another device. */

@@ -1,5 +1,6 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
+import { within } from '@/basics/within';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
@@ -203,7 +204,7 @@ function planNextLook(chat: GroupConversation, message: GroupMessage, parts: num
 async function noteFailure(chat: GroupConversation, message: GroupMessage, failure: unknown): Promise<void> {
   const key = groupMessageKey(message);
   const { parts, delay: last } = chat.progressiveBackoff.get(key) ?? { parts: 0, delay: 0 };
-  const delay = Math.min(LONGEST_RETRY_MS, Math.max(SHORTEST_RETRY_MS, 2 * last));
+  const delay = within(2 * last, SHORTEST_RETRY_MS, LONGEST_RETRY_MS);
   const status = statusOf(failure) ?? 0;
   const isFinal = FINAL.includes(status);
   if (status === GONE) chat.goneFiles.add(key);

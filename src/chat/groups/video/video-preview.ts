@@ -1,4 +1,5 @@
 import { createListeners, type Listeners } from '@/basics/listeners';
+import { quietly } from '@/basics/quietly';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { playableMp4Prefix } from '@/core/formats/mp4-fast-start';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -65,14 +66,14 @@ export class GroupVideoPreview {
   }
 
   emit(playable: Uint8Array | null): void {
-    for (const consumer of [...this.consumers]) quietly(() => consumer(playable));
+    for (const consumer of [...this.consumers]) void quietly(() => consumer(playable));
   }
 
   /** Tells at once how it stands, and then of every change. Gives the function that ends it. */
   watch(consumer: PreviewConsumer): () => void {
     if (!this.ended) this.consumers.add(consumer);
     const isPlayable = this.valid && this.ready;
-    quietly(() => consumer(isPlayable ? this.buffer.subarray(0, this.length) : null));
+    void quietly(() => consumer(isPlayable ? this.buffer.subarray(0, this.length) : null));
     return () => {
       this.consumers.delete(consumer);
     };
@@ -120,11 +121,4 @@ export function readGroupPreview(owner: object, key: string): GroupVideoPreview 
 /** Ends the videos that play while they come in, unless `keep` accepts their key. */
 export function invalidateGroupPreviews(owner: object, keep?: (key: string) => boolean): void {
   for (const preview of [...(byOwner.get(owner)?.videos.values() ?? [])]) if (!keep?.(preview.key)) preview.end(false);
-}
-
-/** A player that fails must not end the transfer. */
-function quietly(tell: () => void): void {
-  try {
-    tell();
-  } catch {}
 }

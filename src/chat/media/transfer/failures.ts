@@ -37,13 +37,6 @@ export class MediaV2ReceiveWaiting extends Error {
   }
 }
 
-/** For a step whose failure can't stop a transfer. */
-export async function quietly(work: () => unknown): Promise<void> {
-  try {
-    await work();
-  } catch {}
-}
-
 /** Of a video, in either direction. */
 export const TRANSFER_CANCELLED = 'Отправка отменена.';
 

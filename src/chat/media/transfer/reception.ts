@@ -1,10 +1,10 @@
+import { quietly } from '@/basics/quietly';
 import { isExactRecord, isIntegerWithin } from '@/basics/record-checks';
 import {
   MEDIA_V2_BATCH_MAX_BYTES,
   type MediaV2StatusReply,
   parseMediaV2Status,
 } from '@/net/api/frames/media-v2-records';
-import { quietly } from './failures';
 import type { MediaV2WireBatch } from './native-side';
 import type { MediaV2ReceiveOptions, MediaV2ReceiveProgress } from './receive-options';
 import { receiveRequest } from './receive-request';

@@ -1,3 +1,4 @@
+import { quietly } from '@/basics/quietly';
 import { isIntegerWithin } from '@/basics/record-checks';
 
 /** How far the sending of one message has come, whatever it carries. */
@@ -48,8 +49,8 @@ export function beginReelSendProgress(owner: object, key: string, totalBytes: nu
     if (current && current !== run) return;
     run.value = { ...run.value, ...change };
     const following = [...(followers.get(key) ?? [])].filter(follower => follower.run === run);
-    for (const follower of following) quietly(() => follower.snapshot?.(run.value));
-    for (const follower of following) quietly(() => follower.changed?.());
+    for (const follower of following) void quietly(() => follower.snapshot?.(run.value));
+    for (const follower of following) void quietly(() => follower.changed?.());
   };
   const end = (change: Partial<ReelSendProgress>) => {
     if (hasEnded) return;
@@ -105,7 +106,7 @@ function follow(owner: object | undefined, key: string, follower: Follower): () 
   const newest = known.sort((one, other) => other.sequence - one.sequence)[0];
   follower.run = newest;
   others.add(follower);
-  if (newest) quietly(() => follower.snapshot?.(newest.value));
+  if (newest) void quietly(() => follower.snapshot?.(newest.value));
   return () => {
     follower.run = undefined;
     others.delete(follower);
@@ -117,13 +118,6 @@ function dropOldest({ runs, followers }: Board): void {
   for (const oldest of runs.keys()) {
     if (runs.size <= MOST_RUNS) return;
     runs.delete(oldest);
-    for (const follower of followers.get(oldest) ?? []) quietly(() => follower.changed?.());
+    for (const follower of followers.get(oldest) ?? []) void quietly(() => follower.changed?.());
   }
-}
-
-/** A progress bar that fails to draw must not end the sending. */
-function quietly(call: () => void): void {
-  try {
-    call();
-  } catch {}
 }

@@ -1,8 +1,9 @@
 import { followSignals, followWithin, raceAbort, throwIfAborted } from '@/basics/abort';
+import { quietly } from '@/basics/quietly';
 import { isIdentifier } from '@/basics/record-checks';
 import { settlesWithin } from '@/basics/settles-within';
 import { parseMediaV2CancelResponse, parseMediaV2StartResponse } from '@/net/api/frames/media-v2-records';
-import { MediaV2TerminalProducerError, quietly, TRANSFER_CANCELLED, transferCancelled } from './failures';
+import { MediaV2TerminalProducerError, TRANSFER_CANCELLED, transferCancelled } from './failures';
 import { MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS } from './limits';
 import { createProduction, type Production } from './production';
 import {

@@ -1,4 +1,5 @@
 import { throwIfAborted } from '@/basics/abort';
+import { within } from '@/basics/within';
 
 const LANES = ['text', 'media'] as const;
 
@@ -119,7 +120,7 @@ export class MessageSendQueue {
   retryDelay(id: string, error?: unknown, random: () => number = Math.random): number {
     const failures = this.jobs.get(id)?.failures || 1;
     const growth = Math.min(LONGEST_DELAY_MS, 2000 * 2 ** (failures - 1));
-    const spread = 1 + 0.2 * Math.min(1, Math.max(0, random() || 0));
+    const spread = 1 + 0.2 * within(random() || 0, 0, 1);
     return Math.round(Math.max(growth, isRefusal(error) ? 15_000 : 0) * spread);
   }
 

@@ -1,4 +1,5 @@
 import { sha512 } from '@noble/hashes/sha2.js';
+import { parseJson } from '@/basics/json';
 import { isHex, isRecord } from '@/basics/record-checks';
 import { secureArchiveKey } from '@/core/crypto/archive/archive-keys';
 import { hex, unhex } from '../codecs';
@@ -130,12 +131,4 @@ export function backupMediaKey(key: string, publicKey: string): boolean {
 /** True for a key that names this owner as one of its parts. */
 export function namesOwner(key: string, publicKey: string): boolean {
   return key.split(':').includes(publicKey);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { quietly } from '@/basics/quietly';
 import { isRecord } from '@/basics/record-checks';
 import { mediaModule } from '@/native/media-module';
 import { files } from '@/platform/files';
@@ -147,15 +148,6 @@ function isPositive(value: unknown): value is number {
 
 function isMemory(value: unknown): value is number {
   return typeof value === 'number' && value >= 0 && value <= MOST_MEMORY;
-}
-
-/** Without a preview the media is shown all the same: no failure of one reaches the caller. */
-async function quietly<Result>(work: () => Promise<Result>): Promise<Result | undefined> {
-  try {
-    return await work();
-  } catch {
-    return undefined;
-  }
 }
 
 async function discard(uri: string): Promise<void> {

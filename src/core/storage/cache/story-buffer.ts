@@ -1,5 +1,6 @@
 import { abortError } from '@/basics/abort';
 import { deviceTime, sharedTime } from '@/basics/shared-time';
+import { within } from '@/basics/within';
 import { files } from '@/platform/files';
 import {
   forgetTemporaryCache,
@@ -207,7 +208,7 @@ export class SessionStoryPlaybackBuffer {
     clearTimeout(this.timer);
     if (this.slots.size === 0) return;
     const earliest = Math.min(...[...this.slots.values()].map(({ entry }) => entry.story.expiresAt));
-    const delay = Math.min(LONGEST_TIMER_MS, Math.max(1, earliest - sharedTime()));
+    const delay = within(earliest - sharedTime(), 1, LONGEST_TIMER_MS);
     this.timer = setTimeout(() => {
       this.prune();
       this.schedule();

@@ -1,4 +1,5 @@
 import { throwIfAborted } from '@/basics/abort';
+import { parseJson } from '@/basics/json';
 import { isExactRecord, isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
@@ -214,11 +215,9 @@ function withSecrets(plain: string, sealed: string): string {
 
 /** The JSON of a stored history, or of a part of it. */
 export function parseHistoryText(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new Error(UNREADABLE_HISTORY);
-  }
+  const value = parseJson(text);
+  if (value === undefined) throw new Error(UNREADABLE_HISTORY);
+  return value;
 }
 
 /** Recognises a stored text. Without an envelope it is of the older form, and `parsed` is its JSON. */

@@ -1,3 +1,4 @@
+import { parseJson } from '@/basics/json';
 import { createListeners } from '@/basics/listeners';
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -55,13 +56,8 @@ export async function setPairState(owner: string, peer: string, state: PairState
 
 /** A damaged state counts as none: the server tells it again. */
 function parsePairState(text: string | null): PairState | undefined {
-  if (text === null) return undefined;
-  try {
-    const state: unknown = JSON.parse(text);
-    return isPairState(state) ? state : undefined;
-  } catch {
-    return undefined;
-  }
+  const state = parseJson(text);
+  return isPairState(state) ? state : undefined;
 }
 
 function isPairState(value: unknown): value is PairState {

@@ -1,3 +1,4 @@
+import { parseJson } from '@/basics/json';
 import { isExactRecord, isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { secureArchiveKey } from '@/core/crypto/archive/archive-keys';
 import { base64Size } from '@/core/crypto/codecs';
@@ -67,12 +68,7 @@ const plainText = (value: MediaValue, owner: string) => JSON.stringify({ v: 1, k
 /** Null when the text is no plain media record at all. A text that claims to be one and is damaged, or another owner's, fails. */
 export function readPlainMedia(text: string, owner: string): { value: MediaValue } | null {
   requireOwner(owner);
-  let record: unknown;
-  try {
-    record = JSON.parse(text);
-  } catch {
-    return null;
-  }
+  const record = parseJson(text);
   if (!isRecord(record) || record.kind !== KIND) return null;
   if (!isExactRecord(record, ['v', 'kind', 'owner', 'value']) || record.v !== 1 || record.owner !== owner) {
     throw new Error(DAMAGED);

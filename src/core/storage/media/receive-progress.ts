@@ -1,3 +1,4 @@
+import { quietly } from '@/basics/quietly';
 import { isIntegerWithin } from '@/basics/record-checks';
 
 /** "waiting": nothing has come yet, since the sender isn't ready. "verifying": all bytes are there and are being checked. */
@@ -107,8 +108,8 @@ export function beginMediaReceiveProgress(
 
   const notify = () => {
     const following = [...(observers.get(key) ?? [])].filter(observer => observer.entry === entry);
-    for (const { snapshot } of following) quietly(() => snapshot(entry.value));
-    for (const { changed } of following) quietly(changed);
+    for (const { snapshot } of following) void quietly(() => snapshot(entry.value));
+    for (const { changed } of following) void quietly(changed);
   };
   const publish = (change: Partial<MediaReceiveSnapshot>) => {
     const current = entries.get(key);
@@ -156,11 +157,4 @@ export function beginMediaReceiveProgress(
 
 function percentOf({ received, total }: MediaReceiveSnapshot): number {
   return total === 0 ? 0 : Math.min(99, Math.floor((received / total) * 100));
-}
-
-/** A progress bar that fails to draw must not end the download. */
-function quietly(call: () => void): void {
-  try {
-    call();
-  } catch {}
 }

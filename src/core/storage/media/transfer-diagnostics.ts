@@ -1,5 +1,6 @@
 import { isExactRecord, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { within } from '@/basics/within';
 import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { readDiagnosticList } from '@/core/formats/diagnostic-list';
 import { files } from '@/platform/files';
@@ -111,7 +112,7 @@ export function createMediaTransferTiming(
   let generation = 0;
   const elapsedSince = (start: number) => {
     const elapsed = Math.round(clock() - start);
-    return Number.isFinite(elapsed) ? Math.min(HOUR, Math.max(0, elapsed)) : 0;
+    return Number.isFinite(elapsed) ? within(elapsed, 0, HOUR) : 0;
   };
 
   const begin = (direction: TransferDirection, expectedBytes?: number): MediaTransferTrace => {

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { within } from '@/basics/within';
 import { locale, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { territoryName } from '@/platform/territory-name';
@@ -57,7 +58,7 @@ export function NativeIdeaGallery(props: NativeIdeaGalleryProps) {
     model === 'eea' ? territoryName(value, type, locale()) : value;
   const heading = settings.title || t('Каталог идей');
   return (
-    <View style={[styles.gallery, { paddingHorizontal: clamp(width * 0.04, 12, 24) }]}>
+    <View style={[styles.gallery, { paddingHorizontal: within(width * 0.04, 12, 24) }]}>
       <Plate source={cataloguePictures.night} mode="repeat" />
       {notice && (
         <TransientNotice key={notice.id} accessibilityRole="alert" style={styles.notice}>
@@ -71,13 +72,13 @@ export function NativeIdeaGallery(props: NativeIdeaGalleryProps) {
         </>
       ) : (
         <>
-          <View style={[styles.head, { minHeight: Math.max(164, Math.min(width * 0.55, 280)) }]}>
+          <View style={[styles.head, { minHeight: within(width * 0.55, 164, 280) }]}>
             <View style={styles.hero}>
               <Plate source={cataloguePictures.hero} />
             </View>
             <SectionText
               accessibilityRole="header"
-              style={[styles.heading, { fontSize: coverSize(heading, 0.36 * width, clamp(width * 0.095, 31, 43)) }]}
+              style={[styles.heading, { fontSize: coverSize(heading, 0.36 * width, within(width * 0.095, 31, 43)) }]}
             >
               {heading}
             </SectionText>
@@ -154,7 +155,7 @@ function IdeaCard({ idea, accent, disabled, onPress }: IdeaCardProps) {
       style={[styles.card, accent !== undefined && { borderColor: accent }]}
     >
       <Plate source={cataloguePictures.card} mode="repeat" />
-      <View style={[styles.picture, { width: clamp(width * 0.23, 65, 105) }]}>
+      <View style={[styles.picture, { width: within(width * 0.23, 65, 105) }]}>
         <Plate source={image ? { uri: image } : catalogueIllustration(motif)} mode="cover" />
       </View>
       <View style={styles.words}>
@@ -172,8 +173,6 @@ function IdeaCard({ idea, accent, disabled, onPress }: IdeaCardProps) {
 
 const accentOf = ({ featured, theme }: PartnerIdea, settings: IdeaCatalog['settings']) =>
   featured ? catalogueAccent[theme ?? settings.theme] : undefined;
-
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
 const { page, surface, line, ink, muted } = cataloguePalette;
 

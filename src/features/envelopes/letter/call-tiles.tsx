@@ -1,4 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { TrackStream } from '@/platform/media-stream';
@@ -49,7 +50,7 @@ type TileProps = {
 
 function Tile({ name, photo = '', stream, isMirrored = false, onExpand }: TileProps) {
   useLanguage();
-  const height = Math.max(52, Math.min(110, 0.13 * useWindowSize().height));
+  const height = within(0.13 * useWindowSize().height, 52, 110);
   return (
     <Pressable
       accessibilityRole="button"

@@ -1,4 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { within } from '@/basics/within';
 import { artwork } from '@/platform/artwork';
 import { useWindowSize } from '@/platform/window-frame';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
@@ -61,7 +62,7 @@ type SupportMailboxButtonProps = {
 /** The button of all pages of letters, made of what their style is made of. */
 export function SupportMailboxButton(props: SupportMailboxButtonProps) {
   const { label, onPress, outlined, disabled = false, plus, palette, themeId, treatment = 'list', solid } = props;
-  const scale = Math.min(1.09, Math.max(0.83, (useWindowSize().width - 36) / 316));
+  const scale = within((useWindowSize().width - 36) / 316, 0.83, 1.09);
   const isLight = Boolean(props.secondary || outlined);
   const isCompact = Boolean(plus || props.compact || themeId?.startsWith('s'));
   const material = themeId && materials[themeId];

@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 import { useInsets, useWindowSize } from '@/platform/window-frame';
 
 /** Pages of letters are no wider. */
@@ -16,6 +17,6 @@ export function usePageWidth(): number {
 /** `s` gives lengths that are smaller on narrow phones. */
 export function useSupportMailboxMetrics() {
   const contentWidth = usePageWidth() - 2 * PAGE_MARGIN;
-  const scale = Math.min(1, Math.max(0.8, contentWidth / 396));
+  const scale = within(contentWidth / 396, 0.8, 1);
   return { contentWidth, scale, s: (length: number) => Math.round(length * scale * 10) / 10 };
 }

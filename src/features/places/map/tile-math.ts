@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 import { MAP_TILE_ORIGIN } from '@/net/deployment';
 
 export type MapPoint = { readonly latitude: number; readonly longitude: number };
@@ -68,5 +69,4 @@ export function visibleMapTiles(
   return tiles;
 }
 
-const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 const wrapped = (value: number, size: number) => ((value % size) + size) % size;

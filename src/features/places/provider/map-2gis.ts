@@ -1,4 +1,5 @@
-import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { parseJsonRecord } from '@/basics/json';
+import type { UnknownRecord } from '@/basics/record-checks';
 import type { Place } from '@/model/messages/place-text';
 import { MAP_SITES } from '@/net/deployment';
 
@@ -33,11 +34,6 @@ export function map2gisAttributionLink(text: string): string | null {
 }
 
 function read(text: string, longest: number): UnknownRecord | undefined {
-  if (text.length > longest) return undefined;
-  try {
-    const said: unknown = JSON.parse(text);
-    return isRecord(said) && said.v === 1 ? said : undefined;
-  } catch {
-    return undefined;
-  }
+  const said = text.length > longest ? undefined : parseJsonRecord(text);
+  return said?.v === 1 ? said : undefined;
 }

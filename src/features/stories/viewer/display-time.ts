@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { within } from '@/basics/within';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
 const PHOTO_MS = 5000;
@@ -10,7 +11,7 @@ const LONGEST_TICK_MS = 250;
 export function useDisplayTime(isRunning: boolean, onProgress: (fraction: number) => void, onEnd: () => void): void {
   const seen = useRef(0);
   const tick = useSteadyHandler((passed: number) => {
-    seen.current += Math.min(LONGEST_TICK_MS, Math.max(0, passed));
+    seen.current += within(passed, 0, LONGEST_TICK_MS);
     onProgress(Math.min(1, seen.current / PHOTO_MS));
     if (seen.current < PHOTO_MS) return;
     seen.current = 0;

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { LayoutChangeEvent } from 'react-native';
+import { within } from '@/basics/within';
 import { useInsets, useWindowSize } from '@/platform/window-frame';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import type { ActivityFrame } from './activity-frame';
@@ -19,7 +20,7 @@ export function useRoomLayout(frame: ActivityFrame, isCollapsed: boolean) {
   const [size, setSize] = useState({ width: 0, height: 0 });
   const width = size.width || window.width;
   const height = size.height || window.height;
-  const column = Math.min(WIDEST, Math.max(1, width - left - right));
+  const column = within(width - left - right, 1, WIDEST);
   const fitted = useMemo(() => {
     const { w, h, body } = frame;
     const scale = column / w;

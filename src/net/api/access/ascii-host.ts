@@ -1,3 +1,5 @@
+import { within } from '@/basics/within';
+
 const [BASE, SKEW, DAMP, TMIN, TMAX, INITIAL_BIAS, INITIAL_CODE] = [36, 38, 700, 1, 26, 72, 128] as const;
 const DIGITS = 'abcdefghijklmnopqrstuvwxyz0123456789';
 
@@ -35,7 +37,7 @@ function digitsOf(delta: number, bias: number): string {
   let text = '';
   let rest = delta;
   for (let place = BASE; ; place += BASE) {
-    const threshold = Math.min(TMAX, Math.max(TMIN, place - bias));
+    const threshold = within(place - bias, TMIN, TMAX);
     if (rest < threshold) return text + DIGITS[rest];
     text += DIGITS[threshold + ((rest - threshold) % (BASE - threshold))];
     rest = Math.floor((rest - threshold) / (BASE - threshold));

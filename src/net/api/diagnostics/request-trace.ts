@@ -1,5 +1,6 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { within } from '@/basics/within';
 import { files } from '@/platform/files';
 import { classifyServerRequest, classifyServerRequestMethod, classifyServerRequestOrigin } from './request-kinds';
 import {
@@ -117,7 +118,7 @@ export function createServerRequestTraceStore(
       const isActive = () => !isFinished && begun === generation;
       const elapsed = () => {
         const passed = Math.round((readClock(clock) ?? started) - started);
-        return Math.min(SERVER_REQUEST_DIAGNOSTIC_MAX_MS, Math.max(0, passed));
+        return within(passed, 0, SERVER_REQUEST_DIAGNOSTIC_MAX_MS);
       };
       return {
         resolved(url) {

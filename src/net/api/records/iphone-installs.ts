@@ -1,4 +1,5 @@
 import { areDistinct, codePointLength, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import { within } from '@/basics/within';
 import { RIVU_INSTALL_ORIGIN } from '@/net/deployment';
 import { fieldReaders, hasControlCharacters } from './field-readers';
 
@@ -106,7 +107,7 @@ export function parseAppleAdminRequests(value: unknown): AppleAdminRequests {
   const total = integer(page.total);
   const limit = integer(page.limit, 1, 100);
   const offset = integer(page.offset, 0, 10_000);
-  const requests = list(page.requests, parseAppleAdminRequest, Math.min(limit, Math.max(0, total - offset)));
+  const requests = list(page.requests, parseAppleAdminRequest, within(total - offset, 0, limit));
   if (page.version !== 1 || !areDistinct(requests.map(({ requestId }) => requestId))) throw refusal();
   return { version: 1, requests, total, limit, offset };
 }

@@ -4,6 +4,7 @@ import {
   requestRegistrationCall,
   verifyRegistrationCall,
 } from '@/account/service/confirmation';
+import { within } from '@/basics/within';
 import { appState } from '@/platform/app-state';
 import { keyboard } from '@/platform/keyboard';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -69,7 +70,7 @@ export function usePhoneCall(props: RegistrationCallProps) {
       pause = POLL_MS;
       try {
         const { confirmed, token, retryAfter } = await verifyRegistrationCall(login, issued.id);
-        pause = Math.max(POLL_MS, Math.min(LONGEST_PAUSE_MS, retryAfter * 1000));
+        pause = within(retryAfter * 1000, POLL_MS, LONGEST_PAUSE_MS);
         if (!isCurrent || hasRunOut(issued)) return;
         if (hasFailed) fail('');
         hasFailed = false;

@@ -1,6 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { type GestureResponderEvent, Pressable, StyleSheet, View } from 'react-native';
 import type { Size } from '@/basics/fitted-size';
+import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
@@ -113,7 +114,7 @@ function Regions({ editing, state, size }: InPhotoProps) {
   );
 }
 
-const share = (length: number, whole: number) => Math.min(1, Math.max(0, length / whole));
+const share = (length: number, whole: number) => within(length / whole, 0, 1);
 
 const placeOf = ({ x, y, width, height }: CleanCopyRect, size: Size) => ({
   left: x * size.width,

@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 import type { PictureArea } from '@/native/clean-copy';
 
 /** In fractions of the photo's sides, inside of it and never empty. */
@@ -15,8 +16,6 @@ export function normalizeCleanCopyRect(rect: Partial<PictureArea> | undefined): 
 function edges(start: unknown, length: unknown): [number, number] | undefined {
   if (!Number.isFinite(start) || !Number.isFinite(length)) return undefined;
   const end = (start as number) + (length as number);
-  const [from, to] = [start as number, end]
-    .sort((one, other) => one - other)
-    .map(edge => Math.min(1, Math.max(0, edge)));
+  const [from, to] = [start as number, end].sort((one, other) => one - other).map(edge => within(edge, 0, 1));
   return to! > from! ? [from!, to!] : undefined;
 }

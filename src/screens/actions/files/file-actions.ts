@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { quietly } from '@/basics/quietly';
 import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
@@ -151,7 +152,3 @@ export function useFileActions<Message extends AnyMessage>(keeper: FileKeeper<Me
 /** A new file in a message is another share. */
 const keyOf = (files: readonly AnyMessage[]) =>
   JSON.stringify(files.map(file => [contactFileKey(file), file.attachment, file.voice]));
-
-async function quietly(work: () => Promise<unknown>): Promise<void> {
-  await work().catch(() => {});
-}

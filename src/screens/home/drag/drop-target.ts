@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 
 export type Point = { readonly x: number; readonly y: number };
@@ -32,5 +33,5 @@ export function dropTarget(places: readonly Place[], finger: Point, offset: numb
 export function offsetAtEdge(scroll: ScrollFigures, viewport: Rectangle, y: number, elapsed: number): number {
   const way = y < viewport.y + EDGE ? -1 : y > viewport.y + viewport.height - EDGE ? 1 : 0;
   const last = Math.max(0, scroll.contentHeight - scroll.height);
-  return way === 0 ? scroll.offset : Math.min(last, Math.max(0, scroll.offset + way * SPEED * elapsed));
+  return way === 0 ? scroll.offset : within(scroll.offset + way * SPEED * elapsed, 0, last);
 }

@@ -1,4 +1,5 @@
 import { isIntegerWithin } from '@/basics/record-checks';
+import { within } from '@/basics/within';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { createTemporaryFile, NO_ROOM } from '@/chat/media/prepare/temporary-file';
 import { FILE_MAX_BYTES } from '@/core/formats/attachment';
@@ -40,7 +41,7 @@ type Allowance = { bytes: number; tooLarge: string };
  */
 export async function pickNativeGallery(choice: GalleryChoice = {}): Promise<PickedFile[]> {
   const { sources = false, sourceBudget = ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES, requireLocalVideo = false } = choice;
-  const limit = Math.min(MOST_PICKED, Math.max(1, Math.trunc(choice.limit ?? MOST_PICKED)));
+  const limit = within(Math.trunc(choice.limit ?? MOST_PICKED), 1, MOST_PICKED);
   let left = Math.min(sourceBudget, ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES);
   if (sources && !isIntegerWithin(left, 1)) throw new Error(BATCH_TOO_LARGE);
 

@@ -1,5 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import { hasSameMembers } from '@/basics/same-members';
+import { within } from '@/basics/within';
 import { voiceMediaIdentity } from '@/core/storage/cache/media-resource-keys';
 import { emptyVoiceWaveform } from '@/model/envelopes/voice-waveform';
 import {
@@ -91,7 +92,7 @@ export function createConversationVoicePlayback(
     },
     seek(target, seconds) {
       if (!isAllowed(target) || !Number.isFinite(seconds)) return;
-      const position = Math.min(snapshot(target).duration, Math.max(0, seconds));
+      const position = within(seconds, 0, snapshot(target).duration);
       publish(target, { position, ended: false });
       void actorOf(target)?.seek(position);
     },

@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 import { VOICE_WAVEFORM_BINS } from '@/model/envelopes/voice-waveform';
 
 /** The finger has decided where it goes. */
@@ -42,7 +43,7 @@ export function createNativeVoiceScrubber({ onSeek, onHold }: ScrubberEvents): V
       cancel();
       if (point.fingers !== 1 || !width) return;
       start = point;
-      placeOf = ({ x }) => Math.min(1, Math.max(0, (x - left) / width));
+      placeOf = ({ x }) => within((x - left) / width, 0, 1);
       place = placeOf(point);
       hold = setTimeout(() => {
         cancel();

@@ -1,6 +1,7 @@
 import { useContext, useEffect, useRef, useState } from 'react';
 import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
+import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { VoiceWaveform } from '@/model/envelopes/voice-waveform';
@@ -44,7 +45,7 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
     onResponderRelease: scrubber.end,
   };
   const step = (direction: 1 | -1) => {
-    if (!disabled) onSeek(Math.min(duration, Math.max(0, position + direction * STEP_SECONDS)));
+    if (!disabled) onSeek(within(position + direction * STEP_SECONDS, 0, duration));
   };
   return (
     // A phone's list scrolls under whoever has the touch from its start. So the slider takes taps, and this view the drags.

@@ -1,4 +1,5 @@
 import { encodeBase64 } from '@/basics/base64';
+import { within } from '@/basics/within';
 import { discardPicked } from '@/chat/media/prepare/picked-file';
 import { parseVoice, VOICE_MAX_BYTES, VOICE_MAX_MS, type VoiceMessage } from '@/core/formats/voice-message';
 import { appState } from '@/platform/app-state';
@@ -116,7 +117,7 @@ function follow(
     level() {
       const loudness = isOver || !clock.running() ? undefined : recorder.metering();
       if (loudness === undefined || Number.isNaN(loudness)) return undefined;
-      return Math.min(1, Math.max(0, 1 - loudness / QUIETEST));
+      return within(1 - loudness / QUIETEST, 0, 1);
     },
     stop() {
       isOver = true;

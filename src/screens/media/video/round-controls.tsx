@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Circle, Svg } from 'react-native-svg';
+import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { VideoStatus } from '@/platform/video-status';
@@ -66,7 +67,7 @@ export function RoundControls({ status, onPress, onLongPress }: RoundControlsPro
 /** From 0 to 1; 0 while either is unknown. */
 export function reelProgress(position: number, duration: number): number {
   const share = position / duration;
-  return duration > 0 && Number.isFinite(share) ? Math.min(1, Math.max(0, share)) : 0;
+  return duration > 0 && Number.isFinite(share) ? within(share, 0, 1) : 0;
 }
 
 const styles = StyleSheet.create({

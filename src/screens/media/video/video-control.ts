@@ -1,4 +1,5 @@
 import { claimVoicePlayback, type PlaybackClaim } from '@/basics/playback-claim';
+import { within } from '@/basics/within';
 import { appState } from '@/platform/app-state';
 import type { VideoPlayer } from '@/platform/video-player';
 import { suppressNativeAlerts } from '@/ui/sounds/alert-gate';
@@ -114,7 +115,7 @@ export function createVideoControl(player: VideoPlayer, host: () => VideoHost): 
     },
     seek(seconds) {
       const { duration, hasFailed } = last;
-      if (Number.isFinite(seconds) && duration > 0 && !hasFailed) player.seek(Math.min(duration, Math.max(0, seconds)));
+      if (Number.isFinite(seconds) && duration > 0 && !hasFailed) player.seek(within(seconds, 0, duration));
     },
     follow,
     end() {

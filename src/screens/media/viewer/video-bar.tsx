@@ -1,5 +1,6 @@
 import { useRef, useState, useSyncExternalStore } from 'react';
 import { type GestureResponderEvent, Pressable, StyleSheet, View } from 'react-native';
+import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
@@ -69,11 +70,11 @@ export function SeekBar({ position, duration, disabled, onSeek, onScrub, color =
   const excludeSwipe = useExcludeSwipeReply();
   const [scrubbed, setScrubbed] = useState<number>();
   const bar = useRef({ left: 0, width: 0 });
-  const shown = Math.min(duration, Math.max(0, scrubbed ?? position));
+  const shown = within(scrubbed ?? position, 0, duration);
   const time = `${voiceTime(shown)} / ${voiceTime(duration)}`;
 
   const secondsAt = ({ nativeEvent: { pageX } }: GestureResponderEvent) =>
-    Math.min(1, Math.max(0, (pageX - bar.current.left) / bar.current.width)) * duration;
+    within((pageX - bar.current.left) / bar.current.width, 0, 1) * duration;
   const end = () => {
     setScrubbed(undefined);
     onScrub?.(false);

@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 import type { Point } from './quick-zoom';
 
 export const LARGEST = 4;
@@ -94,5 +95,3 @@ export function gripOf([one, other]: readonly Point[]): Omit<Gesture, 'start'> {
   const anchor = { x: (one!.x + other.x) / 2, y: (one!.y + other.y) / 2 };
   return { fingers: 2, anchor, distance: Math.hypot(one!.x - other.x, one!.y - other.y) };
 }
-
-const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));

@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 /** Equal for two times of one calendar day, by the device's clock. */
 export function chatCalendarDay(date: Date): string {
   return `${date.getFullYear()}:${date.getMonth()}:${date.getDate()}`;
@@ -30,7 +31,7 @@ const LONGEST_WAIT_MS = 60_000;
 /** When to look at the calendar again: right after midnight, and now and then, because a clock may be set. */
 export function chatCalendarDelay(now: number): number {
   const midnight = new Date(now).setHours(24, 0, 0, 0);
-  return Math.min(LONGEST_WAIT_MS, Math.max(1, midnight - now + 1));
+  return within(midnight - now + 1, 1, LONGEST_WAIT_MS);
 }
 
 export const CHAT_DAY_LABEL_LIMIT = 128;

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { within } from '@/basics/within';
 import {
   type GroupVideoPreview,
   groupPreviewKey,
@@ -63,7 +64,7 @@ export function useGroupPoster(
   return isWanted ? poster : undefined;
 }
 
-const nextAttempt = (size: number) => Math.min(MOST_FOR_POSTER, Math.max(LEAST_MORE, 2 * size));
+const nextAttempt = (size: number) => within(2 * size, LEAST_MORE, MOST_FOR_POSTER);
 
 /** Nothing for all that isn't such a video. */
 export function openGroupPreview(source: object | undefined, message: AnyMessage): Promise<GrowingVideo> | undefined {

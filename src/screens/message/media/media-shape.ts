@@ -1,4 +1,5 @@
 import { useMemo, useReducer } from 'react';
+import { within } from '@/basics/within';
 import type { Attachment } from '@/core/formats/attachment';
 import { progressivePreviewRatio } from '@/core/formats/progressive-preview';
 import { mediaResourceKey } from '@/core/storage/cache/media-resource-keys';
@@ -24,8 +25,6 @@ export function mediaFrame({ kind, caption, roundVideo }: Attachment, ratio = 1)
   const width = kind === 'image' && caption ? ALBUM_WIDTH : within(HIGHEST * ratio, NARROWEST, WIDEST);
   return { width, height: within(width / ratio, LOWEST, HIGHEST) };
 }
-
-const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
 /**
  * Width by height of the photo or video of a message: as it was shown before, else as its little preview says. Whoever

@@ -8,6 +8,7 @@ import {
   type View,
   type ViewStyle,
 } from 'react-native';
+import { within } from '@/basics/within';
 import { ignoreClickOfDrag } from '@/ui/kit/windows/stray-clicks';
 import { type BackGesture, ChatBackGesture } from './back-gesture';
 
@@ -96,8 +97,8 @@ function createSwipe(setMoving: (isMoving: boolean) => void) {
 
   const follow = (dx: number) => {
     if (back) back.move(dx);
-    else if (active === 'reply') offset.setValue(Math.min(0, Math.max(-FARTHEST, dx)));
-    else offset.setValue(Math.max(0, Math.min(FARTHEST, dx)));
+    else if (active === 'reply') offset.setValue(within(dx, -FARTHEST, 0));
+    else offset.setValue(within(dx, 0, FARTHEST));
   };
 
   const { panHandlers: handlers } = PanResponder.create({

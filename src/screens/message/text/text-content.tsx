@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo } from 'react';
 import { type StyleProp, StyleSheet, type TextStyle, View, type ViewProps } from 'react-native';
+import { within } from '@/basics/within';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText, useSectionFontScale } from '@/ui/kit/text/section-text';
 import { sharedStyle } from '@/ui/theme/shared-style';
@@ -37,7 +38,7 @@ export function TextMessageContent({ text, style, meta, metaKey, outset }: TextM
   const { width } = measured.meta;
   const trim = isApart ? 0 : measured.trim;
   // The system enlarges what stands inside a text together with it, but never makes it smaller.
-  const shrunk = Math.min(1, Math.max(0.1, textScale));
+  const shrunk = within(textScale, 0.1, 1);
   const room = { width: Math.max(1, width + chatUiSize(6) - outset) / shrunk, height: 1 / shrunk };
   const words = (
     <View style={styles.column}>

@@ -1,4 +1,5 @@
 import type { Size } from '@/basics/fitted-size';
+import { within } from '@/basics/within';
 
 /** What a picture is for. It decides the shape that is cut out of it. */
 export type PhotoVariant = 'avatar' | 'cover' | 'wallpaper';
@@ -26,7 +27,6 @@ export const PHOTO_CROP_ASPECT: { readonly [Variant in PhotoVariant]: number } =
 
 export const initialPhotoCrop = (): PhotoCrop => ({ zoom: 1, centerX: 0.5, centerY: 0.5 });
 
-const within = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 const finite = (value: number, otherwise: number) => (Number.isFinite(value) ? value : otherwise);
 
 /** Brings the part back into the photo. */

@@ -1,4 +1,5 @@
 import { Animated, PanResponder, type PanResponderGestureState } from 'react-native';
+import { within } from '@/basics/within';
 import { windowSize } from '@/platform/window-size';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { ignoreClickOfDrag } from '@/ui/kit/windows/stray-clicks';
@@ -57,16 +58,14 @@ export function createRowSwipe() {
     mode = next;
     taken = { dx, dy };
     const room = 0.7 * (windowSize().width - touchedAt - EDGE);
-    favoriteAt = Math.min(FARTHEST_FAVORITE, Math.max(NEAREST_FAVORITE, room));
+    favoriteAt = within(room, NEAREST_FAVORITE, FARTHEST_FAVORITE);
     return true;
   };
 
   const follow = (dx: number) => {
     const { railWidth } = swipe.rules;
     tell(mode === 'favorite' && dx >= favoriteAt ? 'armed' : mode);
-    offset.setValue(
-      mode === 'favorite' ? Math.min(railWidth, Math.max(0, dx)) : Math.min(0, Math.max(-railWidth, rest() + dx)),
-    );
+    offset.setValue(mode === 'favorite' ? within(dx, 0, railWidth) : within(rest() + dx, -railWidth, 0));
   };
 
   const release = (dx: number, dy: number) => {

@@ -1,5 +1,6 @@
 import { type ComponentProps, type RefObject, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { ScrollView, TextInput, type View } from 'react-native';
+import { within } from '@/basics/within';
 import { keyboard } from '@/platform/keyboard';
 import { placeOf } from '@/platform/view-place';
 import { watchWindowSize } from '@/platform/window-size';
@@ -18,7 +19,7 @@ export function serviceKeyboardOffset(
   margin = MARGIN,
 ): number | undefined {
   if (![top, height, offset, viewport, margin].every(Number.isFinite) || height <= 0 || viewport <= 0) return undefined;
-  const edge = Math.min(Math.max(0, margin), viewport / 4);
+  const edge = within(margin, 0, viewport / 4);
   const seenTop = top - offset;
   const seenBottom = seenTop + height;
   const isTooHigh = height > viewport - 2 * edge;
@@ -92,7 +93,7 @@ function createRevealer(view: RefObject<ScrollView | null>) {
         if (!isCurrent() || !window) return;
         const { y, height: shown } = await placeOf(window);
         if (!isCurrent() || shown <= 0) return;
-        const visible = keyboardTop === null ? shown : Math.min(shown, Math.max(0, keyboardTop - y));
+        const visible = keyboardTop === null ? shown : within(keyboardTop - y, 0, shown);
         const next = serviceKeyboardOffset({ top, height }, offset, visible);
         if (next !== undefined && Math.abs(next - offset) > 0.5) scroll.scrollTo({ y: next, animated: true });
       });

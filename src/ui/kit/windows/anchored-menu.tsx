@@ -1,5 +1,6 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { Pressable, ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { placeOf } from '@/platform/view-place';
@@ -27,9 +28,9 @@ export function menuPlace(
   const below = window.height - insets.bottom - anchorBottom - EDGE;
   const above = anchor.y - insets.top - EDGE;
   const isUp = below < ROOM_BELOW && above > below;
-  const width = Math.min(window.width - 2 * EDGE, Math.max(anchor.width, LEAST_WIDTH));
+  const width = within(anchor.width, LEAST_WIDTH, window.width - 2 * EDGE);
   return {
-    left: Math.min(Math.max(EDGE, anchor.x), window.width - width - EDGE),
+    left: within(anchor.x, EDGE, window.width - width - EDGE),
     width,
     maxHeight: Math.max(LEAST_HEIGHT, isUp ? above : below),
     ...(isUp ? { bottom: window.height - anchor.y + GAP } : { top: anchorBottom + GAP }),

@@ -1,4 +1,5 @@
 import type { Size } from '@/basics/fitted-size';
+import { within } from '@/basics/within';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 
 /** A photo in its frame: as large as `picture`, and cut off by so much at its left and its top. */
@@ -14,8 +15,6 @@ type CanvasRoom = {
   aspect?: number | undefined;
   focus: PhotoPoint;
 };
-
-const within = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 
 export function canvasView({ width: room, maxHeight, ratio, aspect = ratio, focus }: CanvasRoom): CanvasView {
   const width = Math.min(room, Math.max(1, maxHeight) * aspect);

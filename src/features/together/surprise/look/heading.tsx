@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { StyleSheet, type TextStyle, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
 import { longestWord } from '@/basics/longest-word';
+import { within } from '@/basics/within';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { useActivityHeading } from '../../frame/activity-host';
 import { type HeadingTextBox, headingLayout, pictureScene, type RolesScene } from './headings';
@@ -186,13 +187,13 @@ const LETTER_WIDTH: { readonly [look in RolesSkin['id']]: number } = {
 /** Titles that are a little too long are set smaller, others in several lines; no word is wider than its box. */
 function titleSize(text: string, [, , width, size]: HeadingTextBox, letter: number, isOneLine: boolean): number {
   const whole = width / (letter * Math.max(1, text.length));
-  if (isOneLine || whole > 0.69 * size) return Math.min(size, Math.max(whole, 17));
-  return Math.min(size, Math.max(17, Math.min(width / (letter * longestWord(text)), 3 * whole)));
+  if (isOneLine || whole > 0.69 * size) return within(whole, 17, size);
+  return within(Math.min(width / (letter * longestWord(text)), 3 * whole), 17, size);
 }
 
 /** What takes more lines than there is room for is set a little smaller. */
 function stackedSize(text: string, [, , width, size]: HeadingTextBox, lines: number): number {
-  return Math.min(size, Math.max(0.85 * size, (lines * width) / (0.6 * text.length)));
+  return within((lines * width) / (0.6 * text.length), 0.85 * size, size);
 }
 
 function StackedTitle({ text, size, skin: { px }, isCentred }: Line & { text: string; size: number }) {
