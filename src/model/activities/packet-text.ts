@@ -58,7 +58,7 @@ export function createPacketText<Packet>(kind: PacketKind<Packet>): {
   };
 }
 
-const PACKET = /\n\n\[RIVU:[A-Z0-9:_-]+\]|\n\[rivu\.together\.shared\.v1:/;
+const PACKET = /\n\n\[RIVU:[A-Z0-9:_-]+\]|\n\[rivu\.(?:together\.shared|photo-point)\.v\d:/;
 
 /** A text without the packet in it, which is written for the app. */
 export function withoutPacket(text: string): string {

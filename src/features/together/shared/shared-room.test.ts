@@ -17,20 +17,23 @@ const card: TogetherSharedCardRecord = {
   title: 'Key',
 };
 
-test.each<[what: string, minutesAgo: number, more: object, isLoading: boolean]>([
+test.each<[what: string, minutesAgo: number, more: object | undefined, isLoading: boolean]>([
   ['that is just coming', 1, {}, true],
   ['that never came', 600, {}, false],
   ['that may be further back', 600, { hasOlder: true }, true],
   ['that was deleted', 1, { messages: [{ ...root, deleted: true }] }, false],
+  ['in a room that just begins', 1, undefined, true],
+  ['in a room that nobody knows', 600, undefined, false],
 ])('a card waits for a photo that may come: one %s', (_, minutesAgo, more, isLoading) => {
   const purpose = { kind: 'together', tool: 'point', cardId: id, creator: anna };
   const members = [anna, boris].map(publicKey => ({ publicKey, role: publicKey === anna ? 'admin' : 'member' }));
   const chat = { publicKey: boris, messages: [], historyInitialized: true, ...more };
   const hub = {
     publicKey: boris,
-    groups: [{ id, state: 'active', purpose, members }],
+    historyBootstrapped: true,
+    groups: more ? [{ id, state: 'active', purpose, members }] : [],
     conversations: new Map([[id, chat]]),
   };
   const room = sharedRoom(card, hub as unknown as GroupHub, sharedTime() - minutesAgo * 60_000);
-  expect(room).toMatchObject({ discussion: undefined, isLoading });
+  expect([room.discussion, room.isLoading]).toEqual([undefined, isLoading]);
 });

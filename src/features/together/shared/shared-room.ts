@@ -20,19 +20,21 @@ export type SharedRoom = {
   isLoading: boolean;
 };
 
-/** A photo takes longer than its card. */
+/** A room, and the photo in it, may take longer than the card. */
 const ON_ITS_WAY_MS = 3_600_000;
 
 /** `sentAt` is the time of the card's message. */
 export function sharedRoom(card: TogetherSharedCardRecord, hub: GroupHub | undefined, sentAt = 0): SharedRoom {
+  const isYoung = sharedTime() - sentAt < ON_ITS_WAY_MS;
   const group = hub?.groups.find(({ id }) => id === card.roomId);
-  if (!hub || !group) return { isLoading: true };
+  // Once the server's list is here, an older card leads nowhere.
+  if (!hub || !group) return { isLoading: isYoung || !hub?.historyBootstrapped };
   if (!matchesTogetherSharedRoom(card, hub.publicKey, group)) return { isLoading: false };
   const chat = hub.conversations.get(group.id);
   if (!chat || chat.epoch !== memberEpoch(group, hub.publicKey)) return { group, isLoading: true };
   const discussion = discussionOf(card, group, chat);
   const hasMore = !chat.historyInitialized || chat.historyLoading || chat.hasOlder;
-  const isAwaited = hasMore || sharedTime() - sentAt < ON_ITS_WAY_MS;
+  const isAwaited = hasMore || isYoung;
   return { group, chat, discussion, isLoading: isAwaited && !chat.messages.some(({ id }) => id === card.root.id) };
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { readableText } from '../packet-text';
 import { looksLikePhotoPointAction, parsePhotoPointAction, photoPointActionQuote } from './texts';
 
 const point = { x: 0.1235, y: 1, photo: 1 } as const;
@@ -6,9 +7,10 @@ const root = { author: 'ab'.repeat(32), id: '0'.repeat(32) };
 const previous = 'c'.repeat(32);
 
 test('decisions are read back in every language', () => {
-  expect(photoPointActionQuote('agree', { x: 0.1, y: 0.2 }, root, 'en', previous)).toBe(
-    `✓ 📍 10.00%, 20.00% · Done\n[rivu.photo-point.v2:agree:${root.author}:${root.id}:${previous}]`,
-  );
+  const quote = photoPointActionQuote('agree', { x: 0.1, y: 0.2 }, root, 'en', previous);
+  expect(quote).toBe(`✓ 📍 10.00%, 20.00% · Done\n[rivu.photo-point.v2:agree:${root.author}:${root.id}:${previous}]`);
+  // So it is shown where the photo isn't here any more.
+  expect(readableText(quote)).toBe('✓ 📍 10.00%, 20.00% · Done');
   for (const language of ['ru', 'en', 'de', 'fr', 'it'] as const) {
     for (const kind of ['agree', 'finish', 'remove'] as const) {
       expect(parsePhotoPointAction(photoPointActionQuote(kind, point, root, language))).toEqual({

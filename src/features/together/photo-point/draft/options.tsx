@@ -1,17 +1,18 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { isPaperLook, usePhotoPointStyle } from '../look/appearance';
 import { PhotoPointAction, PhotoPointPanel } from '../look/controls';
+import { TopicField } from '../look/topic-field';
 import type { DraftControl, Slot } from './use-draft';
 
 /** What else can be done with the photo. */
 export function DraftOptions({ draft }: { draft: DraftControl }) {
   useLanguage();
-  const { id, ink, muted, line } = usePhotoPointStyle();
+  const { id, ink } = usePhotoPointStyle();
   const { photos, point, doing, isSaved, isReady, ready, topic, show } = draft;
   const isBusy = !!doing;
   return (
@@ -75,16 +76,12 @@ export function DraftOptions({ draft }: { draft: DraftControl }) {
             />
           )}
           <SectionText style={[styles.label, { color: ink }]}>{t('Тема обсуждения')}</SectionText>
-          <SectionTextInput
-            testID="photo-point-draft-topic"
-            accessibilityLabel={t('Тема обсуждения')}
+          <TopicField
+            id="photo-point-draft-topic"
             placeholder={t('Покажи где')}
-            placeholderTextColor={muted}
-            maxLength={80}
             editable={!isBusy && !isSaved}
             value={topic}
-            onChangeText={draft.name}
-            style={[styles.topic, { color: ink, borderColor: line }]}
+            onChange={draft.name}
           />
         </ScrollView>
       </PhotoPointPanel>
@@ -98,11 +95,4 @@ const styles = StyleSheet.create({
   // Else the last line of the field below may be cut off.
   items: { gap: uiSize(10), paddingBottom: uiSize(2) },
   label: { fontSize: uiSize(15), fontWeight: '700' },
-  topic: {
-    minHeight: uiSize(48),
-    paddingHorizontal: uiSize(12),
-    borderWidth: 1,
-    borderRadius: uiSize(10),
-    fontSize: uiSize(17),
-  },
 });

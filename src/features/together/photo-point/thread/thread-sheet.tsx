@@ -6,13 +6,14 @@ import type { ToolEntry } from '@/model/activities/packet-text';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import { photoPointThreadTopic } from '@/model/activities/photo-point/presentation';
 import { photoPointCardAuthor } from '@/model/activities/photo-point/thread-record';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { PhotoPointError, PhotoPointNote } from '../draft/notices';
 import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
 import { PhotoPointAction } from '../look/controls';
 import { PhotoPointSurface } from '../look/surface';
+import { TopicField } from '../look/topic-field';
 import { MessagePhoto } from '../photo/message-photo';
 import { outcomeTitle, PhotoPointOutcome } from '../photo/outcome';
 import { PhotoPointThumbnail } from '../photo/thumbnail';
@@ -127,7 +128,6 @@ function Outcome({ control, onForward, onClose }: OutcomeProps) {
 function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
   const { control, company, onForwardPhoto, onNew, onClose } = props;
   useLanguage();
-  const { ink, muted, line, paper } = usePhotoPointStyle();
   const {
     thread,
     question,
@@ -176,16 +176,12 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
         <PhotoPointAction label={t('Сравнить с фото')} icon="layers" run={control.compareAgain} />
       )}
       {!first && (
-        <SectionTextInput
-          testID="photo-point-topic"
-          accessibilityLabel={t('Тема обсуждения')}
+        <TopicField
+          id="photo-point-topic"
           placeholder={t('Тема обсуждения')}
-          placeholderTextColor={muted}
-          maxLength={80}
           editable={canAsk && !isOff}
           value={control.topic}
-          onChangeText={control.name}
-          style={[styles.topic, { color: ink, borderColor: line, backgroundColor: paper }]}
+          onChange={control.name}
         />
       )}
       {isInvited && (
@@ -284,13 +280,6 @@ function Topic({ control, company, first }: { control: ThreadControl; company: C
 
 const styles = StyleSheet.create({
   page: { gap: uiSize(12) },
-  topic: {
-    minHeight: uiSize(48),
-    paddingHorizontal: uiSize(12),
-    borderWidth: 1,
-    borderRadius: uiSize(10),
-    fontSize: uiSize(17),
-  },
   heading: { gap: uiSize(2) },
   title: { fontSize: uiSize(20), fontWeight: '700' },
 });
