@@ -10,7 +10,7 @@ test('every Russian text of the app and its server has its four translations (se
 const FIRST_PAGE = [
   'src/app/start/entrance.tsx',
   'src/screens/account/entry/start-menu.tsx',
-  'src/screens/account/look/home-logo.tsx',
+  'src/ui/kit/brand/home-logo.tsx',
 ];
 
 test('the first page needs no language that a browser still has to fetch', () => {

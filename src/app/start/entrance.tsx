@@ -7,7 +7,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { singleTab } from '@/platform/single-tab';
 import { beginWith, type FirstStep } from '@/screens/account/entry/first-step';
 import { AccountStartMenu } from '@/screens/account/entry/start-menu';
-import { HomeLogo } from '@/screens/account/look/home-logo';
+import { HomeLogo } from '@/ui/kit/brand/home-logo';
 import { Button } from '@/ui/kit/pages/button';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';

@@ -3,7 +3,6 @@ import { ScrollView, StyleSheet, View, type ViewProps } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { clipboard } from '@/platform/clipboard';
-import { WholeWindow } from '@/screens/account/look/whole-window';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -13,6 +12,7 @@ import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { WholeWindow } from '@/ui/kit/windows/whole-window';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { MapPoint } from '../map/tile-math';
 

@@ -1,12 +1,12 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { HomeLogo } from '@/ui/kit/brand/home-logo';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TouchReach } from '@/ui/kit/pages/touch-reach';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useContactEntryTheme } from '../look/entry-look';
-import { HomeLogo } from '../look/home-logo';
 
 type ConnectHeadProps = { onHome: () => void; onBack: () => void; disabled?: boolean };
 

@@ -6,9 +6,9 @@ import { AccountKeyboardViewport } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { WholeWindow } from '@/ui/kit/windows/whole-window';
 import { CodeField, isWholeCode } from '../look/code-field';
 import { FieldIssue } from '../look/notices';
-import { WholeWindow } from '../look/whole-window';
 
 type RegistrationEmailCodeProps = {
   visible: boolean;

@@ -7,8 +7,8 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { WholeWindow } from '@/ui/kit/windows/whole-window';
 import { colors } from '@/ui/theme/themed-styles';
-import { WholeWindow } from '../look/whole-window';
 import type { LegalDocument, LegalDocuments } from './legal-documents';
 
 type LegalDocumentReaderProps = {

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { useInsets } from '@/platform/window-frame';
-import { g } from '@/ui/kit/pages/page-styles';
-import { colors } from '@/ui/theme/themed-styles';
+import { colors } from '../../theme/themed-styles';
+import { g } from '../pages/page-styles';
 
 /** Fills a window of its own, clear of cameras and bars. */
 export function WholeWindow({ children }: { children?: ReactNode }) {

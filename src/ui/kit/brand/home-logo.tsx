@@ -1,9 +1,9 @@
 import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { goToAppHome } from '@/ui/kit/brand/app-home';
-import { BrandText } from '@/ui/kit/brand/wordmark';
-import { uiSize } from '@/ui/kit/text/ui-scale';
+import { uiSize } from '../text/ui-scale';
+import { goToAppHome } from './app-home';
+import { BrandText } from './wordmark';
 
 type HomeLogoProps = {
   /** Called before the way home. */
