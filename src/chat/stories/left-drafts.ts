@@ -20,9 +20,10 @@ export async function finishLeftDrafts(hub: Messenger): Promise<void> {
     await tryAll(left, async ({ manifest }) => {
       const { id, expiresAt } = manifest.story;
       const publication = { identity, client: await feed.open(), signal };
+      const transfer = await archive.draftParts(owner, id);
       // Without its whole file nothing of it has gone out.
-      if (!(await archive.draftParts(owner, id))) await archive.discardDraft(owner, id);
-      else if (expiresAt <= sharedTime()) await cancelSecureStory(publication, id);
+      if (!transfer) await archive.discardDraft(owner, id);
+      else if (transfer.cancelled || expiresAt <= sharedTime()) await cancelSecureStory(publication, id);
       else await resumeSecureStory(publication, id);
     });
   });

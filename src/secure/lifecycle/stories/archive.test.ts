@@ -125,7 +125,7 @@ describe('own ones on their way out', () => {
     expect(await archive.draftParts(owner, idOf(1))).toBeUndefined();
   });
 
-  test('are cancelled once', async () => {
+  test('are cancelled once, and leave nothing but that', async () => {
     const token = await archive.saveDraftParts(owner, await archive.saveDraft(owner, draftOf()), sealed());
     let calls = 0;
     const cancel = () =>
@@ -138,7 +138,8 @@ describe('own ones on their way out', () => {
     for (let landed = 0; !(await switchedOffAfter(landed, () => archive.discardDraft(owner, idOf(1)))); landed++) {
       await archive.drafts(owner);
     }
-    expect(await archive.draft(owner, idOf(1))).toBeUndefined();
+    expect([...device.blobs.values()].filter(text => text !== null)).toEqual([]);
+    expect(await archive.draftTransferCancelled(owner, idOf(1))).toBe(true);
   });
 
   test('stay as they were, and take only their own file', async () => {

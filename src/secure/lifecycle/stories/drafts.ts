@@ -35,7 +35,7 @@ export type SecureStoryDrafts = {
   draftTransferCancelled(owner: string, id: string): Promise<boolean>;
   /** `action` takes the status back from the server. */
   cancelDraftTransfer(owner: string, token: string, action: () => Promise<unknown>): Promise<LegacyArchiveManifest>;
-  /** Its file goes, too, unless it was stored whole. */
+  /** Its file goes, too, unless it was stored whole and not cancelled. */
   discardDraft(owner: string, id: string): Promise<void>;
 };
 

@@ -32,7 +32,7 @@ export type LegacyRecoveryArchive = {
   part(owner: string, token: string, index: number): Promise<ArchivedPart | undefined>;
   /** `contentDigest` is that of the whole file. */
   finish(owner: string, token: string, contentDigest?: string): Promise<LegacyArchiveManifest>;
-  /** Gives up an item that can't be finished. One that is ready stays. */
+  /** Drops an item that can't be finished, or is no longer to be sent. Any other that is ready stays. */
   discard(owner: string, descriptor: LegacyArchiveDescriptor): Promise<void>;
   verify(owner: string, token: string): Promise<LegacyArchiveManifest>;
   /** Calls `acknowledge` once for an item that was received. */
@@ -127,8 +127,11 @@ export function createLegacyRecoveryArchive(sources: RecordSources): LegacyRecov
       const items = await open(owner);
       const token = await recordDigest(parseLegacyArchiveDescriptor(descriptor, owner));
       const row = (await items.rows()).find(listed => listed.token === token);
-      if (!row || row.ready) return;
+      if (!row || (row.ready && !row.cancelled)) return;
+      // First: a ready item is always whole.
+      await items.changeRow(token, listed => (listed.ready ? { ...listed, ready: false, cancelled: false } : listed));
       for (let index = 0; index < row.parts; index++) await items.remove(`part:${token}:${index}`);
+      await items.remove(`manifest:${token}`);
       await items.remove(`source:${token}`);
       await items.changeRows(rows => rows.filter(listed => listed.token !== token || listed.ready));
     },
