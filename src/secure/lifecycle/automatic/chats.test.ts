@@ -123,9 +123,14 @@ test("a stranger's device gets into no chat, whatever the server says", async ()
     const box = seal({ ...packet, from: stranger.account }, stranger.identity, randomBytes);
     return Response.json({ challenges: [], handovers: [{ recipient: account, recipientDevice, challenge, box }] });
   };
-  expect(await first.chats.run(await first.intent(chat))).toBe(false);
-  expect(await proofs()).toHaveLength(1);
-  expect(await first.chats.run(await first.intent(chat))).toBe(false);
+  // The last wrong proof of today that is noted is the first one of these.
+  const wrong = () => first.chats.tools.proofs.reject({ challenge: { nonce: randomHex(32) } }, 'invalid-handover');
+  for (let noted = 0; noted < 127; noted++) await wrong();
+  for (let round = 0; round < 3; round++) {
+    expect(await first.chats.run(await first.intent(chat))).toBe(false);
+    expect(await proofs()).toHaveLength(1);
+  }
+  await expect(wrong()).rejects.toThrow('Журнал проверок устройств заполнен.');
   expect(await first.isSecure(chat)).toBe(false);
 
   // With the real one it goes on.

@@ -100,7 +100,7 @@ export class AutomaticSecureChats {
     return this.#card;
   }
 
-  /** A chat in trouble, or a question that can't be answered, doesn't keep the others from becoming secure. */
+  /** A chat in trouble, or what somebody asks or answers wrongly, doesn't keep the others from becoming secure. */
   async #lookAfter(
     pass: AutomaticPass,
     { challenges, handovers }: ReturnType<typeof readMailbox>,
@@ -126,7 +126,7 @@ export class AutomaticSecureChats {
     };
     for (const [at, item] of challenges.entries()) await attempt(`question ${at}`, () => answerChallenge(pass, item));
     pass.asked = (await this.tools.proofs.challenges()).filter(asked => asked.instance === instance);
-    for (const item of handovers) await acceptHandover(pass, item);
+    for (const [at, item] of handovers.entries()) await attempt(`answer ${at}`, () => acceptHandover(pass, item));
     for (const { genesis } of rooms) {
       const key = contextKeyOf(genesis);
       if (key !== undefined && pass.intents.has(key)) pass.due.add(key);
