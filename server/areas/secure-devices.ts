@@ -17,9 +17,8 @@ import {
 
 const MOST_OFFERED = 8;
 const MOST_PROOFS = 128;
+/** Nobody takes an answer that comes later: it would only stand in the way of others. */
 const PROOF_MS = 300_000;
-/** An answer waits as long as the chat that is built on it may take. */
-const ANSWER_MS = 86_400_000;
 const LONGEST_BOX = 400_000;
 const LONGEST_CHALLENGE = 2000;
 
@@ -109,9 +108,8 @@ function deviceRoutes(server: Server): Record<string, Route> {
       const box = JSON.stringify(readRecord(body.box));
       readText(box, 1, LONGEST_BOX);
       const { changes } = sql(
-        `UPDATE secure_proofs SET box = coalesce(box, ?), expires = ? WHERE owner = ? AND nonce = ? AND recipient = ?
-         AND expires > ?`,
-      ).run(box, now() + ANSWER_MS, owner, readId(body.nonce), key, now());
+        `UPDATE secure_proofs SET box = coalesce(box, ?) WHERE owner = ? AND nonce = ? AND recipient = ? AND expires > ?`,
+      ).run(box, owner, readId(body.nonce), key, now());
       if (changes === 0) throw new Refusal(404, 'Устройство не найдено.');
       server.events.changed([owner], 'secure');
       return OK;

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { UnknownRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { seal } from '@/core/crypto/sealed-packets';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -17,8 +18,10 @@ import { PreparationWaits } from './waits';
 emptyDeviceBeforeEach();
 
 let server: RunningServer;
+/** How far the server's clock is ahead. */
+let ahead = 0;
 beforeAll(async () => {
-  server = await startServer({ development: true, hasSecureRelay: true, log: () => {} });
+  server = await startServer({ development: true, hasSecureRelay: true, now: () => Date.now() + ahead, log: () => {} });
 });
 afterAll(() => server.close());
 
@@ -195,6 +198,20 @@ test('who asks two things by one number gets no answer, and holds up nobody else
     await anna.chats.run().catch(() => {});
   }
   expect(await vera.isSecure(chat)).toBe(true);
+});
+
+test('an answer that nobody has fetched in time is not offered any more: others need its place', async () => {
+  const { phones, chat } = await friends();
+  const [first, second] = phones;
+  await second.chats.run();
+  await first.chats.run(await first.intent(chat));
+  await second.chats.run();
+  const { device } = await first.member();
+  const answers = async () => ((await first.client.secureMessagingBootstrapInbox(device)) as UnknownRecord).handovers;
+  expect(await answers()).toHaveLength(1);
+  ahead = 300_000;
+  expect(await answers()).toEqual([]);
+  ahead = 0;
 });
 
 test('another profile that is opened meanwhile ends the work', async () => {
