@@ -24,8 +24,6 @@ import {
 import { Refusal } from '../ground/refusal';
 import { randomHex } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Route, type Server } from '../ground/server';
-import { isGroupMessageWaiting } from '../records/group-messages';
-import { isMessageWaiting } from '../records/inbox';
 import type { Person } from '../records/people';
 import {
   foreignDevice,
@@ -156,16 +154,11 @@ function findPreparation({ sql }: Server, room: string): Preparation | undefined
   return sql<Preparation>('SELECT preparation, attempt, expires FROM secure_preparations WHERE room = ?').get(room);
 }
 
-/** Lets a chat move once all that was written in it before has been received. */
+/** Lets a chat move. What was written in it before is taken in by each device itself, right before this. */
 function prepareMove(server: Server, caller: Person, body: Request['body']): object {
   const { context, policy } = readMove(server, caller, body);
   const { conversation: room } = policy;
   requireAudience(server, context, policy.members);
-  const isWaiting =
-    context.kind === 'group'
-      ? isGroupMessageWaiting(server, context.groupId)
-      : isMessageWaiting(server, ...context.accounts);
-  if (isWaiting && !findRoom(server, room)) return { ready: false, room };
   const expires = server.now() + PREPARED_MS;
   server
     .sql(

@@ -266,13 +266,3 @@ export function isAuthorThere({ sql }: Server, message: number): boolean {
   );
   return author.get(message) !== undefined;
 }
-
-/** Whether a member of the group hasn't received all of it yet. */
-export function isGroupMessageWaiting({ sql, now }: Server, groupId: string): boolean {
-  const row = sql(
-    `SELECT 1 FROM group_members CROSS JOIN group_rows USING (membership) JOIN group_messages USING (message)
-     WHERE group_members.group_id = ? AND group_members.state = 'active' AND group_rows.state = ${WAITING}
-     AND expires > ? LIMIT 1`,
-  ).get(groupId, now());
-  return row !== undefined;
-}

@@ -106,14 +106,6 @@ export function requireWaitingRoom({ sql }: Server, sender: string, bytes: numbe
   if ((waiting?.bytes ?? 0) + bytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
 }
 
-/** Whether one of two people has a message of the other that they haven't received yet. */
-export function isMessageWaiting({ sql, now }: Server, one: string, other: string): boolean {
-  const waiting = sql(
-    `SELECT 1 FROM envelopes WHERE recipient = ? AND sender = ? AND is_message = 1 AND state = ${WAITING} AND expires > ?`,
-  );
-  return [waiting.get(one, other, now()), waiting.get(other, one, now())].some(row => row !== undefined);
-}
-
 export const idTaken = () => new Refusal(409, 'Под этим номером уже отправлено другое сообщение.');
 export const tooMuchWaiting = () =>
   new Refusal(429, 'Слишком много сообщений и файлов ждут доставки. Попробуйте позже.');

@@ -57,6 +57,12 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
         leave: async (...share: Parameters<typeof prepare>) => resumeSecureShareJob(await prepare(...share), bytes),
       };
     },
+    /** Of a file only the message leaves any more. */
+    holdFiles() {
+      ServerClient.prototype.putFileParts = async () => {
+        throw new Error('No connection');
+      };
+    },
     goOffline() {
       ServerClient.prototype.request = async () => {
         throw new Error('No connection');
@@ -185,9 +191,13 @@ test('what waited to be sent when all chats had to become secure arrives, and ho
       expect(await groups.api.groupRequest('/api/groups/history/inbox')).toMatchObject({ items: [] });
     }
   }, 20_000);
+  const photo = await newFile('a.jpg', 300_000);
+  anna.holdFiles();
+  personal!.sendAttachment(photo.meta, photo.bytes, {}, () => {}).catch(() => {});
+  await vi.waitFor(async () => expect(await boris.texts(anna)).toContain('Фото'), 20_000);
   anna.goOffline();
   for (const chat of await chatsOf(anna, boris)) {
-    const theirs = chat.messages.at(-1)!;
+    const theirs = chat.messages.findLast(({ from }) => from === 'peer')!;
     await chat.markRead([theirs.id]).catch(() => {});
     await chat.react(theirs, '👍').catch(() => {});
   }
@@ -202,8 +212,8 @@ test('what waited to be sent when all chats had to become secure arrives, and ho
   for (const chat of await chatsOf(anna, boris)) await vi.waitFor(() => chat.sendText('And now?'), 40_000);
   await vi.waitFor(async () => {
     for (const { messages, target } of await chatsOf(boris, anna)) {
-      const texts = messages.flatMap(({ deleted, text }) => (deleted ? [] : text));
-      expect(texts.sort()).toEqual(['And now?', 'Hello', ...(target.startsWith('personal') ? ['Unsent'] : [])]);
+      const texts = messages.flatMap(({ deleted, mediaDownload, text }) => (deleted || mediaDownload ? [] : text));
+      expect(texts.sort()).toEqual(['And now?', 'Hello', ...(target.startsWith('personal') ? ['Unsent', 'Фото'] : [])]);
       expect(JSON.stringify(messages)).toMatch(/"(readAt|readBy)".*👍|👍.*"(readAt|readBy)"/);
     }
   }, 30_000);

@@ -134,6 +134,7 @@ async function storeFileMessage(
   content: MessageContent,
   secureMedia: SecureMedia,
 ): Promise<void> {
+  const source = { secureMedia, secureRoom: room, secureSender: senderDevice };
   const message: ChatMessage = {
     id,
     from: 'peer',
@@ -141,15 +142,16 @@ async function storeFileMessage(
     time: payload.time,
     receivedAt: Date.now(),
     status: 'delivered',
-    secureMedia,
-    secureRoom: room,
-    secureSender: senderDevice,
+    ...source,
     mediaDownload: 'pending',
   };
   const stored = await conversation.serialize(async () => {
     const held = findMessage(conversation.messages, message);
     if (!held) await conversation.commit([message]);
-    else if (!held.deleted && !isSameFile(held, message)) {
+    // The peer began to send it before the chat was secure, and goes on here.
+    else if (!held.secureRoom && isSameFile({ ...held, secureMedia }, message)) {
+      await conversation.commit([{ ...held, ...source, ...(held.mediaDownload && { mediaDownload: 'pending' }) }]);
+    } else if (!held.deleted && !isSameFile(held, message)) {
       throw new RefusedContentError('Повторное сообщение содержит другой файл.');
     }
     return findMessage(conversation.messages, message);

@@ -95,7 +95,8 @@ async function fetchPeerFile(
     }
   };
   try {
-    const options = { signal: conversation.historySignal(), onPart: progress.part };
+    // The peer may have begun to send it before the chat was secure: then some of it is here.
+    const options = { signal: conversation.historySignal(), onPart: progress.part, resume: true };
     await receiveAttachment(identity, peer, id, attachment, readText, options);
     progress.finish();
   } catch (failure) {
