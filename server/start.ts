@@ -29,7 +29,7 @@ const IDLE_MS = 75_000;
 
 const LASTING = { 'Cache-Control': 'public, max-age=86400' };
 
-export interface ServerSettings {
+export type ServerSettings = {
   /** Where everything is kept; without it a temporary folder that goes with the server. */
   readonly folder?: string;
   /** 0, which is the default, takes any free port. */
@@ -56,16 +56,16 @@ export interface ServerSettings {
   readonly mail?: Mail;
   readonly now?: () => number;
   readonly log?: (line: string) => void;
-}
+};
 
-export interface RunningServer {
+export type RunningServer = {
   readonly url: string;
   readonly port: number;
   readonly serverId: string;
   /** The last code that was sent to this address (development only). */
   codeFor(email: string): string | undefined;
   close(): Promise<void>;
-}
+};
 
 export async function startServer(settings: ServerSettings = {}): Promise<RunningServer> {
   const { host = '127.0.0.1', port = 0, development = false } = settings;

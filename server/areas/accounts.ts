@@ -27,14 +27,14 @@ const ITERATIONS = 600_000;
 const MOST_WRONG_PASSWORDS = 20;
 const GUESSING_MS = 15 * 60_000;
 
-interface Login {
+type Login = {
   readonly key: string;
   readonly salt: string;
   readonly proof_hash: string;
   readonly revision: number;
   readonly updated: number;
   readonly vault: string;
-}
+};
 
 /** Logins with the sealed copies of their profiles. */
 export const accounts: Area = {
@@ -201,11 +201,11 @@ function requireConfirmed(server: Server, body: UnknownRecord): Confirmation {
   return confirmation;
 }
 
-interface StoredRecovery {
+type StoredRecovery = {
   readonly proofHash: string | null;
   readonly vault: string | null;
   readonly root?: unknown;
-}
+};
 
 function readRecovery(salt: string, value: unknown): StoredRecovery {
   if (!isRecord(value)) return { proofHash: null, vault: null };

@@ -18,12 +18,12 @@ const MOST_REVIEWS = 100;
 /** So many different people have to complain about somebody before administrators are told. */
 const ALARMING = 4;
 
-interface Submission {
+type Submission = {
   readonly seq: number;
   readonly id: string;
   readonly text: string;
   readonly createdAt: number;
-}
+};
 
 type JournalRow = Submission & {
   readonly reportId: string;

@@ -1,10 +1,10 @@
 import { readId, readInteger } from '../ground/fields';
 import { type Area, forPeople } from '../ground/server';
 
-interface Badge {
+type Badge = {
   readonly revision: number;
   readonly count: number;
-}
+};
 
 /** The number on the app's icon, as each installation last reported it. */
 export const badge: Area = {

@@ -12,19 +12,19 @@ const LEASE_MS = 20_000;
 const REMEMBERED_MS = 120_000;
 
 /** One person's part in a call: the device that holds it. */
-interface Side {
+type Side = {
   readonly key: string;
   readonly instance: string;
   readonly since: number;
-}
+};
 
-interface Call {
+type Call = {
   readonly session: string;
   readonly caller: Side;
   readonly called: string;
   answered?: Side;
   end?: { readonly time: number; readonly reason?: string };
-}
+};
 
 /** Which device holds which call. Kept in memory: no call outlives the server. */
 export const calls: Area = {

@@ -25,7 +25,7 @@ const CHECK_NUMBER = '+7 000 000-00-00';
 type Kind = 'email' | 'phone' | 'recovery';
 
 /** One attempt to prove that somebody owns an address or a phone number, bound to the login and key it is meant for. */
-export interface Confirmation {
+export type Confirmation = {
   readonly id: string;
   readonly kind: Kind;
   readonly login: string;
@@ -35,7 +35,7 @@ export interface Confirmation {
   readonly tries: number;
   readonly confirmed: 0 | 1;
   readonly expires: number;
-}
+};
 
 /** What proves a registration: a code from a letter, or a call from the person's own phone. */
 export const confirmations: Area = {

@@ -14,7 +14,7 @@ const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ';
 
 type State = 'ready' | 'claimed' | 'accepted' | 'declined' | 'expired';
 
-interface CodeRow {
+type CodeRow = {
   readonly id: string;
   readonly issuer: string;
   readonly issuer_name: string;
@@ -27,9 +27,9 @@ interface CodeRow {
   readonly claimer: string | null;
   readonly claimer_name: string | null;
   readonly epoch: string | null;
-}
+};
 
-interface CodeItem {
+type CodeItem = {
   id: string;
   state: State;
   outgoing: boolean;
@@ -39,7 +39,7 @@ interface CodeItem {
   waitingPeer?: { accountId: string; name: string };
   code?: string;
   setupToken?: string;
-}
+};
 
 /**
  * Short codes by which two people with a login become contacts. None is ever forgotten: devices ask again and again under

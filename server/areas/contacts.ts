@@ -7,13 +7,13 @@ import { endPair, initialEpoch, type Pair, pairTables } from '../records/pairs';
 const MOST_BLOCKED = 1000;
 
 /** A pair as a device keeps it: devices that were restored rebuild their contacts from the list of these. */
-interface Removal {
+type Removal = {
   peer: string;
   epoch: string;
   active: boolean;
   revision: number;
   removedAt: number;
-}
+};
 
 function removalOf(peer: string, { epoch, active, revision, removedAt }: Omit<Pair, 'linked'>): Removal {
   return { peer, epoch, active: active === 1, revision, removedAt };

@@ -45,7 +45,7 @@ const FILE_MS = RETENTION_MS + 86_400_000;
 
 type State = 'open' | 'delivered' | 'withdrawn';
 
-interface FileRow {
+type FileRow = {
   readonly file: number;
   readonly sender: string;
   readonly recipient: string;
@@ -54,7 +54,7 @@ interface FileRow {
   readonly bytes: number;
   readonly parts: number;
   readonly header_digest: string;
-}
+};
 
 /** Files of personal chats: a sealed header that travels as an envelope, and sealed parts that the recipient fetches. */
 export const files: Area = {

@@ -14,13 +14,13 @@ const LONGEST_PICTURE = 260_000;
 /** All ideas with a picture each. */
 const LONGEST_LIST = 16 * 2 ** 20;
 
-interface ListRow {
+type ListRow = {
   readonly revision: number;
   readonly settings: string;
   readonly items: string;
   readonly published_revision: number;
   readonly published_at: number | null;
-}
+};
 
 /** What people could write a letter about: administrators prepare a list, and publish it. */
 export const ideas: Area = {

@@ -8,12 +8,12 @@ import { admit } from '../records/people';
 
 const INVITATION_MS = 7 * 86_400_000;
 
-interface InvitationRow {
+type InvitationRow = {
   readonly id: string;
   readonly issuer: string;
   readonly expires: number;
   readonly guest: string | null;
-}
+};
 
 /** Links that let one person each onto the server, mostly as a contact of whoever sent the link. */
 export const invitations: Area = {
@@ -80,10 +80,10 @@ export const invitations: Area = {
   },
 };
 
-interface Guest {
+type Guest = {
   readonly key: string;
   readonly token: string;
-}
+};
 
 /** The token that the device sends as its bearer is still unknown here; the body binds it to the key. */
 function readGuest({ body, token }: Request): Guest {

@@ -27,10 +27,10 @@ export const policies: Area = {
 };
 
 /** How a setting looks to somebody who asks for it, and what is kept of one that comes back changed. */
-interface Views<Value> {
+type Views<Value> = {
   shown(value: Value, headers: IncomingHttpHeaders): Value;
   kept(body: UnknownRecord, headers: IncomingHttpHeaders): UnknownRecord;
-}
+};
 
 function administered<Value extends { readonly revision: number }>(
   server: Server,

@@ -10,12 +10,12 @@ const LONGEST_COVER = 400_000;
 /** Of one person within an hour: all who are in a group with them read their lists of groups again. */
 const MOST_CHANGES = 20;
 
-interface ProfileRow {
+type ProfileRow = {
   readonly name: string;
   readonly revision: number;
   readonly previous_names: string;
   readonly photo: string | null;
-}
+};
 
 /** The name and photo that a person shows to others. */
 export const profiles: Area = {

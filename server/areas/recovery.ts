@@ -17,7 +17,7 @@ import {
 
 const RESEND_SECONDS = 60;
 
-interface RecoverableLogin {
+type RecoverableLogin = {
   readonly key: string;
   readonly login: string;
   readonly salt: string;
@@ -26,7 +26,7 @@ interface RecoverableLogin {
   readonly recovery_proof_hash: string | null;
   readonly recovery_root: string | null;
   readonly recovery_vault: string | null;
-}
+};
 
 /** A new password for somebody who still reads the letters of the address they registered with. */
 export const recovery: Area = {

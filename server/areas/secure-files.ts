@@ -24,11 +24,11 @@ import { DEVICES_OF_OWNER, requireDevice } from '../records/secure-devices';
 import { requireAddressed, requireStay } from '../records/secure-rooms';
 import { SECURE_PREFIX } from './secure-devices';
 
-interface SecureFile extends PartedFile {
+type SecureFile = PartedFile & {
   readonly isCommitted: 0 | 1;
   /** Up to where the room's log was when the file came. */
   readonly seq: number;
-}
+};
 
 /** What one person may have in all rooms together; every part counts as a full one. */
 const MOST_PARTS = (4 * 2 ** 30) / FILE_PART_BYTES;

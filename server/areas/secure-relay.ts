@@ -143,12 +143,12 @@ function readMove(server: Server, caller: Person, body: Request['body']): Move {
   return { device, context, policy };
 }
 
-interface Preparation {
+type Preparation = {
   readonly preparation: string;
   /** Only this try to invite others may still found the room. */
   readonly attempt: string | null;
   readonly expires: number;
-}
+};
 
 function findPreparation({ sql }: Server, room: string): Preparation | undefined {
   return sql<Preparation>('SELECT preparation, attempt, expires FROM secure_preparations WHERE room = ?').get(room);
@@ -286,13 +286,13 @@ function grantInvitation(server: Server, caller: Person, body: Request['body']):
   };
 }
 
-interface RoomRow {
+type RoomRow = {
   readonly id: string;
   readonly epoch: number;
   readonly lastSeq: number;
   readonly leftSeq: number | null;
   readonly genesis: string;
-}
+};
 
 /** All rooms in which the device is or was, or one of them. */
 function listRooms(server: Server, device: string, only: string | null, after: string | null): object {

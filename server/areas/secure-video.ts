@@ -28,14 +28,14 @@ import {
 } from '../records/video-segments';
 import { SECURE_PREFIX } from './secure-devices';
 
-interface SecureVideo extends StreamedVideo {
+type SecureVideo = StreamedVideo & {
   readonly room: string;
   readonly device: string;
   readonly epoch: number;
   readonly policy_digest: string;
   /** Up to where the room's log was when the video began. */
   readonly seq: number;
-}
+};
 
 const TABLES = { videos: 'secure_videos', segments: 'secure_video_segments' } as const;
 const PREFIX = `${SECURE_PREFIX}media-v2/`;

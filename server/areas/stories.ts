@@ -40,17 +40,17 @@ type SealedManifest = { readonly nonce: Buffer; readonly ciphertext: Buffer };
 
 const NOTHING_SEALED: SealedManifest = { nonce: Buffer.alloc(0), ciphertext: Buffer.alloc(0) };
 
-interface ListedRow extends SealedManifest {
+type ListedRow = SealedManifest & {
   readonly file: number;
   readonly id: string;
   readonly owner: string;
   readonly createdAt: number;
   readonly expiresAt: number;
-}
+};
 
 type State = 'open' | 'committed' | 'deleted';
 
-interface StoryRow {
+type StoryRow = {
   readonly file: number;
   readonly id: string;
   readonly state: State;
@@ -58,7 +58,7 @@ interface StoryRow {
   readonly parts: number;
   readonly digest: string;
   readonly touched: number;
-}
+};
 
 /** What a caller may see: the stories that name them, as long as neither side has blocked the other. */
 const SEEN = `

@@ -39,11 +39,11 @@ const TABLES = { videos: 'videos', segments: 'video_segments' } as const;
 /** Longer than the message that announces it. */
 const VIDEO_MS = RETENTION_MS + 86_400_000;
 
-interface VideoRow extends StreamedVideo {
+type VideoRow = StreamedVideo & {
   readonly sender: string;
   readonly recipient: string;
   readonly header_digest: string;
-}
+};
 
 /** Videos that are fetched while their sender is still encoding them: a sealed header, sealed segments, a sealed end. */
 export const streamedVideo: Area = {
@@ -147,11 +147,11 @@ export const streamedVideo: Area = {
   },
 };
 
-interface Start extends VideoSize {
+type Start = VideoSize & {
   readonly recipient: string;
   readonly id: string;
   readonly header: BoxBytes;
-}
+};
 
 function readStart({ body }: Request): Start {
   return {

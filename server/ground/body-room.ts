@@ -4,13 +4,13 @@ import { Refusal, TOO_MANY } from './refusal';
 const MOST_BYTES = 2 ** 28;
 const MOST_OF_ONE = 2 ** 26;
 
-export interface BodyRoom {
+export type BodyRoom = {
   /** Counts bytes of a body, and refuses them when too many others are under way. */
   take(holder: string, bytes: number): void;
   free(holder: string, bytes: number): void;
   /** Counts an answer until the function that it gives back is called. Nothing more is taken of who reads none. */
   keep(holder: string, bytes: number): () => void;
-}
+};
 
 export function createBodyRoom(): BodyRoom {
   const held = new Map<string, number>();

@@ -14,11 +14,11 @@ const LONGEST_SILENCE_MS = 45_000;
 /** Changes of one topic within this time are told once. */
 const GATHERING_MS = 50;
 
-export interface EventStream extends Events {
+export type EventStream = Events & {
   /** Takes over a request that wants to become a WebSocket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
   close(): void;
-}
+};
 
 /** Tells connected clients that something changed, never what. A lost event harms nothing: clients poll as well. */
 export function createEventStream(now: () => number): EventStream {

@@ -2,14 +2,14 @@ import { readFileSync, statfsSync } from 'node:fs';
 import { cpus, freemem, totalmem } from 'node:os';
 
 /** How busy the machine is. What it can't tell, or not yet, is null. */
-export interface HostLoad {
+export type HostLoad = {
   readonly cpuPercent: number | null;
   readonly memoryPercent: number;
   readonly diskPercent: number;
   /** Bytes a second. */
   readonly rxRate: number | null;
   readonly txRate: number | null;
-}
+};
 
 /** Measures the machine: each call tells how it was since the last one. */
 export function createHostMeter(folder: string): () => HostLoad {

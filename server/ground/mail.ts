@@ -3,23 +3,23 @@ import { connect } from 'node:tls';
 
 const LONGEST_WAIT_MS = 20_000;
 
-export interface Mailbox {
+export type Mailbox = {
   readonly email: string;
   readonly password: string;
-}
+};
 
-export interface Letter {
+export type Letter = {
   readonly to: string;
   readonly subject: string;
   readonly text: string;
-}
+};
 
 /** Sends letters from a mailbox. */
-export interface Mail {
+export type Mail = {
   /** Fails unless the mailbox lets the server in. */
   check(mailbox: Mailbox): Promise<void>;
   send(mailbox: Mailbox, letter: Letter): Promise<void>;
-}
+};
 
 export const gmail = mailThrough(() => connect({ host: 'smtp.gmail.com', port: 465, servername: 'smtp.gmail.com' }));
 

@@ -24,14 +24,14 @@ const PREFLIGHT = {
   'Access-Control-Max-Age': '600',
 };
 
-export interface ApiContext {
+export type ApiContext = {
   readonly database: Database;
   readonly routes: ReadonlyMap<string, Route>;
   readonly serverId: string;
   readonly bodies: BodyRoom;
   personByToken(token: string): Person | undefined;
   log(line: string): void;
-}
+};
 
 /** Answers one request below `/api/`, or `/health`. Every answer is JSON or a frame of bytes, failures too. */
 export async function answerApi(api: ApiContext, request: IncomingMessage, response: ServerResponse, url: URL) {

@@ -14,13 +14,13 @@ import { join } from 'node:path';
  * What the server can work out again instead of storing it: codes and one-time tokens are derived from their ids.
  * The key lies beside the database, so a copy of the database alone gives none of them away.
  */
-export interface Secret {
+export type Secret = {
   /** 64 hex characters that only this server can tell, always the same for the same purpose and text. */
   derive(purpose: string, text: string): string;
   seal(text: string): string;
   /** Nothing when the text was sealed with a key that is gone. */
   unseal(sealed: string): string | undefined;
-}
+};
 
 export function loadSecret(folder: string): Secret {
   const key = readKeyFile(join(folder, 'server.key'));

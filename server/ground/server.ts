@@ -10,7 +10,7 @@ import type { Secret } from './secret';
 import type { Tries } from './tries';
 
 /** What every area works with. */
-export interface Server {
+export type Server = {
   readonly sql: Sql;
   /** Where everything is kept. */
   readonly folder: string;
@@ -27,9 +27,9 @@ export interface Server {
   readonly confirmation: Confirmation;
   readonly mail: Mail;
   readonly settings: AreaSettings;
-}
+};
 
-export interface AreaSettings {
+export type AreaSettings = {
   readonly serverId: string;
   /** One-time tokens, each of which lets one key without an account in. */
   readonly invites: readonly string[];
@@ -45,25 +45,25 @@ export interface AreaSettings {
   readonly region: 'ru' | 'eea';
   /** The logins of those who choose the quality of their calls, until an administrator decides. */
   readonly dedicated: readonly string[];
-}
+};
 
-export interface Events {
+export type Events = {
   /** Tells all clients of these people, once the running transaction is over. */
   changed(people: readonly string[], topic: EventTopic): void;
   ticket(person: string): string;
   /** Ends the connections of a person whose token is no longer valid. */
   drop(person: string): void;
-}
+};
 
 /** How the server reaches somebody who has no account yet. */
-export interface Confirmation {
+export type Confirmation = {
   /** Nobody can call a server on its developer's machine: there a call confirms itself. */
   readonly confirmsCalls: boolean;
   sendsLetters(): boolean;
   sendCode(email: string, code: string): void;
-}
+};
 
-export interface Aftermath {
+export type Aftermath = {
   /** `recipient` has taken the envelope or file `id` of `sender`. */
   acknowledged(recipient: string, sender: string, id: string): void;
   /** `sender` has taken back what `recipient` hadn't received yet. */
@@ -71,25 +71,25 @@ export interface Aftermath {
   /** `sender` lets go of what they have sent under `id`, whatever it is. */
   revoked(sender: string, id: string): void;
   pairEnded(one: string, other: string): void;
-}
+};
 
-export interface Area {
+export type Area = {
   /** SQL that creates what the area keeps, unless it is there. What belongs to one person goes with `people`. */
   readonly tables?: string;
   /** Tables with a column `expires` whose rows go when their time has come. */
   readonly expiring?: readonly string[];
   open(server: Server): AreaWork;
-}
+};
 
-export interface AreaWork {
+export type AreaWork = {
   /** By method and path: `GET /api/inbox`. */
   readonly routes: Readonly<Record<string, Route>>;
   readonly after?: Partial<Aftermath>;
   /** Called every few seconds. */
   readonly upkeep?: () => void;
-}
+};
 
-export interface Request {
+export type Request = {
   readonly query: URLSearchParams;
   readonly headers: IncomingHttpHeaders;
   /** The network from which it came: guesses are counted for each. */
@@ -100,10 +100,10 @@ export interface Request {
   readonly bytes?: Buffer;
   /** The bearer token, of the right form but perhaps unknown. */
   readonly token?: string;
-}
+};
 
 /** Answers within one transaction: a refusal undoes everything. Plain values are sent as JSON. */
-export interface Route {
+export type Route = {
   /** The longest binary body for each type that the route takes beside JSON. */
   readonly binary?: ReadonlyMap<string, number>;
   /** Bytes of the longest JSON body, where that is more than elsewhere. */
@@ -113,7 +113,7 @@ export interface Route {
   /** Nothing is read of what a stranger sends here. */
   readonly needsToken?: true;
   readonly answer: (request: Request, caller: Person | undefined) => unknown;
-}
+};
 
 export class Reply {
   readonly status: number;

@@ -1,12 +1,12 @@
 import { Refusal, TOO_MANY } from './refusal';
 
 /** Counts what may be guessed or flooded, in memory: a few tries for each thing within a time. */
-export interface Tries {
+export type Tries = {
   /** Counts one try, and refuses it when too many came before. */
   spend(what: string, most: number, withinMs: number, refusal?: string): void;
   forget(what: string): void;
   sweep(): void;
-}
+};
 
 export function createTries(now: () => number): Tries {
   const counted = new Map<string, { count: number; until: number }>();

@@ -19,12 +19,12 @@ const REMEMBERED_MS = 90 * 24 * HOUR_MS;
 /** Of one person: an app says of itself what it likes. */
 const MOST_REMEMBERED = 10;
 
-export interface AppVersion {
+export type AppVersion = {
   readonly client: string;
   readonly version: string;
   readonly build: string;
   readonly seen: number;
-}
+};
 
 /** Remembers with which app somebody came, to the hour. */
 export function noteAppVersion({ sql, now }: Server, key: string, headers: IncomingHttpHeaders): void {

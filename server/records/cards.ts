@@ -4,13 +4,13 @@ import { findPair } from './pairs';
 import { personByKey } from './people';
 
 /** A person as somebody else's device adds them to its contacts. */
-export interface Card {
+export type Card = {
   publicKey: string;
   name: string;
   login?: string;
   accountId?: string;
   pairEpoch?: string;
-}
+};
 
 /** The card of `peer` for `viewer`. It names the epoch that holds now; pairs made by a link have none on the devices. */
 export function cardFor(server: Server, viewer: string, peer: string, name: string): Card {

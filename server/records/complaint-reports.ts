@@ -39,14 +39,14 @@ export const reportTables = `
   ) STRICT;
   CREATE INDEX IF NOT EXISTS complaint_reviews_by_report ON complaint_reviews (report);`;
 
-interface Complaint {
+type Complaint = {
   readonly reporter: string;
   readonly target: string;
   readonly groupId: string;
   readonly reason: ModerationReason;
   readonly text: string;
   readonly time: number;
-}
+};
 
 /** Another complaint opens a report again that was closed. */
 export function fileComplaint({ sql }: Server, { reporter, target, groupId, reason, text, time }: Complaint): void {
@@ -58,7 +58,7 @@ export function fileComplaint({ sql }: Server, { reporter, target, groupId, reas
   ).run(randomHex(32), groupId, reporter, target, reason, text, text, time, time);
 }
 
-interface ReportRow {
+type ReportRow = {
   readonly id: string;
   readonly group_id: string;
   readonly title: string;
@@ -71,20 +71,20 @@ interface ReportRow {
   readonly updated_at: number;
   readonly occurrences: number;
   readonly status: ModerationStatus;
-}
+};
 
-interface ReviewRow {
+type ReviewRow = {
   readonly seq: number;
   readonly status: ModerationStatus;
   readonly note: string;
   readonly reviewer: string;
   readonly created_at: number;
-}
+};
 
 const REPORT = `SELECT complaint_reports.*, coalesce(title, '') AS title FROM complaint_reports
   LEFT JOIN group_chats ON group_chats.id = group_id`;
 
-export interface ReportFilter {
+export type ReportFilter = {
   /** Everything when missing. */
   readonly status?: ModerationStatus;
   /** Who complained, or about whom. */
@@ -92,7 +92,7 @@ export interface ReportFilter {
   /** The report behind which the page begins. */
   readonly after?: string;
   readonly limit: number;
-}
+};
 
 /** The latest first. */
 export function listReports(server: Server, { status, user, after, limit }: ReportFilter): ModerationReport[] {

@@ -37,7 +37,7 @@ export function releaseConsents({ sql, now }: Server, key: string): void {
   sql('UPDATE agreements SET expires = ? WHERE key = ? AND expires IS NULL').run(now() + RETENTION_MS, key);
 }
 
-interface ConsentRow {
+type ConsentRow = {
   readonly id: number;
   readonly key: string;
   readonly login: string;
@@ -48,7 +48,7 @@ interface ConsentRow {
   readonly digest: string;
   readonly expires: number | null;
   readonly edition: string;
-}
+};
 
 /** Every consent given under a login or with a key, the latest first. */
 export function findConsents({ sql }: Server, name: string): object[] {

@@ -10,12 +10,12 @@ import { boxCipher } from './sealed-box';
 const CLAIM_MS = 300_000;
 
 /** A riddle that only the holder of the key can open. */
-export interface Challenge {
+export type Challenge = {
   readonly id: string;
   readonly publicKey: string;
   readonly nonce: string;
   readonly ciphertext: string;
-}
+};
 
 /**
  * Seals 32 bytes for the key that is to be registered. The server works them out again from the id, which also tells

@@ -5,11 +5,11 @@ import type { Server } from '../ground/server';
 import { readSetting, type ServerSetting } from './server-settings';
 
 /** The mailbox that codes come from. Its password lies sealed in the database. */
-export interface EmailSender {
+export type EmailSender = {
   readonly revision: number;
   readonly email: string;
   readonly sealedPassword: string;
-}
+};
 
 export const emailSender: ServerSetting<EmailSender> = {
   name: 'email-sender',

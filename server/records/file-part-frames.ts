@@ -17,9 +17,9 @@ export const BATCH_OFFERS = {
   filePartBinaryBatch: FILE_PARTS_OFFER,
 } as const;
 
-export interface PartBytes extends BoxBytes {
+export type PartBytes = BoxBytes & {
   readonly part: number;
-}
+};
 
 const HEADER = 24;
 const RECORD_HEADER = 32;

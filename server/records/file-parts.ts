@@ -16,12 +16,12 @@ import { FILE_PARTS_TYPE, LONGEST_PART, type PartBytes, readPartFrame, writePart
 /** Where sealed parts lie: those of personal chats, of groups, of secure rooms, and of statuses. */
 export type PartTable = 'file_parts' | 'group_file_parts' | 'secure_file_parts' | 'story_parts';
 
-export interface PartedFile {
+export type PartedFile = {
   readonly file: number;
   readonly id: string;
   readonly bytes: number;
   readonly parts: number;
-}
+};
 
 /** SQL for the parts of the files in `files`. */
 export const partTable = (table: PartTable, files: string) => `

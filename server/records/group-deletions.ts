@@ -16,10 +16,10 @@ export const groupDeletionTables = `
     PRIMARY KEY (membership, seq)
   ) STRICT, WITHOUT ROWID;`;
 
-export interface MessageRef {
+export type MessageRef = {
   readonly sender: string;
   readonly id: string;
-}
+};
 
 export type DeletionScope = 'me' | 'all';
 

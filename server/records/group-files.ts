@@ -23,9 +23,9 @@ export const groupFileTables = `
   CREATE INDEX IF NOT EXISTS group_files_by_expiry ON group_files (expires);
   ${partTable('group_file_parts', 'group_files')}`;
 
-export interface GroupFile extends PartedFile {
+export type GroupFile = PartedFile & {
   readonly isComplete: 0 | 1;
-}
+};
 
 export function findGroupFile({ sql }: Server, groupId: string, sender: string, id: string): GroupFile | undefined {
   return sql<GroupFile>(

@@ -3,13 +3,13 @@ import { randomHex } from '../ground/secret';
 import type { Server } from '../ground/server';
 import { countChange } from './groups';
 
-export interface Invitation {
+export type Invitation = {
   readonly id: string;
   readonly groupId: string;
   readonly inviter: string;
   readonly invitee: string;
   readonly state: 'pending' | 'accepted' | 'declined' | 'canceled';
-}
+};
 
 /** From one person to another: each of them is a window that only an answer closes. */
 const MOST_PENDING = 20;

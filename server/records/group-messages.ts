@@ -67,15 +67,15 @@ export const groupMessageTables = `
     UPDATE group_bytes SET bytes = bytes - OLD.size WHERE sender = OLD.sender;
   END;`;
 
-export interface GroupPost {
+export type GroupPost = {
   readonly id: string;
   readonly revision: number;
   readonly kind: string;
   readonly payload: BoxBytes;
   readonly capsules: readonly (BoxBytes & { readonly recipient: string })[];
-}
+};
 
-export interface SentMessage {
+export type SentMessage = {
   readonly message: number;
   readonly sender: string;
   readonly id: string;
@@ -83,7 +83,7 @@ export interface SentMessage {
   readonly expires: number;
   readonly digest: string;
   readonly isWithdrawn: 0 | 1;
-}
+};
 
 export function findMessage({ sql }: Server, groupId: string, sender: string, id: string): SentMessage | undefined {
   return sql<SentMessage>(
@@ -140,11 +140,11 @@ export function postToGroup(server: Server, author: Member, members: readonly Me
 }
 
 /** What a reply shows of a row before it takes the whole of it. */
-interface RowSize {
+type RowSize = {
   readonly row: number;
   readonly seq: number;
   readonly bytes: number;
-}
+};
 
 const SIZES = `SELECT group_rows.rowid AS row, seq, length(group_messages.ciphertext) + length(group_rows.ciphertext) AS bytes
   FROM group_rows JOIN group_messages USING (message)`;
@@ -200,7 +200,7 @@ export function readHistory(
   return { items, first, last: fitting.at(-1)!.seq, hasMore };
 }
 
-interface FullRow {
+type FullRow = {
   readonly groupId: string;
   readonly recipient: string;
   readonly recipientEpoch: string;
@@ -214,7 +214,7 @@ interface FullRow {
   readonly kind: string;
   readonly senderName: string;
   readonly senderColorIndex: number;
-}
+};
 
 /** A row as a device reads it. */
 function rowOf({ sql }: Server, row: number): object {

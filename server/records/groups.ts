@@ -6,7 +6,7 @@ import { publishedName } from './cards';
 
 export type GroupEnd = 'left' | 'removed' | 'deleted';
 
-export interface Group {
+export type Group = {
   readonly id: string;
   readonly title: string;
   readonly description: string;
@@ -20,10 +20,10 @@ export interface Group {
   readonly settled: number;
   /** Since this revision its members are the same. */
   readonly audience: number;
-}
+};
 
 /** One stay in a group. Who leaves and returns begins another one, with another epoch, and never sees what was between. */
-export interface Member {
+export type Member = {
   readonly membership: number;
   readonly groupId: string;
   readonly person: string;
@@ -32,7 +32,7 @@ export interface Member {
   readonly color: number;
   readonly isAdmin: 0 | 1;
   readonly joinedAt: number;
-}
+};
 
 /*
  * `farewell` is the group as a former member last sees it: nothing that changes later reaches them. A membership stays as
@@ -241,10 +241,10 @@ export function leaveAllGroups(server: Server, person: string): void {
 }
 
 /** A picture that is too large to travel with its group. */
-export interface GroupPicture {
+export type GroupPicture = {
   readonly revision: number;
   readonly image: string;
-}
+};
 
 export function findPicture({ sql }: Server, groupId: string, kind: 'wallpaper' | 'cover'): GroupPicture | undefined {
   return sql<GroupPicture>('SELECT revision, image FROM group_pictures WHERE group_id = ? AND kind = ?').get(

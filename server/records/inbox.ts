@@ -60,7 +60,7 @@ export const inboxTables = `
     UPDATE waiting_bytes SET bytes = bytes - length(OLD.ciphertext) WHERE sender = OLD.sender;
   END;`;
 
-export interface Post {
+export type Post = {
   readonly recipient: string;
   readonly sender: string;
   readonly id: string;
@@ -68,7 +68,7 @@ export interface Post {
   readonly box: BoxBytes;
   /** A signal that tells of a missed call waits as long as a message. */
   readonly isCallLog?: boolean;
-}
+};
 
 /** Puts an envelope into the recipient's inbox, once: the same again is fine, other content under its id is refused. */
 export function postEnvelope(server: Server, { recipient, sender, id, kind, box, isCallLog }: Post): void {
@@ -110,13 +110,13 @@ export const idTaken = () => new Refusal(409, 'Под этим номером у
 export const tooMuchWaiting = () =>
   new Refusal(429, 'Слишком много сообщений и файлов ждут доставки. Попробуйте позже.');
 
-export interface InboxItem {
+export type InboxItem = {
   sender: string;
   id: string;
   kind: 'message' | 'signal';
   nonce: string;
   ciphertext: string;
-}
+};
 
 function waitingSignals({ sql, now }: Server, recipient: string, sender: string): number {
   return sql<{ count: number }>(
@@ -141,11 +141,11 @@ export function readInbox(server: Server, recipient: string, sender?: string): I
     });
 }
 
-interface Waiting {
+type Waiting = {
   readonly seq: number;
   readonly is_message: number;
   readonly bytes: number;
-}
+};
 
 /**
  * Gives every queue its turn, one item each, until the reply is full: what a device can't read yet stays here, and must not

@@ -9,21 +9,21 @@ const MOST_INSTANCES = 32;
 const SIGHT_MS = 60_000;
 
 /** A running client as it last described itself. Kept in memory: after a restart every client reports again. */
-export interface Instance {
+export type Instance = {
   readonly visible: boolean;
   readonly busy: boolean;
   readonly callSession?: string;
   /** Whose presence the client follows, under the version by which it names the list. */
   readonly audience: { readonly version: string; readonly peers: readonly string[] };
   readonly until: number;
-}
+};
 
-export interface Presence {
+export type Presence = {
   state: 'online' | 'busy' | 'offline';
   lastSeenAt?: number;
-}
+};
 
-export interface Instances {
+export type Instances = {
   report(person: string, instance: string, report: Omit<Instance, 'until'>): void;
   find(person: string, instance: string): Instance | undefined;
   presence(person: string): Presence;
@@ -31,7 +31,7 @@ export interface Instances {
   endCall(session: string): void;
   /** Forgets the clients that are gone. */
   sweep(): void;
-}
+};
 
 export function createInstances({ sql, now }: Pick<Server, 'sql' | 'now'>): Instances {
   const people = new Map<string, Map<string, Instance>>();

@@ -8,7 +8,7 @@ import { hasBlocked, isPaired, requirePair } from './pairs';
 export type LetterKind = 'support' | 'together';
 
 /** What the server knows of a letter, whose content travels as an envelope or file under the same id. */
-export interface Letter {
+export type Letter = {
   readonly owner: string;
   readonly id: string;
   readonly recipient: string;
@@ -27,7 +27,7 @@ export interface Letter {
   readonly openAt: number | null;
   /** A letter that was taken back is forgotten in the end, the others live as long as the pair. */
   readonly expires: number | null;
-}
+};
 
 export const letterTables = `
   CREATE TABLE IF NOT EXISTS letters (
@@ -58,11 +58,11 @@ const MOST_TO_ONE = 450;
 const MOST_LISTED = 1000;
 
 /** A letter as a client names it. `peer` is the other side of whoever asks, and not always there. */
-export interface LetterRef {
+export type LetterRef = {
   readonly owner: string;
   readonly id: string;
   readonly peer: string;
-}
+};
 
 export function readRef({ owner, peer, id }: Request['body'], caller: string): LetterRef {
   const author = readKey(owner);

@@ -4,7 +4,7 @@ import { randomHex } from '../ground/secret';
 import type { Server } from '../ground/server';
 
 /** Two people who are contacts of each other, or were. */
-export interface Pair {
+export type Pair = {
   readonly epoch: string;
   /** Made by an invitation link: the clients of such a pair know no epoch. */
   readonly linked: 0 | 1;
@@ -12,7 +12,7 @@ export interface Pair {
   /** Only grows, also when the two part and meet again. */
   readonly revision: number;
   readonly removedAt: number;
-}
+};
 
 /** One row for either side, always equal. That of the other side outlives an account: its devices must learn of the end. */
 export const pairTables = `

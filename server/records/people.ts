@@ -4,11 +4,11 @@ import { digest, randomHex } from '../ground/secret';
 import type { Server } from '../ground/server';
 
 /** Everybody who has a token. Most have a login too; who joined by a link may have none. */
-export interface Person {
+export type Person = {
   readonly key: string;
   readonly accountId: string;
   readonly login: string | null;
-}
+};
 
 export const peopleTables = `
   CREATE TABLE IF NOT EXISTS people (

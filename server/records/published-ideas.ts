@@ -2,18 +2,18 @@ import type { UnknownRecord } from '@/basics/record-checks';
 import type { Server } from '../ground/server';
 
 /** An idea ready to be sent, and from when to when people see it. */
-interface PublishedIdea {
+type PublishedIdea = {
   readonly id: unknown;
   readonly startsAt: number;
   readonly endsAt: number;
   readonly json: Buffer;
-}
+};
 
-interface PublishedList {
+type PublishedList = {
   readonly revision: number;
   readonly settings: UnknownRecord;
   readonly ideas: readonly PublishedIdea[];
-}
+};
 
 const NOTHING: PublishedList = { revision: 0, settings: {}, ideas: [] };
 

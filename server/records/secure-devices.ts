@@ -8,12 +8,12 @@ import type { Server } from '../ground/server';
 import type { Person } from './people';
 
 /** A device of a person that can take part in secure rooms. A revoked one stays known: it never comes back. */
-export interface SecureDevice {
+export type SecureDevice = {
   readonly device: string;
   readonly person: string;
   readonly signatureKey: string;
   readonly isRevoked: 0 | 1;
-}
+};
 
 export const secureDeviceTables = `
   CREATE TABLE IF NOT EXISTS secure_devices (

@@ -5,7 +5,7 @@ import { invalid, readId, readInteger, readKey, readList, readRecord, readText }
 import type { Request } from '../ground/server';
 
 /** What a device puts into the log of a room. */
-export interface Packet {
+export type Packet = {
   readonly id: string;
   readonly message: string;
   /** The wire that this one was written in place of. */
@@ -23,7 +23,7 @@ export interface Packet {
   readonly announces: string | undefined;
   /** Takes somebody out who hasn't asked for it. */
   readonly removes: boolean;
-}
+};
 
 /** Characters of a sealed message: a page of the stream must have room for it. */
 export const LONGEST_PAYLOAD = 1_900_000;

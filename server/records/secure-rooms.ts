@@ -78,7 +78,7 @@ export const secureRoomTables = `
   CREATE INDEX IF NOT EXISTS secure_messages_by_expiry ON secure_messages (expires);
   ${renewalTable}`;
 
-export interface SecureRoom {
+export type SecureRoom = {
   readonly id: string;
   readonly context: SecureChatContext;
   readonly genesis: string;
@@ -86,20 +86,20 @@ export interface SecureRoom {
   readonly epoch: number;
   readonly lastSeq: number;
   readonly isClosed: 0 | 1;
-}
+};
 
-interface Stay {
+type Stay = {
   readonly joinedSeq: number;
   readonly leftSeq: number | null;
   readonly ackedSeq: number;
-}
+};
 
 /** Known by the message that it carries. Without `seq` it was taken back before it came. */
-export interface KnownMessage {
+export type KnownMessage = {
   readonly wire: string;
   readonly seq: number | null;
   readonly epoch: number;
-}
+};
 
 const MOST_ITEMS = 32;
 
@@ -288,7 +288,7 @@ function changePolicy(
   for (const { device } of policy.members) if (!isIn(next.members, device)) end.run(seq, id, device);
 }
 
-interface LogRow {
+type LogRow = {
   readonly seq: number;
   readonly id: string;
   readonly sender: string;
@@ -296,7 +296,7 @@ interface LogRow {
   readonly kind: string;
   readonly payload: Buffer;
   readonly metadata: string | null;
-}
+};
 
 /** What the device gets behind `after`, and up to where that is everything. */
 export function readStream(server: Server, room: string, device: string, after: number): object {

@@ -7,13 +7,13 @@ import type { AdminAction } from './administrators';
 type Revised = { readonly revision: number };
 
 /** A setting that administrators change while the server runs. */
-export interface ServerSetting<Value extends Revised> {
+export type ServerSetting<Value extends Revised> = {
   readonly name: AdminAction;
   /** In force until somebody changes it. */
   readonly first: Value;
   /** Gives a checked record, or throws. */
   readonly parse: (value: unknown) => Value;
-}
+};
 
 export const settingTables = `
   CREATE TABLE IF NOT EXISTS server_settings (

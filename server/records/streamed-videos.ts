@@ -24,10 +24,10 @@ import {
 } from './video-segments';
 
 /** Videos between two contacts, and those in secure rooms: only who may send and fetch them differs. */
-export interface VideoTables {
+export type VideoTables = {
   readonly videos: 'videos' | 'secure_videos';
   readonly segments: SegmentTable;
-}
+};
 
 /** SQL for what the server keeps of every streamed video. */
 export const VIDEO_COLUMNS = `
@@ -49,11 +49,11 @@ export const TAKES_SEGMENTS: Pick<Route, 'binary'> = {
 };
 
 /** What a video will take at the most. */
-export interface VideoSize {
+export type VideoSize = {
   readonly sourceBytes: number;
   readonly reservedBytes: number;
   readonly maxSegments: number;
-}
+};
 
 export const isThere = ({ state }: StreamedVideo) => state === 'open' || state === 'final';
 

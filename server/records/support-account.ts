@@ -10,18 +10,18 @@ import { admit, personByKey } from './people';
 import { boxCipher } from './sealed-box';
 
 /** What devices say to each other, opened. Nothing is known of `data` before it was read. */
-export interface Packet {
+export type Packet = {
   readonly id: string;
   readonly type: unknown;
   readonly time: number;
   readonly data: UnknownRecord;
-}
+};
 
 /**
  * The contact that people write to when they need help. The server itself holds its key, so nobody signs in as it, and
  * its letters travel sealed like everybody's.
  */
-export interface SupportAccount {
+export type SupportAccount = {
   readonly key: string;
   /** The card for the contacts of a person who has asked for it. */
   card(person: string): (Card & { service: 'support' }) | undefined;
@@ -29,7 +29,7 @@ export interface SupportAccount {
   /** Nothing when `person` didn't seal it for the support. */
   open(person: string, box: BoxBytes): Packet | undefined;
   seal(person: string, packet: Packet): BoxBytes;
-}
+};
 
 export function supportAccount(server: Server): SupportAccount {
   const secretKey = Buffer.from(server.secret.derive('support account', ''), 'hex');

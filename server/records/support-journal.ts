@@ -18,17 +18,17 @@ const PAGE = 30;
 const MOST_KEPT = 300;
 
 /** What came with a request: a recording lies in the message itself, any other file in sealed parts of its own. */
-interface Attached {
+type Attached = {
   readonly name: string;
   readonly bytes: number;
-}
+};
 
-interface Content {
+type Content = {
   readonly text: string;
   readonly attached?: Attached;
-}
+};
 
-interface Row {
+type Row = {
   readonly seq: number;
   readonly id: string;
   readonly time: number;
@@ -36,7 +36,7 @@ interface Row {
   /** Who has answered; nobody wrote a request. */
   readonly administrator: string | null;
   readonly answered: 0 | 1;
-}
+};
 
 /** What people read and write in it is sealed: a copy of the database alone tells nothing. */
 export const supportJournalTables = `

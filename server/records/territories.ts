@@ -1,13 +1,13 @@
 import type { Server } from '../ground/server';
 
 /** Where somebody is at home, as administrators have written it: by that they choose who gets a message to many. */
-export interface Territory {
+export type Territory = {
   readonly publicKey: string;
   readonly region: string;
   readonly city: string;
   /** 0 while nobody has written anything. */
   readonly revision: number;
-}
+};
 
 export const territoryTables = `
   CREATE TABLE IF NOT EXISTS territories (

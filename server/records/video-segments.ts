@@ -33,7 +33,7 @@ const SEAL_BYTES = 16;
 /** Where sealed segments lie: of videos between two contacts, and of those in secure rooms. */
 export type SegmentTable = 'video_segments' | 'secure_video_segments';
 
-export interface StreamedVideo {
+export type StreamedVideo = {
   readonly video: number;
   readonly id: string;
   readonly state: string;
@@ -44,7 +44,7 @@ export interface StreamedVideo {
   readonly actual_segments: number | null;
   readonly final_nonce: Buffer | null;
   readonly final_ciphertext: Buffer | null;
-}
+};
 
 /** SQL for the segments of the videos in `videos`. */
 export const segmentTable = (table: SegmentTable, videos: string) => `
@@ -56,12 +56,12 @@ export const segmentTable = (table: SegmentTable, videos: string) => `
     PRIMARY KEY (video, segment)
   ) STRICT;`;
 
-interface Stored {
+type Stored = {
   readonly count: number;
   /** From the first one on without a gap. */
   readonly contiguous: number;
   readonly bytes: number;
-}
+};
 
 export const notThere = (status = 425) => new Refusal(status, 'Файл ещё загружается.');
 

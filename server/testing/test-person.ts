@@ -5,21 +5,21 @@ import { deriveBoxKey } from '@/basics/box-key';
 
 export const randomHex = (length: number): string => randomBytes(length / 2).toString('hex');
 
-export interface Answer {
+export type Answer = {
   readonly status: number;
   // A test reads whatever it expects; a wrong guess fails it.
   // biome-ignore lint/suspicious/noExplicitAny: see above
   readonly body: any;
-}
+};
 
 export const someVault = () => ({ v: 1, iv: randomHex(24), ciphertext: randomBytes(48).toString('base64') });
 export const someBox = (bytes = 40) => ({ nonce: randomHex(48), ciphertext: randomHex(2 * bytes) });
 
 /** A server of this process or of another, whose letters a test reads. */
-export interface TestServer {
+export type TestServer = {
   readonly url: string;
   codeFor(email: string): string | undefined | Promise<string | undefined>;
-}
+};
 
 /** Somebody at a device of their own, who speaks to the server as the app does. */
 export class TestPerson {
