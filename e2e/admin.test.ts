@@ -3,11 +3,11 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { pictureHeaderOf } from '@/basics/picture-header';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { openChat } from './home-steps';
 import { drawPhotos, pick } from './picked-files';
 import { openPhones } from './received-media';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const press = (page: Page, ...names: string[]) =>
   names.reduce((before, name) => before.then(() => button(page, name).click()), Promise.resolve());
 const choose = (page: Page, name: string) => page.getByRole('radio', { name, exact: true }).click();

@@ -5,6 +5,7 @@ import type { IceSignal } from '@/model/calls/ice-signal';
 import type { SessionDescription } from '@/model/calls/session-description';
 import { RELAYED_HOST } from '../server/relay/relay';
 import { browserTest, type Stage } from './browser-test';
+import { press } from './buttons';
 import { openChat } from './home-steps';
 import { BARE_PAGE, bundleModules, loadModules } from './page-modules';
 import { contactAddresses, devicesOn, hears, openPhones, sees, watchCalls } from './received-media';
@@ -210,8 +211,6 @@ async function openChats(stage: Stage): Promise<[anna: Page, boris: Page]> {
   await openChat(boris, 'Anna');
   return [anna, boris];
 }
-
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
 browserTest('two who call each other at the same moment talk in one call', async stage => {
   const pages = await openChats(stage);

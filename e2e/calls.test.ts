@@ -1,13 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button, press } from './buttons';
 import { fingerOf, middleOf } from './finger';
 import { openChat, openSettings } from './home-steps';
 import { setHidden } from './notice-drawer';
 import { hears, openPhones, sees, voiceLimit } from './received-media';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const press = (page: Page, name: string) => button(page, name).click();
 const shows = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor();
 
 async function call(caller: Page, name: string, callee: Page, isVideo = false): Promise<void> {

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { openGroup, openNewGroup } from './group-steps';
 import { choose, drawPhotos, film, type PickedFile } from './picked-files';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const press = (page: Page, id: string) => page.getByTestId(id).locator('visible=true').click();
 const toGroups = (page: Page) => button(page, 'К общим чатам').click();
 

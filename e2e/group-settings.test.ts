@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { message, write } from './chat-steps';
 import { openNewGroup } from './group-steps';
 import { openChat } from './home-steps';
 import { choose, drawPhotos, pick } from './picked-files';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const openSettings = (page: Page) => button(page, 'Настройки чата').click();
 const confirm = (page: Page) => button(page, 'Подтвердить').click();
 const toolOf = (page: Page, tool: string, name: string) => {

@@ -2,10 +2,9 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { openChat, openSettings } from './home-steps';
 import { openPhones } from './received-media';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 /** What leaves the device when the user sends what it has noted of calls. */
 async function sentReport(page: Page): Promise<string> {

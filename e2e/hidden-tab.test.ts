@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { button } from './buttons';
 import { message, write } from './chat-steps';
 import { openNewGroup } from './group-steps';
 import { openChat } from './home-steps';
@@ -9,7 +10,6 @@ import { openPhones } from './received-media';
 
 declare const lock: typeof import('@/platform/secrets');
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const showsNotices = (page: Page, ...notices: string[]) =>
   expect.poll(() => drawer(page), { timeout: 20_000 }).toEqual(notices);
 /** What the tab counts; in an installed app the icon does. */

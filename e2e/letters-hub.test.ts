@@ -1,9 +1,8 @@
 import type { Page } from 'playwright-core';
 import { keyValueStore } from '@/platform/key-value-store';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { openChat } from './home-steps';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 browserTest('people find what they can do together, and come back page by page', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });

@@ -1,10 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button, press } from './buttons';
 import { correspondents, openJointLetters } from './letter-steps';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const press = (page: Page, name: string) => button(page, name).click();
 const openLetter = (page: Page) => page.getByTestId(/^social-letter-/).click();
 const opened = (page: Page) => page.getByTestId('together-opened');
 const countdown = (page: Page) => page.getByTestId('together-countdown');

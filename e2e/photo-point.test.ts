@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { fingerOf, middleOf } from './finger';
 import { choose, drawPhotos, twoChats } from './picked-files';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const canvas = (page: Page) => page.getByTestId('photo-point-canvas').last();
 
 /** Puts a finger on the photo, in parts of its sides. */

@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { message, write } from './chat-steps';
 import { openChat, openSettings } from './home-steps';
 import { choose } from './picked-files';
 
 const radio = (page: Page, name: string) => page.getByRole('radio', { name, exact: true });
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const toChats = (page: Page) => page.getByRole('tab', { name: /^Чаты/ }).click();
 
 /** The files that the page begins to play from now on. */

@@ -1,14 +1,12 @@
-import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { startGroupPhone } from '@/chat/groups/phones.fixture';
 import { encodeExperiment } from '@/model/activities/experiment/packet';
 import { createExperiment } from '@/model/activities/experiment/steps';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { openNewGroup } from './group-steps';
 import { openChat } from './home-steps';
 import { fillPhone, People } from './people';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 browserTest(
   'people plan an event, and whom it is for learns nothing',

@@ -7,13 +7,12 @@ import type { Attachment } from '@/core/formats/attachment';
 import { partCount } from '@/core/formats/attachment-limits';
 import { photoPointPhotoCaption } from '@/core/formats/photo-point';
 import { browserTest, type Stage } from './browser-test';
+import { button } from './buttons';
 import { message, write } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
 import { openChat } from './home-steps';
 import { fillPhone, People } from './people';
 import { drawPhotos } from './picked-files';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 /** Anna in the browser, and Boris, whose phone has no screen. Both have Clara as a contact, too. */
 async function annaAndBoris({ open, server }: Stage): Promise<{ anna: Page; boris: GroupPhone }> {

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { fingerOf } from './finger';
 import { drawPhotos, film, pick, twoChats } from './picked-files';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 /** A photo or video in the chat, which can be opened as soon as it is drawn. */
 const inChat = (page: Page, name: string) => page.getByRole('button', { name: /^Открыть / }).getByLabel(name);
 /** The one in the middle of the viewer. */

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 
 const SHEETS = '/?gallery=sheets-and-menus&plain&language=en';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent);
 const titles = (page: Page) => page.locator('[aria-modal=true] [role=heading]').allTextContents();
 
