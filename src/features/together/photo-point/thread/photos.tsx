@@ -15,7 +15,8 @@ import { type LoadedPhoto, MessagePhoto } from '../photo/message-photo';
 import { useAddHint } from './add-hint';
 import { keyOf, type Slot, slotOf, type ThreadControl } from './use-thread';
 
-export const photoOf = ({ thread }: ThreadControl, slot: Slot): ToolEntry => (slot ? thread.comparison! : thread.root);
+const photoOf = ({ thread: { root, comparison = root } }: ThreadControl, slot: Slot): ToolEntry =>
+  slot ? comparison : root;
 
 /** One of the photos with its points, where a finger can put a new one. */
 export function threadCanvas(

@@ -14,7 +14,7 @@ import { MessagePhoto } from '../photo/message-photo';
 import { PhotoPointThumbnail } from '../photo/thumbnail';
 import { Comments, type Company, Face, timeOf } from './comments';
 import { Readable } from './reading';
-import { commentsOf, commentText, keyOf, slotOf, type ThreadControl } from './use-thread';
+import { commentsOf, commentText, keyOf, photoAt, slotOf, type ThreadControl } from './use-thread';
 
 type PointRowProps = {
   control: ThreadControl;
@@ -58,20 +58,16 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
         ? author
         : `${t('№{0}', [number])} · ${author}`;
   const press = () => select(question, true);
+  const photo = photoAt(thread, question.point);
   return (
     <PhotoPointPanel id="photo-point-question" style={(isMine || isSelected) && { borderColor: blue }}>
       <View style={styles.row}>
-        {hasAgreed && id === 'workshop' && !isOpen && (
-          <MessagePhoto
-            chat={chat}
-            message={(slotOf(question.point) ? thread.comparison! : thread.root).message}
-            size={THUMBNAIL}
-            onBack={onClose}
-          >
-            {photo => (
+        {hasAgreed && id === 'workshop' && !isOpen && photo && (
+          <MessagePhoto chat={chat} message={photo.message} size={THUMBNAIL} onBack={onClose}>
+            {loaded => (
               <PhotoPointThumbnail
-                key={photo.url}
-                photo={photo}
+                key={loaded.url}
+                photo={loaded}
                 point={question.point}
                 number={number}
                 {...THUMBNAIL}

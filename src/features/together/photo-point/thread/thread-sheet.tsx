@@ -19,12 +19,12 @@ import { outcomeTitle, PhotoPointOutcome } from '../photo/outcome';
 import { PhotoPointThumbnail } from '../photo/thumbnail';
 import type { Company } from './comments';
 import { Confirmation } from './confirmation';
-import { ForwardPhoto, LargePhoto, photoOf, ThreadPhotos } from './photos';
+import { ForwardPhoto, LargePhoto, ThreadPhotos } from './photos';
 import { PointRow } from './point-list';
 import { Reading } from './reading';
 import { Asked, LastWord, resultLine, Sign } from './result';
 import { Composer, MainStep, OpenComposer } from './steps';
-import { slotOf, type ThreadControl, type ThreadProps, useThread } from './use-thread';
+import { photoAt, slotOf, type ThreadControl, type ThreadProps, useThread } from './use-thread';
 
 export type PhotoPointSheetProps = ThreadProps & {
   /** Told which entries the user has had before their eyes. */
@@ -97,30 +97,32 @@ function titleOf(control: ThreadControl, theme: PhotoPointTheme, isOutcome: bool
 type OutcomeProps = { control: ThreadControl; onForward: (entry: ToolEntry) => void; onClose: () => void };
 
 function Outcome({ control, onForward, onClose }: OutcomeProps) {
-  const { chat, question, isBusy, enlarge } = control;
-  const slot = question ? slotOf(question.point) : 0;
-  const entry = photoOf(control, slot);
+  const { chat, thread, question, isBusy, enlarge } = control;
+  const point = question?.point ?? { x: 0.5, y: 0.5 };
+  const photo = photoAt(thread, point);
   return (
     <PhotoPointOutcome
       number={question?.number}
       description={question ? photoPointEntryQuestion(question.entry).text : ''}
       disabled={isBusy}
-      onForward={() => onForward(entry)}
-      thumbnail={size => (
-        <MessagePhoto chat={chat} message={entry.message} size={size} onBack={onClose}>
-          {photo => (
-            <PhotoPointThumbnail
-              {...size}
-              key={photo.url}
-              photo={photo}
-              point={question?.point ?? { x: 0.5, y: 0.5 }}
-              number={question?.number ?? 1}
-              disabled={isBusy}
-              onPress={() => enlarge(slot)}
-            />
-          )}
-        </MessagePhoto>
-      )}
+      onForward={() => onForward(photo ?? thread.root)}
+      thumbnail={size =>
+        photo && (
+          <MessagePhoto chat={chat} message={photo.message} size={size} onBack={onClose}>
+            {loaded => (
+              <PhotoPointThumbnail
+                {...size}
+                key={loaded.url}
+                photo={loaded}
+                point={point}
+                number={question?.number ?? 1}
+                disabled={isBusy}
+                onPress={() => enlarge(slotOf(point))}
+              />
+            )}
+          </MessagePhoto>
+        )
+      }
     />
   );
 }

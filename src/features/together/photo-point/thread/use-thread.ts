@@ -58,6 +58,9 @@ export type ThreadControl = ReturnType<typeof useThread>;
 export const keyOf = ({ entry }: Pick<PhotoPointQuestionRecord, 'entry'>) => entryKey(entry);
 export const slotOf = ({ photo }: PhotoPoint): Slot => photo ?? 0;
 
+/** The photo that a point is on; nothing when it was deleted. */
+export const photoAt = ({ root, comparison }: PhotoPointThread, point: PhotoPoint) => (point.photo ? comparison : root);
+
 /** What was said besides the decisions; who agrees may say something with that. */
 export const commentsOf = ({ responses }: PhotoPointQuestionRecord) =>
   responses.filter(({ action, entry }) => !action || (action === 'agree' && entry.message.text.includes('\n')));
@@ -184,6 +187,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
   return {
     ...state,
     ...rights,
+    slot: comparison ? state.slot : 0,
     chat,
     thread,
     own,
