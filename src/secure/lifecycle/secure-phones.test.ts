@@ -25,7 +25,7 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
   const { finishLeftDrafts } = await import('@/chat/stories/left-drafts');
   const { secureStoryArchive } = await import('./stories/archive');
   const { ServerClient } = await import('@/net/api/client/server-client');
-  const { storyRequest } = ServerClient.prototype;
+  const { request, storyRequest } = ServerClient.prototype;
   const { provideNativeModule } = await import('@/native/find-module.memory');
   const { androidRuntime } = await import('@/native/android-runtime');
   const installation = `installation of ${name}`;
@@ -66,6 +66,13 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
     goOffline() {
       ServerClient.prototype.request = async () => {
         throw new Error('No connection');
+      };
+    },
+    /** The connection breaks whenever a message was sealed. */
+    cutOffSealed(isCutOff: boolean) {
+      ServerClient.prototype.request = async function (path, ...call) {
+        if (isCutOff && path.endsWith('/append')) throw new Error('No connection');
+        return request.call(this, path, ...call);
       };
     },
     /** The sealed parts that have gone to the server. */
@@ -110,6 +117,19 @@ test('a text written too early stays in the field until its chat is secure, and 
   await early;
   await vi.waitFor(async () => expect(await boris.texts(anna)).toEqual(['Hello']), 20_000);
   for (const phone of [anna, boris]) await phone.isBound();
+
+  // Where somebody was when the connection broke isn't told after they have stopped sharing that.
+  const { locations } = conversation;
+  const place = (latitude: number) => ({ latitude, longitude: 37, accuracy: 10, updatedAt: Date.now() });
+  const walk = await locations.startLocation(place(55), 3_600_000, '');
+  anna.cutOffSealed(true);
+  await expect(locations.updateLocation(walk, place(56))).rejects.toThrow('No connection');
+  await locations.stopLocation(walk);
+  anna.cutOffSealed(false);
+  await vi.waitFor(async () => {
+    const { location } = (await boris.dialog(anna)).messages.at(-1)!;
+    expect(location).toMatchObject({ latitude: 55, stoppedAt: expect.any(Number) });
+  }, 20_000);
 
   const groupId = await groupOfPhones([anna, boris]);
   await (await boris.chat(groupId)).sendText('To all');

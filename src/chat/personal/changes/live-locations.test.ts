@@ -88,7 +88,12 @@ test.each(ENDS)('%s calls back a position that still looks for the server', asyn
   vi.useRealTimers();
 });
 
-test.each(ENDS)('after %s nobody hears where the user is, whatever waited for the network', async (_, end) => {
+const BLOCK_ELSEWHERE: (typeof ENDS)[number] = [
+  'a block on another device',
+  async ({ server, friend }) => server.blocked.push(friend.key),
+];
+
+test.each([...ENDS, BLOCK_ELSEWHERE])('after %s nobody hears where the user is, whatever waited', async (_, end) => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   const started = await startChat(newServer());
   const { chat } = started;

@@ -23,6 +23,7 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { ChatCore } from '../conversation/chat-core';
+import { blockedPeers } from '../polling/privacy-lists';
 import {
   type LocationStopMarker,
   locationStopKey,
@@ -174,7 +175,8 @@ export class LiveLocations {
     this.leaving.add(one);
     const timer = setTimeout(() => call.abort(), position.expiresAt - sharedTime());
     try {
-      if (await this.locationPacketAllowed(packet)) await send(call.signal);
+      const isBlocked = await isBlockedByNow(this.chat);
+      if (!isBlocked && (await this.locationPacketAllowed(packet))) await send(call.signal);
     } catch (failure) {
       if (!call.signal.aborted) throw failure;
     } finally {
@@ -281,6 +283,12 @@ function positionIn({ type, id, data }: PeerPacket): { ref: HistoryRef; expiresA
   const isPosition = type === 'location' || (type === 'text' && location?.stoppedAt === undefined);
   if (!location || !isPosition) return undefined;
   return { ref: { id: type === 'location' ? String(data.messageId) : id, from: 'me' }, expiresAt: location.expiresAt };
+}
+
+/** Of a block on another device this one hears later. */
+async function isBlockedByNow({ server, peer }: ChatCore): Promise<boolean> {
+  const peers = blockedPeers(await server!.blocklist());
+  return Array.isArray(peers) && peers.includes(peer);
 }
 
 /** Nothing for a location whose time is over: it can't run again. */

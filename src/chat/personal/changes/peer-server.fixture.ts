@@ -13,6 +13,9 @@ export function newServer(friend = newFriend()) {
     refuses: (_path: string, _ids: readonly string[]) => {},
     withdrawn: new Set<string>(),
     revokedFiles: [] as string[][],
+    /** Whom the user has blocked, on whatever device. */
+    blocked: [] as string[],
+    blocklist: async () => ({ peers: server.blocked }),
     call(path: string, ids: readonly string[]) {
       server.calls++;
       server.refuses(path, ids);
@@ -48,7 +51,7 @@ export async function startChat(server: Server) {
   await chat.initialize();
   chat.server = server as unknown as ServerClient;
   const received = () => server.packets(identity.publicKey);
-  return { chat, shown, identity, received, friend: server.friend };
+  return { chat, shown, identity, received, server, friend: server.friend };
 }
 
 /**

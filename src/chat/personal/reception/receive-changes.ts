@@ -10,6 +10,9 @@ import { CLOCK_TOLERANCE_MS } from './packet-content';
 import { isDeletedHere } from './receive-message';
 import { RefusedContentError } from './refused-content';
 
+/** A newer position follows. What a phone that never had the message leaves at the server would hold up all later ones. */
+const LONGEST_WAIT_MS = 60_000;
+
 /** Moves or stops a live location of the peer. False when its message has yet to come. */
 export async function receiveLocation(conversation: Conversation, update: LocationUpdate): Promise<boolean> {
   const ref: HistoryRef = { id: update.messageId, from: 'peer' };
@@ -21,7 +24,10 @@ export async function receiveLocation(conversation: Conversation, update: Locati
     if (location !== message.location) await conversation.commit([{ ...message, location }]);
     return true;
   });
-  return isHandled || (update.location ?? update.stop).expiresAt <= sharedTime();
+  const end = update.stop
+    ? update.stop.expiresAt
+    : Math.min(update.location.expiresAt, update.location.updatedAt + LONGEST_WAIT_MS);
+  return isHandled || end <= sharedTime();
 }
 
 /** Puts the peer's reaction on a message of either side. False when the message has yet to come. */

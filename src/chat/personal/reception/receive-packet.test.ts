@@ -103,7 +103,11 @@ test('a reaction and a location wait for their message, and the later one holds'
   const ended = { ...location, startedAt: 1, updatedAt: 1, expiresAt: 3_600_000 };
 
   expect(await receive('location', moved, idOf(6))).toBe(false);
-  expect(await receive('location', { messageId: idOf(5), location: ended }, idOf(7))).toBe(true);
+  // A phone that never had the message hears of each position: they must not fill its inbox.
+  const late = { ...location, startedAt: startedAt - 60_000, updatedAt: startedAt - 60_000 };
+  for (const old of [ended, late]) {
+    expect(await receive('location', { messageId: idOf(5), location: old }, idOf(7))).toBe(true);
+  }
   expect(await receive('reaction', { messageId: idOf(5), author: friend.key, emoji: '👍' }, idOf(8))).toBe(false);
   await receive('text', { text: 'Here', location }, idOf(5));
   expect(await receive('location', moved, idOf(6))).toBe(true);

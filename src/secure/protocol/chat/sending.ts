@@ -38,12 +38,14 @@ export async function sendSecureChat(
   // Members without a value are no members on the wire.
   const payload = JSON.parse(JSON.stringify({ v: 3, type, time, data })) as { data: UnknownRecord };
   if (checkpoint && checkpoint.room !== room) throw chatFailure();
-  const { secureMedia } = payload.data;
+  const { secureMedia, location } = payload.data;
   if (secureMedia !== undefined) {
     const audience = await audienceOfFile(owner, room, messageId, secureMedia, checkpoint);
     await coordinator.sendPinnedMedia(audience, messageId, payload, notify);
-  } else if (checkpoint) await coordinator.sendPinnedMedia(checkpoint, messageId, payload, notify);
-  else if (CONTENT.includes(type)) {
+  } else if (checkpoint) {
+    // Whoever shares where they are may stop that before the next connection.
+    await coordinator.sendPinnedMedia(checkpoint, messageId, payload, notify, location !== undefined);
+  } else if (CONTENT.includes(type)) {
     throw new Error('Сообщение создано до обновления защиты. Проверьте участников и отправьте его заново.');
   } else await coordinator.send(room, messageId, payload, notify);
   if (checkpoint && (await failureOf(owner, room, checkpoint.device, messageId))) {

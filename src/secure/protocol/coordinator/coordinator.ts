@@ -83,9 +83,15 @@ export class SecureConversationCoordinator {
     return this.#run(core => sendMessage(core, room, id, payload, notify));
   }
 
-  /** To those whom the checkpoint names, or to nobody. */
-  sendPinnedMedia(checkpoint: SecureCheckpoint, id: string, payload: unknown, notify = true): Promise<void> {
-    return this.#run(core => sendPinned(core, checkpoint, id, payload, notify));
+  /** To those whom the checkpoint names, or to nobody. What `isFleeting` fails when it can't leave at once. */
+  sendPinnedMedia(
+    checkpoint: SecureCheckpoint,
+    id: string,
+    payload: unknown,
+    notify = true,
+    isFleeting = false,
+  ): Promise<void> {
+    return this.#run(core => sendPinned(core, checkpoint, id, payload, notify, isFleeting));
   }
 
   prepareMedia(room: string): Promise<SecureCheckpoint> {

@@ -36,13 +36,14 @@ export async function sendMessage(
   await finishSending(core, room);
 }
 
-/** Sends what was prepared for the members of `checkpoint`, and for nobody else. */
+/** Sends what was prepared for the members of `checkpoint`, and for nobody else. Now or never, if that `isFleeting`. */
 export async function sendPinned(
   core: CoordinatorCore,
   { room, device, epoch, policyDigest }: SecureCheckpoint,
   id: string,
   payload: unknown,
   notify: boolean,
+  isFleeting: boolean,
 ): Promise<void> {
   demand(
     isHex(room, 64) && isHex(policyDigest, 64) && isHex(device, 32) && isIntegerWithin(epoch, 1) && isHex(id, 32),
@@ -61,7 +62,22 @@ export async function sendPinned(
   );
   // On the state that was looked at: nobody else may come in between.
   await core.executeAt(state, { op: 'send', conversation: room, id, payload: bytes, notify });
-  await finishSending(core, room);
+  let isTakenBack = false;
+  try {
+    await finishSending(core, room);
+  } finally {
+    if (isFleeting) isTakenBack = await takeBack(core, room, id);
+  }
+  demand(!isTakenBack, 'SECURE_DELIVERY_NOT_CONFIRMED');
+}
+
+/** A message that still waits doesn't leave any more. Whether it did. */
+async function takeBack(core: CoordinatorCore, room: string, id: string): Promise<boolean> {
+  const { instance } = await core.device();
+  const jobs = await core.store.pending(core.owner, instance, false, room);
+  const waiting = jobs.find(({ id: wire, logicalId = wire }) => logicalId === id);
+  if (waiting) await core.store.acknowledge(core.owner, instance, waiting.queueId, false, 'retired');
+  return waiting !== undefined;
 }
 
 function encodePayload(payload: unknown): string {
