@@ -70,6 +70,14 @@ test('with the discussion, all that was said at a moment is heard there, once', 
   expect(heard).toBe('spoken 0');
   listening.skip();
   expect(heard).toBe('root 5');
+
+  listening.choose(false);
+  listening.seek(0);
+  listening.toggle();
+  // What lies behind isn't gone back to.
+  listening.choose(true);
+  listening.progress(7600);
+  expect(heard).toBe('root 0');
 });
 
 test('a moment is a whole second of the voice message, and a pause keeps it', () => {

@@ -115,6 +115,11 @@ export function createListening(
   };
   const isThere = (clip: ToolEntry) => entriesOf(thread()).some(entry => entryKey(entry) === entryKey(clip));
   const isRoot = (clip: ToolEntry) => entryKey(clip) === entryKey(thread().root);
+  /** Where the voice message stands. A player may come further than it says that it is long. */
+  const standsAt = () => {
+    const { clip, atMs } = record.current();
+    return player.isPlaying() && isRoot(clip) ? Math.min(player.positionMs(clip), clip.message.voice!.duration) : atMs;
+  };
 
   const listening: Listening = {
     current: record.current,
@@ -131,7 +136,7 @@ export function createListening(
     },
     ask: () => change({ question: undefined }),
     choose(withDiscussion) {
-      if (withDiscussion) hearFrom(record.current().atMs);
+      if (withDiscussion) hearFrom(standsAt());
       else rest();
       change({ withDiscussion });
     },
@@ -153,11 +158,7 @@ export function createListening(
     skip: () => resume(record.current().insertion?.atMs ?? record.current().atMs),
     hush: player.pause,
     pause() {
-      const { clip } = record.current();
-      // A player may come further than the voice message says that it is long.
-      if (player.isPlaying() && isRoot(clip)) {
-        change({ atMs: Math.min(player.positionMs(clip), clip.message.voice!.duration) });
-      }
+      change({ atMs: standsAt() });
       player.pause();
     },
     rest() {
