@@ -18,41 +18,41 @@ export type UnreadSnapshot = {
 };
 
 export const unreadOperations = {
-  /** The messages that only move an activity on, by author and id. */
-  activityPolicy(this: GroupConversation): ReadonlySet<string> {
-    const { messages, summary, activity } = this;
-    const { members } = summary;
-    if (activity?.messages === messages && activity.members === members) return activity.quiet;
-    const hasNews =
-      activity?.members !== members ||
-      changedMessages(activity.messages, messages).some(mayBeStep) ||
-      changedMessages(messages, activity.messages).some(mayBeStep);
-    const quiet = hasNews
-      ? quietActivityKeys(
-          messages.filter(mayBeStep).map(message => ({ message, author: message.author })),
-          members.map(({ publicKey }) => publicKey),
-          summary.id,
-        )
-      : activity.quiet;
-    this.activity = { messages, members, quiet };
-    return quiet;
-  },
-
   /** Whether a message comes without a notice and doesn't count as unread. */
   isSilentActivity(this: GroupConversation, message: GroupMessage): boolean {
-    return this.summary.purpose !== undefined || this.activityPolicy().has(groupMessageKey(message));
+    return this.summary.purpose !== undefined || activityPolicy(this).has(groupMessageKey(message));
   },
 
   countUnread(this: GroupConversation): number {
     if (this.summary.purpose) return 0;
     const { messages, counted } = this;
-    const quiet = this.activityPolicy();
+    const quiet = activityPolicy(this);
     if (counted?.messages === messages && counted.quiet === quiet) return counted.count;
     const count = messages.filter(message => isUnread(message) && !quiet.has(groupMessageKey(message))).length;
     this.counted = { messages, quiet, count };
     return count;
   },
 };
+
+/** The messages that only move an activity on, by author and id. */
+function activityPolicy(chat: GroupConversation): ReadonlySet<string> {
+  const { messages, summary, activity } = chat;
+  const { members } = summary;
+  if (activity?.messages === messages && activity.members === members) return activity.quiet;
+  const hasNews =
+    activity?.members !== members ||
+    changedMessages(activity.messages, messages).some(mayBeStep) ||
+    changedMessages(messages, activity.messages).some(mayBeStep);
+  const quiet = hasNews
+    ? quietActivityKeys(
+        messages.filter(mayBeStep).map(message => ({ message, author: message.author })),
+        members.map(({ publicKey }) => publicKey),
+        summary.id,
+      )
+    : activity.quiet;
+  chat.activity = { messages, members, quiet };
+  return quiet;
+}
 
 /** Whether the user hasn't seen a message of somebody else, on this device or another one. */
 export function isUnread({ from, deleted, readAt, localSeenAt }: GroupMessage): boolean {

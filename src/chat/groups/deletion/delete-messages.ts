@@ -24,31 +24,31 @@ export const deleteMessagesOperations = {
     if (scope === 'all' && selected.some(({ from }) => from !== 'me')) {
       throw new Error('Удалить у всех можно только свои сообщения.');
     }
-    await this.withPendingDeletion(selected, () => deleteAtServer(this, selection, scope));
-  },
-
-  /** Keeps what is still unsent of these messages from leaving while `work` runs. */
-  async withPendingDeletion<Result>(
-    this: GroupConversation,
-    messages: readonly GroupMessage[],
-    work: () => Promise<Result>,
-  ): Promise<Result> {
-    const { deletingMedia, sender, retries } = this;
-    const own = messages.filter(({ from }) => from === 'me');
-    const unsent = own.filter(({ status }) => status === 'pending');
-    if (unsent.some(({ id }) => deletingMedia.has(id))) throw new Error('Отправка отменена.');
-    for (const { id } of unsent) deletingMedia.add(id);
-    try {
-      // One that has just left is deleted at the server like any other, or refused there when it arrives later.
-      for (const { id } of unsent) if (!sender.abortRunning(id)) sender.cancelPending(id);
-      await Promise.allSettled(own.map(({ id }) => retries.get(id)));
-      return await work();
-    } finally {
-      for (const { id } of unsent) deletingMedia.delete(id);
-      this.kickPending();
-    }
+    await withPendingDeletion(this, selected, () => deleteAtServer(this, selection, scope));
   },
 };
+
+/** Keeps what is still unsent of these messages from leaving while `work` runs. */
+async function withPendingDeletion<Result>(
+  chat: GroupConversation,
+  messages: readonly GroupMessage[],
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const { deletingMedia, sender, retries } = chat;
+  const own = messages.filter(({ from }) => from === 'me');
+  const unsent = own.filter(({ status }) => status === 'pending');
+  if (unsent.some(({ id }) => deletingMedia.has(id))) throw new Error('Отправка отменена.');
+  for (const { id } of unsent) deletingMedia.add(id);
+  try {
+    // One that has just left is deleted at the server like any other, or refused there when it arrives later.
+    for (const { id } of unsent) if (!sender.abortRunning(id)) sender.cancelPending(id);
+    await Promise.allSettled(own.map(({ id }) => retries.get(id)));
+    return await work();
+  } finally {
+    for (const { id } of unsent) deletingMedia.delete(id);
+    chat.kickPending();
+  }
+}
 
 async function deleteAtServer(
   chat: GroupConversation,
@@ -86,7 +86,7 @@ async function deleteSecure(
   if (scope === 'all' && selected.some(({ from, readAt }) => from !== 'me' || readAt)) {
     throw new Error('Удалить у всех можно только свои непрочитанные сообщения.');
   }
-  await chat.withPendingDeletion(selected, async () => {
+  await withPendingDeletion(chat, selected, async () => {
     if (scope === 'all') await chat.serial(() => queueDeletions(chat, selected));
     await chat.deleteLocal(selected);
     if (scope === 'all') await chat.flushControls();

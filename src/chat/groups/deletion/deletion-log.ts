@@ -9,7 +9,7 @@ export const deletionLogOperations = {
   syncDeletions(this: GroupConversation): Promise<void> {
     if (this.hub.messageDeletion !== 2) return Promise.resolve();
     if (!this.deletionSync) {
-      const run = this.fetchDeletions().finally(() => {
+      const run = fetchDeletions(this).finally(() => {
         if (this.deletionSync === run) this.deletionSync = undefined;
       });
       this.deletionSync = run;
@@ -20,18 +20,6 @@ export const deletionLogOperations = {
   /** Up to where the server's deletions are known here. */
   deletionPosition(this: GroupConversation): number {
     return this.deletionCursor;
-  },
-
-  /** Reads the log to its end. */
-  async fetchDeletions(this: GroupConversation): Promise<void> {
-    let hasMore = true;
-    while (hasMore) {
-      this.assertOpen();
-      const after = this.deletionCursor;
-      const query = `groupId=${this.summary.id}&after=${after}&limit=${MOST_ITEMS}`;
-      const page = await this.hub.api.groupRequest(`/api/groups/history/deletions?${query}`);
-      hasMore = await this.applyDeletionPage(after, page);
-    }
   },
 
   /** Whether the server has more. `after` is where the page was asked from. */
@@ -56,6 +44,18 @@ export const deletionLogOperations = {
     await this.syncDeletions();
   },
 };
+
+/** Reads the log to its end. */
+async function fetchDeletions(chat: GroupConversation): Promise<void> {
+  let hasMore = true;
+  while (hasMore) {
+    chat.assertOpen();
+    const after = chat.deletionCursor;
+    const query = `groupId=${chat.summary.id}&after=${after}&limit=${MOST_ITEMS}`;
+    const page = await chat.hub.api.groupRequest(`/api/groups/history/deletions?${query}`);
+    hasMore = await chat.applyDeletionPage(after, page);
+  }
+}
 
 /** The server may have taken and deleted a message whose reply never came. */
 async function unansweredWires(chat: GroupConversation): Promise<Map<string, string>> {

@@ -10,10 +10,6 @@ import { noteFailure, type RunningPass } from './running-pass';
 const BATCH = 8;
 
 export const liveInboxOperations = {
-  inboxAckKey(this: GroupHub, { groupId, sender, id }: Pick<GroupInboxRow, 'groupId' | 'sender' | 'id'>): string {
-    return `${groupId}:${sender}:${id}`;
-  },
-
   /** The server says that something has come. Many calls during one pass cause one more. */
   async receivePending(this: GroupHub): Promise<void> {
     const mayReceive = () => !this.closed && this.mayReceive;
@@ -36,7 +32,7 @@ export const liveInboxOperations = {
   /** Tells the server what was taken. It never fails: it gives the failure. */
   async sendInboxAcknowledgements(this: GroupHub, items: readonly GroupInboxAck[]): Promise<unknown> {
     if (!items.length || !this.mayReceive) return undefined;
-    const keys = items.map(item => this.inboxAckKey(item));
+    const keys = items.map(inboxAckKey);
     for (const key of keys) this.inboxAcknowledging.add(key);
     try {
       await this.api.groupRequest('/api/groups/history/ack', { items });
@@ -49,6 +45,10 @@ export const liveInboxOperations = {
   },
 };
 
+function inboxAckKey({ groupId, sender, id }: Pick<GroupInboxRow, 'groupId' | 'sender' | 'id'>): string {
+  return `${groupId}:${sender}:${id}`;
+}
+
 async function receiveAll(hub: GroupHub): Promise<GroupInboxPass> {
   const wake = hub.liveInboxWake;
   const acknowledging = new Set(hub.inboxAcknowledging);
@@ -60,7 +60,7 @@ async function receiveAll(hub: GroupHub): Promise<GroupInboxPass> {
   let needsDirectory = false;
   for (const item of items) {
     // What is over leaves the inbox by itself.
-    if (acknowledging.has(hub.inboxAckKey(item)) || (item.expiresAt as number) <= sharedTime()) continue;
+    if (acknowledging.has(inboxAckKey(item)) || (item.expiresAt as number) <= sharedTime()) continue;
     const chat = hub.conversations.get(item.groupId);
     if (!chat || item.recipientEpoch !== chat.epoch || (item.revision as number) > chat.summary.revision) {
       needsDirectory = true;
@@ -125,9 +125,9 @@ async function receiveRows(
     } catch (failure) {
       noteFailure(pass, chat, failure);
       if (batch.length === 1 || hub.closed) continue;
-      const taken = new Set(acks.map(ack => hub.inboxAckKey(ack)));
+      const taken = new Set(acks.map(inboxAckKey));
       for (const row of batch) {
-        if (taken.has(hub.inboxAckKey(row))) continue;
+        if (taken.has(inboxAckKey(row))) continue;
         await receive([row]).catch(single => noteFailure(pass, chat, single));
       }
     }

@@ -16,44 +16,44 @@ export const refreshOperations = {
       const forget = () => {
         this.refreshing = undefined;
       };
-      const run = Promise.resolve().then(() => this.runRefresh(syncVisible));
+      const run = Promise.resolve().then(() => runRefresh(this, syncVisible));
       this.refreshing = run;
       run.then(forget, forget);
     }
     return this.refreshing;
   },
-
-  async runRefresh(this: GroupHub, syncVisible: boolean): Promise<void> {
-    try {
-      this.assertOpen();
-      const isEarly = this.liveInboxReady && this.protocol === 2 && this.mayReceive;
-      const early = isEarly ? this.receiveLiveInbox().catch(() => undefined) : undefined;
-      const failures: Failures = {};
-      await this.syncGroups();
-      note(failures, this.directoryFailure);
-      for (const chat of [...this.conversations.values()]) {
-        await chat.load().catch(failure => noteFor(failures, chat, failure));
-        this.assertOpen();
-      }
-      await synchronizeSecureChats(this.publicKey).catch(failure => note(failures, failure));
-      await this.reconcileDirectory();
-      if (this.protocol === 2) await refreshArchive(this, failures, await early, syncVisible);
-      else await refreshOlderInbox(this, failures);
-      this.assertOpen();
-      this.online = true;
-      this.error = failures.first === undefined ? '' : errorText(failures.first);
-      if (this.protocol === 2) this.historyBootstrapped = true;
-    } catch (failure) {
-      if (!this.closed) {
-        this.online = false;
-        this.error = errorText(failure);
-      }
-      throw failure;
-    } finally {
-      this.emit();
-    }
-  },
 };
+
+async function runRefresh(hub: GroupHub, syncVisible: boolean): Promise<void> {
+  try {
+    hub.assertOpen();
+    const isEarly = hub.liveInboxReady && hub.protocol === 2 && hub.mayReceive;
+    const early = isEarly ? hub.receiveLiveInbox().catch(() => undefined) : undefined;
+    const failures: Failures = {};
+    await hub.syncGroups();
+    note(failures, hub.directoryFailure);
+    for (const chat of [...hub.conversations.values()]) {
+      await chat.load().catch(failure => noteFor(failures, chat, failure));
+      hub.assertOpen();
+    }
+    await synchronizeSecureChats(hub.publicKey).catch(failure => note(failures, failure));
+    await hub.reconcileDirectory();
+    if (hub.protocol === 2) await refreshArchive(hub, failures, await early, syncVisible);
+    else await refreshOlderInbox(hub, failures);
+    hub.assertOpen();
+    hub.online = true;
+    hub.error = failures.first === undefined ? '' : errorText(failures.first);
+    if (hub.protocol === 2) hub.historyBootstrapped = true;
+  } catch (failure) {
+    if (!hub.closed) {
+      hub.online = false;
+      hub.error = errorText(failure);
+    }
+    throw failure;
+  } finally {
+    hub.emit();
+  }
+}
 
 function note(failures: Failures, failure: unknown): void {
   failures.first ??= failure;

@@ -69,56 +69,17 @@ export const incomingFilesOperations = {
     }
     const shown = findMessage(this.messages, card);
     if (shown && !shown.deleted && shown.mediaDownload) {
-      this.startIncomingAttachment(packet, attachment);
+      startIncomingAttachment(this, packet, attachment);
       return false;
     }
     await this.receivedReceipt(id, shown?.readAt !== undefined, false);
     return true;
   },
 
-  /** Fetches a file that the chat shows, unless it is being fetched, has to wait, or others are before it. */
-  startIncomingAttachment(this: Conversation, { id }: MessageId, attachment: Attachment): void {
-    const { progressiveReceives, progressiveRetryAt } = this;
-    if (!mayReceive(this) || progressiveReceives.has(id) || progressiveReceives.size >= MOST_DOWNLOADS) return;
-    if ((progressiveRetryAt.get(id) ?? 0) > performance.now()) return;
-    progressiveReceives.add(id);
-    void this.finishProgressiveAttachment({ id }, attachment).then(() => {
-      progressiveReceives.delete(id);
-      this.resumePendingAttachments();
-    });
-  },
-
   /** Goes on with the files that the chat still waits for. */
   resumePendingAttachments(this: Conversation): void {
     if (!mayReceive(this)) return;
-    for (const card of this.pendingWork().downloads) this.startIncomingAttachment(card, card.attachment!);
-  },
-
-  /** One attempt to fetch a file. Then its sender and the server hear of it. It never fails: the message shows how it ended. */
-  async finishProgressiveAttachment(this: Conversation, { id }: MessageId, attachment: Attachment): Promise<void> {
-    const { server, identity, peer } = this;
-    if (!server) return;
-    const check = guardTransfer(this, 'Подключение изменилось.');
-    try {
-      const isHere = await loadAttachment(identity, peer, 'peer', id, attachment, this.historySignal()).then(
-        () => true,
-        () => false,
-      );
-      check();
-      // What the user has removed from this device counts as received.
-      const removed = await keyValueStore.getItem(mediaRemovedKey(identity.publicKey, peer, { from: 'peer', id }));
-      check();
-      if (!isHere && removed === null && !(await fetchFile(this, server, id, attachment, check))) return;
-      await markDownload(this, id, undefined);
-      this.progressiveRetryAt.delete(id);
-      const card = findMessage(this.messages, { id, from: 'peer' });
-      if (!card || card.deleted || !mayReceive(this)) return;
-      await this.receivedReceipt(id, card.readAt !== undefined, false);
-      await this.hooks.processed(id);
-      if (mayReceive(this)) await server.ack(peer, id);
-    } catch (error) {
-      if (!this.closed) await noteFailure(this, id, error).catch(() => {});
-    }
+    for (const card of this.pendingWork().downloads) startIncomingAttachment(this, card, card.attachment!);
   },
 
   /** Whether a file that isn't here can't be had any more. */
@@ -135,9 +96,52 @@ export const incomingFilesOperations = {
     if (!card || !this.pendingWork().downloads.includes(card)) return;
     this.progressiveRetryAt.delete(id);
     await markDownload(this, id, 'pending');
-    this.startIncomingAttachment(card, card.attachment!);
+    startIncomingAttachment(this, card, card.attachment!);
   },
 };
+
+/** Fetches a file that the chat shows, unless it is being fetched, has to wait, or others are before it. */
+function startIncomingAttachment(chat: Conversation, { id }: MessageId, attachment: Attachment): void {
+  const { progressiveReceives, progressiveRetryAt } = chat;
+  if (!mayReceive(chat) || progressiveReceives.has(id) || progressiveReceives.size >= MOST_DOWNLOADS) return;
+  if ((progressiveRetryAt.get(id) ?? 0) > performance.now()) return;
+  progressiveReceives.add(id);
+  void finishProgressiveAttachment(chat, { id }, attachment).then(() => {
+    progressiveReceives.delete(id);
+    chat.resumePendingAttachments();
+  });
+}
+
+/** One attempt to fetch a file. Then its sender and the server hear of it. It never fails: the message shows how it ended. */
+async function finishProgressiveAttachment(
+  chat: Conversation,
+  { id }: MessageId,
+  attachment: Attachment,
+): Promise<void> {
+  const { server, identity, peer } = chat;
+  if (!server) return;
+  const check = guardTransfer(chat, 'Подключение изменилось.');
+  try {
+    const isHere = await loadAttachment(identity, peer, 'peer', id, attachment, chat.historySignal()).then(
+      () => true,
+      () => false,
+    );
+    check();
+    // What the user has removed from this device counts as received.
+    const removed = await keyValueStore.getItem(mediaRemovedKey(identity.publicKey, peer, { from: 'peer', id }));
+    check();
+    if (!isHere && removed === null && !(await fetchFile(chat, server, id, attachment, check))) return;
+    await markDownload(chat, id, undefined);
+    chat.progressiveRetryAt.delete(id);
+    const card = findMessage(chat.messages, { id, from: 'peer' });
+    if (!card || card.deleted || !mayReceive(chat)) return;
+    await chat.receivedReceipt(id, card.readAt !== undefined, false);
+    await chat.hooks.processed(id);
+    if (mayReceive(chat)) await server.ack(peer, id);
+  } catch (error) {
+    if (!chat.closed) await noteFailure(chat, id, error).catch(() => {});
+  }
+}
 
 function mayReceive({ closed, server, hooks }: Conversation): boolean {
   return !closed && server !== undefined && hooks.canReceiveMessage();

@@ -23,7 +23,7 @@ export const historyHydrationOperations = {
   /** Loads the histories that are still missing, one after the other, the most urgent first. Nothing when none is due. */
   hydrateDialogs(this: Messenger): Promise<void> | undefined {
     if (this.closed || this.server !== 'online') return undefined;
-    this.startForegroundHistory();
+    startForegroundHistory(this);
     if (this.historyWork) return this.historyWork;
     const next = dialogsByUrgency(this);
     const first = next();
@@ -39,24 +39,11 @@ export const historyHydrationOperations = {
     const isNew = this.chatHistoryRequest?.peer !== peer;
     const request = { peer };
     this.chatHistoryRequest = request;
-    this.startForegroundHistory();
+    startForegroundHistory(this);
     if (isNew) this.refreshOpenedNativeChat(peer);
     return () => {
       if (this.chatHistoryRequest === request) this.chatHistoryRequest = undefined;
     };
-  },
-
-  startForegroundHistory(this: Messenger): void {
-    if (this.foregroundHistory || this.closed || this.server !== 'online') return;
-    if (!this.chatHistoryRequest || !messagePresenceVisible() || this.isCalling) return;
-    const dialog = this.dialogs.get(this.chatHistoryRequest.peer);
-    if (!dialog || !mayLoad(this, dialog) || this.historyStarts.has(dialog)) return;
-    this.foregroundHistory = this.initializeDialog(dialog)
-      .catch(() => {})
-      .finally(() => {
-        this.foregroundHistory = undefined;
-        this.startForegroundHistory();
-      });
   },
 
   /** Asks for the secure messages of a chat that was just opened. */
@@ -78,6 +65,20 @@ export const historyHydrationOperations = {
     throw new Error('Контакт недоступен.');
   },
 };
+
+function startForegroundHistory(hub: Messenger): void {
+  if (hub.foregroundHistory || hub.closed || hub.server !== 'online') return;
+  if (!hub.chatHistoryRequest || !messagePresenceVisible() || hub.isCalling) return;
+  const dialog = hub.dialogs.get(hub.chatHistoryRequest.peer);
+  if (!dialog || !mayLoad(hub, dialog) || hub.historyStarts.has(dialog)) return;
+  hub.foregroundHistory = hub
+    .initializeDialog(dialog)
+    .catch(() => {})
+    .finally(() => {
+      hub.foregroundHistory = undefined;
+      startForegroundHistory(hub);
+    });
+}
 
 /** A history that failed to load is left alone for a while. */
 export function mayLoad(hub: Messenger, dialog: Dialog): boolean {

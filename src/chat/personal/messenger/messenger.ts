@@ -15,7 +15,6 @@ import { nativeCallEndOperations } from '../calls/native-call-end';
 import { androidMetadataOperations } from '../polling/android-metadata';
 import { contactProfilesOperations } from '../polling/contact-profiles';
 import { IncomingDeliveryQueue } from '../polling/delivery-queue';
-import { inboxDeliveryOperations } from '../polling/inbox-delivery';
 import { type BackgroundMessageNotice, type BackgroundMessageWake, nativeWakeOperations } from '../polling/native-wake';
 import { pacedCalls } from '../polling/paced-calls';
 import { presenceOperations } from '../polling/presence';
@@ -58,7 +57,6 @@ const areas = [
   wakeRequestsOperations,
   receptionSnapshotOperations,
   receptionLoopOperations,
-  inboxDeliveryOperations,
   refreshOperations,
   presenceOperations,
   contactProfilesOperations,

@@ -12,38 +12,35 @@ import { type ReceptionSnapshot, requireReception } from './reception-snapshot';
 /** An acknowledgement for which nobody waits has reached the server by then. */
 const ACKNOWLEDGING_MS = 2000;
 
-export const inboxDeliveryOperations = {
-  /**
-   * Gives an envelope to its chat when the earlier ones of the same sender are through. Resolves when that is done, or has
-   * failed: then the envelope comes again. Nothing when there is no room for it.
-   */
-  deliverInboxEnvelope(
-    this: Messenger,
-    dialog: Dialog,
-    envelope: InboxEnvelope,
-    snapshot?: ReceptionSnapshot,
-  ): Promise<void> | undefined {
-    const { sender, id, kind } = envelope;
-    return this.incoming.enqueue(sender, id, kind, async () => {
-      if (isSignal(envelope) && !(await nativeSignalReceptionAllowed())) return;
-      const isOpen = () =>
-        !this.closed && dialog.initialized && this.dialogs.get(sender) === dialog && !this.blocked.has(sender);
-      if (!isOpen() || (snapshot && !this.snapshotCurrent(snapshot))) return;
+/**
+ * Gives an envelope to its chat when the earlier ones of the same sender are through. Resolves when that is done, or has
+ * failed: then the envelope comes again. Nothing when there is no room for it.
+ */
+function deliverInboxEnvelope(
+  hub: Messenger,
+  dialog: Dialog,
+  envelope: InboxEnvelope,
+  snapshot?: ReceptionSnapshot,
+): Promise<void> | undefined {
+  const { sender, id, kind } = envelope;
+  return hub.incoming.enqueue(sender, id, kind, async () => {
+    if (isSignal(envelope) && !(await nativeSignalReceptionAllowed())) return;
+    const isOpen = () =>
+      !hub.closed && dialog.initialized && hub.dialogs.get(sender) === dialog && !hub.blocked.has(sender);
+    if (!isOpen() || (snapshot && !hub.snapshotCurrent(snapshot))) return;
 
-      nativeReceptionTrace('js-delivery');
-      const wake =
-        isSignal(envelope) || !this.backgroundMessageWake?.isCurrent() ? undefined : this.backgroundMessageWake;
-      const deferAck = (isCurrent: () => boolean) =>
-        this.incoming.deferSignalAck(sender, id, () => isOpen() && isPaired(this, dialog) && isCurrent());
-      // While somebody waits, the next message comes before the server has heard of this one. Otherwise the phone may sleep.
-      const fastAck = wake !== undefined || messagePresenceVisible();
-      const deliver = () => dialog.conversation.deliver(envelope, { deferAck, fastAck });
-      await (wake ? deliverForPush(this, wake, envelope, deliver) : deliver());
-      const isAcknowledged = !dialog.conversation.foregroundDeliveryAcks.has(id);
-      this.settled.set(envelopeKey(envelope), performance.now() + (isAcknowledged ? 0 : ACKNOWLEDGING_MS));
-    });
-  },
-};
+    nativeReceptionTrace('js-delivery');
+    const wake = isSignal(envelope) || !hub.backgroundMessageWake?.isCurrent() ? undefined : hub.backgroundMessageWake;
+    const deferAck = (isCurrent: () => boolean) =>
+      hub.incoming.deferSignalAck(sender, id, () => isOpen() && isPaired(hub, dialog) && isCurrent());
+    // While somebody waits, the next message comes before the server has heard of this one. Otherwise the phone may sleep.
+    const fastAck = wake !== undefined || messagePresenceVisible();
+    const deliver = () => dialog.conversation.deliver(envelope, { deferAck, fastAck });
+    await (wake ? deliverForPush(hub, wake, envelope, deliver) : deliver());
+    const isAcknowledged = !dialog.conversation.foregroundDeliveryAcks.has(id);
+    hub.settled.set(envelopeKey(envelope), performance.now() + (isAcknowledged ? 0 : ACKNOWLEDGING_MS));
+  });
+}
 
 /** Resolves when the signals are dealt with. Messages take their time: nobody waits for those of somebody else. */
 export async function deliverEnvelopes(
@@ -58,7 +55,7 @@ export async function deliverEnvelopes(
   for (const envelope of left) {
     const dialog = hub.dialogs.get(envelope.sender);
     if (!dialog?.initialized) continue;
-    const delivery = hub.deliverInboxEnvelope(dialog, envelope, snapshot);
+    const delivery = deliverInboxEnvelope(hub, dialog, envelope, snapshot);
     if (isSignal(envelope)) signals.push(delivery);
   }
   await Promise.all(signals);

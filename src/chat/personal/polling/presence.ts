@@ -39,11 +39,11 @@ export const presenceOperations = {
     requireReception(this, snapshot);
     beforePresence();
 
-    const signature = this.presenceSignature();
+    const signature = presenceSignature(this);
     this.presenceLease = false;
     const reply = await traced('presence', () => askPresence(this, api));
     requireReception(this, snapshot);
-    if (this.presenceSignature() !== signature) throw new ReceptionSuperseded();
+    if (presenceSignature(this) !== signature) throw new ReceptionSuperseded();
     if (isRecord(reply) && reply.retiredContactsChanged === true) {
       this.privacyRevision++;
       this.inboxRevision++;
@@ -61,12 +61,6 @@ export const presenceOperations = {
     // A call needs them at once.
     api.iceServers().catch(() => {});
     return revision;
-  },
-
-  /** What the server is told of this device, besides the chat on screen. */
-  presenceSignature(this: Messenger): string {
-    const peers = [...this.dialogs.values()].map(({ contact }) => [contact.publicKey, contact.mode]);
-    return JSON.stringify([peers, messagePresenceVisible(), this.activeReceptionSession()]);
   },
 
   /** Whether anybody has come or gone. Who says the same as before stays the same object for the screens. */
@@ -112,6 +106,12 @@ export const presenceOperations = {
       });
   },
 };
+
+/** What the server is told of this device, besides the chat on screen. */
+function presenceSignature(hub: Messenger): string {
+  const peers = [...hub.dialogs.values()].map(({ contact }) => [contact.publicKey, contact.mode]);
+  return JSON.stringify([peers, messagePresenceVisible(), hub.activeReceptionSession()]);
+}
 
 /** A server that refuses only this is there all the same. */
 async function askPresence(hub: Messenger, api: ServerClient): Promise<unknown> {

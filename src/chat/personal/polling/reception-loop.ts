@@ -46,16 +46,16 @@ export const receptionLoopOperations = {
     if (needsFastPolling(this)) return true;
     const elapsed = timeSince(this.inboxAt);
     if (this.eventsReady) return elapsed >= Math.max(INBOX_MS.announced, this.inboxPause);
-    return elapsed >= (this.server === 'online' && this.visibleInboxPeer() ? INBOX_MS.chat : INBOX_MS.usual);
-  },
-
-  /** Whose messages somebody looks at as they come. */
-  visibleInboxPeer(this: Messenger): string | undefined {
-    const peer = this.visiblePeer;
-    if (peer === undefined || this.blocked.has(peer) || !this.dialogs.get(peer)?.initialized) return undefined;
-    return this.isForegroundChat(peer) ? peer : undefined;
+    return elapsed >= (this.server === 'online' && visibleInboxPeer(this) ? INBOX_MS.chat : INBOX_MS.usual);
   },
 };
+
+/** Whose messages somebody looks at as they come. */
+function visibleInboxPeer(hub: Messenger): string | undefined {
+  const peer = hub.visiblePeer;
+  if (peer === undefined || hub.blocked.has(peer) || !hub.dialogs.get(peer)?.initialized) return undefined;
+  return hub.isForegroundChat(peer) ? peer : undefined;
+}
 
 function beginPoll(hub: Messenger): Poll {
   const prepared = hub.nextReception;
