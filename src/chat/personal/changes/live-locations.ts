@@ -175,7 +175,7 @@ export class LiveLocations {
     this.leaving.add(one);
     const timer = setTimeout(() => call.abort(), position.expiresAt - sharedTime());
     try {
-      const isBlocked = await isBlockedByNow(this.chat);
+      const isBlocked = await isBlockedByNow(this.chat, call.signal);
       if (!isBlocked && (await this.locationPacketAllowed(packet))) await send(call.signal);
     } catch (failure) {
       if (!call.signal.aborted) throw failure;
@@ -286,8 +286,8 @@ function positionIn({ type, id, data }: PeerPacket): { ref: HistoryRef; expiresA
 }
 
 /** Of a block on another device this one hears later. */
-async function isBlockedByNow({ server, peer }: ChatCore): Promise<boolean> {
-  const peers = blockedPeers(await server!.blocklist());
+async function isBlockedByNow({ server, peer }: ChatCore, signal: AbortSignal): Promise<boolean> {
+  const peers = blockedPeers(await server!.blocklist(signal));
   return Array.isArray(peers) && peers.includes(peer);
 }
 

@@ -163,6 +163,9 @@ export class Conversation implements OpenChat {
   /** The files that the server has said to be gone for good. */
   readonly goneFiles = new Set<string>();
 
+  /** The newest change of each live location of the peer whose message has yet to come. */
+  readonly awaitedPositions = new Map<string, number>();
+
   legacyStoryNotice = false;
   /** What is being sent of reads, reactions and deletions: one run of each kind. */
   readonly changeRuns = createSingleFlight<void>();

@@ -10,9 +10,6 @@ import { CLOCK_TOLERANCE_MS } from './packet-content';
 import { isDeletedHere } from './receive-message';
 import { RefusedContentError } from './refused-content';
 
-/** A newer position follows. What a phone that never had the message leaves at the server would hold up all later ones. */
-const LONGEST_WAIT_MS = 60_000;
-
 /** Moves or stops a live location of the peer. False when its message has yet to come. */
 export async function receiveLocation(conversation: Conversation, update: LocationUpdate): Promise<boolean> {
   const ref: HistoryRef = { id: update.messageId, from: 'peer' };
@@ -24,10 +21,18 @@ export async function receiveLocation(conversation: Conversation, update: Locati
     if (location !== message.location) await conversation.commit([{ ...message, location }]);
     return true;
   });
-  const end = update.stop
-    ? update.stop.expiresAt
-    : Math.min(update.location.expiresAt, update.location.updatedAt + LONGEST_WAIT_MS);
-  return isHandled || end <= sharedTime();
+  return isHandled || isPast(conversation, update);
+}
+
+/**
+ * Whether nobody needs a change any more whose message isn't here. Of all positions the newest is enough: a phone that never had
+ * the message would leave them at the server, where they hold up whatever the peer says after them.
+ */
+function isPast({ awaitedPositions }: Conversation, { messageId, location, stop }: LocationUpdate): boolean {
+  const { sequence, expiresAt } = location ?? stop;
+  const newest = Math.max(sequence, awaitedPositions.get(messageId) ?? 0);
+  awaitedPositions.set(messageId, newest);
+  return expiresAt <= sharedTime() || (location !== undefined && sequence < newest);
 }
 
 /** Puts the peer's reaction on a message of either side. False when the message has yet to come. */

@@ -103,14 +103,13 @@ test('a reaction and a location wait for their message, and the later one holds'
   const ended = { ...location, startedAt: 1, updatedAt: 1, expiresAt: 3_600_000 };
 
   expect(await receive('location', moved, idOf(6))).toBe(false);
-  // A phone that never had the message hears of each position: they must not fill its inbox.
-  const late = { ...location, startedAt: startedAt - 60_000, updatedAt: startedAt - 60_000 };
-  for (const old of [ended, late]) {
-    expect(await receive('location', { messageId: idOf(5), location: old }, idOf(7))).toBe(true);
-  }
+  expect(await receive('location', { messageId: idOf(5), location: ended }, idOf(7))).toBe(true);
+  // Of all positions only the newest waits: on a phone that never had the message they would fill the inbox.
+  const next = { messageId: idOf(5), location: { ...location, latitude: 8, sequence: 2 } };
+  expect([await receive('location', next, idOf(9)), await receive('location', moved, idOf(6))]).toEqual([false, true]);
   expect(await receive('reaction', { messageId: idOf(5), author: friend.key, emoji: '👍' }, idOf(8))).toBe(false);
   await receive('text', { text: 'Here', location }, idOf(5));
-  expect(await receive('location', moved, idOf(6))).toBe(true);
+  expect(await receive('location', next, idOf(9))).toBe(true);
 
   const time = Date.now();
   const react = (messageId: string, emoji: string, id: string, at = time) =>
@@ -121,7 +120,7 @@ test('a reaction and a location wait for their message, and the later one holds'
   await react(idOf(1), '😢', idOf(13), time - 1);
 
   const find = (id: string) => chat.messages.find(message => message.id === id);
-  expect(find(idOf(5))?.location).toMatchObject({ latitude: 9, sequence: 1 });
+  expect(find(idOf(5))?.location).toMatchObject({ latitude: 8, sequence: 2 });
   expect(find(idOf(1))?.reactions?.peer).toEqual({ emoji: '👍', time, id: idOf(12) });
   expect(find(idOf(2))?.reactions).toBeUndefined();
 });

@@ -98,8 +98,8 @@ export const contactAndDeviceOperations = {
     return this.request('/api/contacts/profiles', { items });
   },
 
-  blocklist(this: ServerClient): Promise<unknown> {
-    return this.request('/api/blocks');
+  blocklist(this: ServerClient, signal?: AbortSignal): Promise<unknown> {
+    return this.request('/api/blocks', undefined, { signal });
   },
 
   setBlocked(this: ServerClient, peer: string, blocked: boolean): Promise<unknown> {
