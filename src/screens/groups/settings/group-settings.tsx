@@ -2,12 +2,12 @@ import { useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
-import { canManageGroup, canWriteGroup, groupLifecycleLabel } from '@/chat/groups/members/access';
+import { canManageGroup } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
-import type { Group, GroupMember } from '@/model/messages/groups/group-record';
+import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { sizeOfFiles } from '@/screens/contact/files/chat-files';
 import { ChatFilesButton } from '@/screens/contact/files/file-archive';
@@ -15,7 +15,6 @@ import { useChatFiles } from '@/screens/contact/files/use-file-archive';
 import { Icon } from '@/ui/kit/icons/icon';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { ThemedSwitch } from '@/ui/kit/pages/themed-switch';
 import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
@@ -26,19 +25,13 @@ import { useShownPeople } from '../chat/people';
 import { GroupContactDetails } from '../members/member-details';
 import { GroupContactPicker } from '../window/contact-picker';
 import { GroupWindow } from '../window/group-window';
-import {
-  type Confirmation,
-  confirmClearing,
-  confirmEnd,
-  confirmLeaving,
-  confirmRemoval,
-  confirmRole,
-} from './confirmations';
+import type { Confirmation } from './confirmations';
 import { GroupFileArchive } from './file-archive';
-import { GroupMemberRow, PendingMemberRow } from './member-row';
+import { LeavingActions } from './leaving-actions';
+import { MembersCard } from './members-card';
 import { useGroupPresence } from './presence';
 import { GroupProfileCard, type ProfileDraft } from './profile-card';
-import { SettingsAction, settingsLooks } from './settings-action';
+import { settingsLooks } from './settings-action';
 
 type GroupSettingsProps = {
   groupId: string;
@@ -77,7 +70,7 @@ function Settings(props: SettingsProps) {
   const { hub, group, onClose, onExit } = props;
   useLanguage();
   useThemePreference();
-  const { id, members, muted = false, secureLifecycle } = group;
+  const { id, members, muted = false } = group;
   const [error, say] = useNotice();
   const { isBusy, run: runTask } = useTask();
   const [confirmation, setConfirmation] = useState<Confirmation>();
@@ -90,15 +83,12 @@ function Settings(props: SettingsProps) {
   const shown = useShownPeople(group);
   const nameOf = (publicKey: string) => shown[publicKey]?.name || t('Бывший участник');
 
-  const canWrite = canWriteGroup(group);
   const isAdmin = canManageGroup(group, hub.publicKey);
   const isSoleAdmin = isAdmin && members.filter(({ role }) => role === 'admin').length === 1;
-  const isClosing = secureLifecycle?.state === 'closing';
   const pending = (isAdmin && group.pendingMembers) || [];
   const there = [...members, ...pending].map(({ publicKey }) => publicKey);
   // Another administrator may have been quicker.
   const added = isAdmin ? adding?.filter(({ publicKey }) => !there.includes(publicKey)) : undefined;
-  const ending = groupLifecycleLabel(group);
 
   const run = (change: () => Promise<unknown>) =>
     runTask(async () => {
@@ -110,12 +100,6 @@ function Settings(props: SettingsProps) {
       await hub.add(id, people);
       setAdding(undefined);
     });
-  const changeRole = useSteadyHandler((member: GroupMember) =>
-    setConfirmation(confirmRole(hub, id, member, nameOf(member.publicKey))),
-  );
-  const remove = useSteadyHandler(({ publicKey }: GroupMember) =>
-    setConfirmation(confirmRemoval(hub, group, publicKey, nameOf(publicKey))),
-  );
 
   if (shownMember !== undefined) {
     return (
@@ -155,87 +139,35 @@ function Settings(props: SettingsProps) {
           onChange={() => void run(() => hub.setMuted(id, !muted))}
         />
       </View>
-      <View style={settingsLooks.card}>
-        <View style={styles.line}>
-          <SectionText accessibilityRole="header" style={settingsLooks.heading}>
-            {t('Участники')}
-          </SectionText>
-          <SectionText style={[settingsLooks.detail, styles.wide]}>{members.length + pending.length}</SectionText>
-          {isAdmin && (
-            <Button compact secondary icon="plus" disabled={isBusy} onPress={() => setAdding([])}>
-              {t('Добавить')}
-            </Button>
-          )}
-        </View>
-        {members.map(member => {
-          const { publicKey } = member;
-          const isOwn = publicKey === hub.publicKey;
-          return (
-            <GroupMemberRow
-              key={publicKey}
-              member={member}
-              shown={shown[publicKey]!}
-              isOwn={isOwn}
-              isOnline={!!online?.has(publicKey)}
-              isBusy={isBusy}
-              open={setShownMember}
-              isRoleFixed={isOwn && isSoleAdmin}
-              changeRole={isAdmin ? changeRole : undefined}
-              remove={isAdmin && !isOwn ? remove : undefined}
-            />
-          );
-        })}
-        {pending.map(member => (
-          <PendingMemberRow key={member.publicKey} member={member} />
-        ))}
-      </View>
+      <MembersCard
+        hub={hub}
+        group={group}
+        pending={pending}
+        shown={shown}
+        online={online}
+        nameOf={nameOf}
+        isAdmin={isAdmin}
+        isSoleAdmin={isSoleAdmin}
+        isBusy={isBusy}
+        onOpen={setShownMember}
+        onAdd={() => setAdding([])}
+        ask={setConfirmation}
+      />
       <SectionText style={settingsLooks.detail}>
         {t(
           'История и файлы хранятся на сервере {0} сут. и доступны на ваших устройствах. Новые участники видят только сообщения после вступления.',
           [hub.retentionDays],
         )}
       </SectionText>
-      {isAdmin && (
-        <View style={settingsLooks.card}>
-          <SettingsAction
-            danger
-            icon="trash"
-            label={t(secureLifecycle ? 'Закрыть чат для всех' : 'Удалить чат для всех')}
-            disabled={isBusy}
-            onPress={() => setConfirmation(confirmEnd(hub, group, onExit))}
-          />
-        </View>
-      )}
-      {isSoleAdmin && !secureLifecycle && (
-        <SectionText style={settingsLooks.detail}>
-          {t('Перед выходом назначьте другого администратора или удалите чат для всех.')}
-        </SectionText>
-      )}
-      {ending && <SectionText style={settingsLooks.detail}>{t(ending)}</SectionText>}
-      {isClosing && (
-        <SectionText style={settingsLooks.detail}>
-          {t(
-            'Если права администратора изменились, можно выйти вместо закрытия. Устройство проверит текущие права; сохранённая переписка останется доступна.',
-          )}
-        </SectionText>
-      )}
-      <View style={styles.line}>
-        <SettingsAction
-          large
-          icon="clearHistory"
-          label={t('Очистить чат')}
-          disabled={isBusy || !canWrite}
-          onPress={() => setConfirmation(confirmClearing(hub, id))}
-        />
-        <SettingsAction
-          large
-          danger
-          icon="exit"
-          label={t('Выйти из чата')}
-          disabled={isBusy || !(canWrite || isClosing) || (isSoleAdmin && !secureLifecycle)}
-          onPress={() => setConfirmation(confirmLeaving(hub, group, onExit))}
-        />
-      </View>
+      <LeavingActions
+        hub={hub}
+        group={group}
+        isAdmin={isAdmin}
+        isSoleAdmin={isSoleAdmin}
+        isBusy={isBusy}
+        ask={setConfirmation}
+        onExit={onExit}
+      />
     </>
   );
 
