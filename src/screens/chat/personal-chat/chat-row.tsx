@@ -1,4 +1,4 @@
-import { memo, useContext } from 'react';
+import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
@@ -13,12 +13,12 @@ import { MessageSendRetry } from '../notices/send-retry';
 import { tileBindings } from '../timeline/album-tile';
 import { FoundFrame } from '../timeline/found-frame';
 import { CallNotice } from './call-row';
-import { ChatRowContext } from './row-context';
+import { useRowContext } from './row-context';
 import { isToldByTool, type MessageRow, type TimelineEvent, type TimelineRow } from './timeline-rows';
 
 /** One row of a personal chat. */
 export const ChatRow = memo(function ChatRow({ row }: { row: TimelineRow }) {
-  const { labels } = useContext(ChatRowContext);
+  const { labels } = useRowContext();
   return (
     <View style={styles.row}>
       {row.isFirstOfDay && <SectionText style={dayStyles.dayChip}>{labels.label(row.time)}</SectionText>}
@@ -33,7 +33,7 @@ function Event({ event }: { event: TimelineEvent }) {
 
 function Message({ row }: { row: MessageRow }) {
   const { message, album, isSelected, isFound, isSending, error } = row;
-  const { actions, contact, canMessage, isSelecting } = useContext(ChatRowContext);
+  const { actions, contact, canMessage, isSelecting } = useRowContext();
   const { replyTo, from, status, deleted, secureFailure, mediaV2, mediaV2SendCancelled } = message;
   const { isWide, press } = useToolMessage(message);
   const isStopped = !!secureFailure || !!mediaV2SendCancelled;
@@ -85,7 +85,7 @@ function Message({ row }: { row: MessageRow }) {
 /** Photos that were sent together: each is a message to press and to answer. */
 function Album({ row, photos }: { row: MessageRow; photos: readonly ChatMessage[] }) {
   const { message, isFound } = row;
-  const { chat, actions, contact, canMessage } = useContext(ChatRowContext);
+  const { chat, actions, contact, canMessage } = useRowContext();
   const { replyTo, from } = message;
   return (
     <View style={from === 'me' ? styles.ownMessage : styles.message}>

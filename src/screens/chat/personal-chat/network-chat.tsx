@@ -33,7 +33,7 @@ import { useChatMessages, useClearedAt, useVisibleChatMessages } from './chat-me
 import { ChatRow } from './chat-row';
 import { EmptyChat } from './empty-chat';
 import { isUnread, useReadMarking } from './read-marking';
-import { ChatRowContext, type ChatRows } from './row-context';
+import { type ChatRows, ChatRowsProvider } from './row-context';
 import { failuresForgottenAt, shownCalls } from './shown-calls';
 import { createTimelineRows, type TimelineRow } from './timeline-rows';
 
@@ -151,7 +151,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
   const error = [chatError, source.error, view.composer.error].map(visibleError).find(Boolean);
 
   const timeline = (
-    <ChatRowContext.Provider value={rowContext}>
+    <ChatRowsProvider value={rowContext}>
       <ChatTimeline
         view={view}
         rows={rows}
@@ -182,7 +182,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           </>
         }
       />
-    </ChatRowContext.Provider>
+    </ChatRowsProvider>
   );
 
   return (

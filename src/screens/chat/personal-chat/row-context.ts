@@ -1,4 +1,4 @@
-import { createContext } from 'react';
+import { createContext, useContext } from 'react';
 import type { View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Contact } from '@/model/contacts/contact-record';
@@ -29,4 +29,9 @@ export type ChatRows = {
   readonly isSelecting: boolean;
 };
 
-export const ChatRowContext = createContext<ChatRows>(null as unknown as ChatRows);
+const Rows = createContext<ChatRows | undefined>(undefined);
+
+export const ChatRowsProvider = Rows.Provider;
+
+/** For what stands in a row. */
+export const useRowContext = (): ChatRows => useContext(Rows)!;

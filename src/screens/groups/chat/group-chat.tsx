@@ -34,7 +34,7 @@ import { GroupRow } from './group-row';
 import type { GroupRow as Row } from './group-rows';
 import { OlderMessages } from './older-messages';
 import { useMemberList, useNames, useShownPeople } from './people';
-import { type GroupRowActions, GroupRowContext, type GroupRows } from './row-context';
+import { type GroupRowActions, type GroupRows, GroupRowsProvider } from './row-context';
 import { useGroupRows } from './use-group-rows';
 import { useGroupWallpaper } from './use-group-wallpaper';
 import { type OpenGroup, useOpenGroup } from './use-open-group';
@@ -157,7 +157,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
   const failure = [error, chatError, open.error, composer.error].map(visibleError).find(Boolean);
 
   const timeline = (
-    <GroupRowContext.Provider value={rowContext}>
+    <GroupRowsProvider value={rowContext}>
       <ChatTimeline
         view={view}
         rows={rows}
@@ -175,7 +175,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
         }}
         onOldestNear={reading.onOldestNear}
       />
-    </GroupRowContext.Provider>
+    </GroupRowsProvider>
   );
 
   return (

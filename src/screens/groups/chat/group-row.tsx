@@ -1,4 +1,4 @@
-import { memo, useContext } from 'react';
+import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -20,11 +20,11 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import type { GroupMessageRow, GroupRow as Row } from './group-rows';
 import { reactionCounts } from './reaction-counts';
-import { GroupRowContext } from './row-context';
+import { useRowContext } from './row-context';
 
 /** One row of a group's chat. */
 export const GroupRow = memo(function GroupRow({ row }: { row: Row }) {
-  const { labels } = useContext(GroupRowContext);
+  const { labels } = useRowContext();
   return (
     <View style={styles.row}>
       {row.isFirstOfDay && <SectionText style={dayStyles.dayChip}>{labels.label(row.time)}</SectionText>}
@@ -57,7 +57,7 @@ function Message({ row }: { row: GroupMessageRow }) {
 
 function Author({ message: { author, authorName } }: { message: GroupMessage }) {
   useLanguage();
-  const { people, nameOf, actions, isSelecting } = useContext(GroupRowContext);
+  const { people, nameOf, actions, isSelecting } = useRowContext();
   const name = nameOf(author, authorName);
   return (
     <Pressable
@@ -76,7 +76,7 @@ function Author({ message: { author, authorName } }: { message: GroupMessage }) 
 function useAuthorProps(message: GroupMessage): Partial<MessageBubbleProps> {
   // It decides in which colours names are written.
   useThemePreference();
-  const { chat, people, nameOf, actions } = useContext(GroupRowContext);
+  const { chat, people, nameOf, actions } = useRowContext();
   const { author, authorName, authorColorIndex, replyTo } = message;
   return {
     compact: true,
@@ -90,7 +90,7 @@ function useAuthorProps(message: GroupMessage): Partial<MessageBubbleProps> {
 
 function Single({ row }: { row: GroupMessageRow }) {
   const { message, isSelected, isSending, error } = row;
-  const { actions, own, canWrite, isSelecting } = useContext(GroupRowContext);
+  const { actions, own, canWrite, isSelecting } = useRowContext();
   const author = useAuthorProps(message);
   const { press } = useToolMessage(message);
   const { from, attachment, voice, location, sharedContact } = message;
@@ -126,7 +126,7 @@ function Single({ row }: { row: GroupMessageRow }) {
 
 /** Photos that were sent together: each is a message to press and to answer. */
 function Album({ row: { message }, photos }: { row: GroupMessageRow; photos: readonly GroupMessage[] }) {
-  const { chat, actions, own, canWrite } = useContext(GroupRowContext);
+  const { chat, actions, own, canWrite } = useRowContext();
   return (
     <MessageBubble
       {...useAuthorProps(message)}

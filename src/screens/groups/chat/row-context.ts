@@ -1,4 +1,4 @@
-import { createContext } from 'react';
+import { createContext, useContext } from 'react';
 import type { View } from 'react-native';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupMessage, MessageRef } from '@/model/messages/message-records';
@@ -34,4 +34,9 @@ export type GroupRows = {
   readonly isSelecting: boolean;
 };
 
-export const GroupRowContext = createContext<GroupRows>(null as unknown as GroupRows);
+const Rows = createContext<GroupRows | undefined>(undefined);
+
+export const GroupRowsProvider = Rows.Provider;
+
+/** For what stands in a row. */
+export const useRowContext = (): GroupRows => useContext(Rows)!;

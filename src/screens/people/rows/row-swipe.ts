@@ -27,7 +27,7 @@ export type RowSwipeRules = {
 };
 
 /** The sideways gesture of one row; it reads `rules` at every event. */
-export function createRowSwipe() {
+export function createRowSwipe(rules: RowSwipeRules) {
   const offset = new Animated.Value(0);
   let mode: 'favorite' | 'delete' | undefined;
   let hasOtherFingers = false;
@@ -107,6 +107,6 @@ export function createRowSwipe() {
     onPanResponderTerminate: cancel,
   });
 
-  const swipe = { rules: undefined as unknown as RowSwipeRules, offset, handlers, settle };
+  const swipe = { rules, offset, handlers, settle };
   return swipe;
 }

@@ -51,10 +51,11 @@ export function SwipeContactRow({
   useLanguage();
   const excludeSwipe = useExcludeSwipeReply();
   const [pull, setPull] = useState<Pull>();
-  const [swipe] = useState(createRowSwipe);
   const isOpen = open && allowDelete;
+  const rules = { railWidth, isOpen, disabled, allowDelete, onFavorite, onReveal, onPull: setPull };
+  const [swipe] = useState(() => createRowSwipe(rules));
   useLayoutEffect(() => {
-    swipe.rules = { railWidth, isOpen, disabled, allowDelete, onFavorite, onReveal, onPull: setPull };
+    swipe.rules = rules;
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another place of rest moves the row
   useLayoutEffect(() => swipe.settle(), [swipe, isOpen, railWidth]);

@@ -48,9 +48,10 @@ export function TogetherBackSurface({
 }: TogetherBackSurfaceProps) {
   const isStill = useReducedMotion();
   const excludeOuter = useExcludeSwipeReply();
-  const [swipe] = useState(createSwipe);
+  const latest = { onBack, enabled, screenKey, captureHorizontal, isStill, excludeOuter };
+  const [swipe] = useState(() => createSwipe(latest));
   useLayoutEffect(() => {
-    swipe.latest = { onBack, enabled, screenKey, captureHorizontal, isStill, excludeOuter };
+    swipe.latest = latest;
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another screen, or none to go back from, ends a swipe
   useLayoutEffect(() => swipe.abandon(), [swipe, enabled, screenKey]);
@@ -77,7 +78,7 @@ type Latest = Required<Pick<TogetherBackSurfaceProps, 'onBack' | 'enabled' | 'ca
 };
 
 /** The gesture of one surface; it reads `latest` at every event. */
-function createSwipe() {
+function createSwipe(latest: Latest) {
   const offset = new Animated.Value(0);
   let width = 0;
   let isGivenUp = false;
@@ -160,7 +161,7 @@ function createSwipe() {
   });
 
   const swipe = {
-    latest: undefined as unknown as Latest,
+    latest,
     offset,
     handlers,
     abandon,
