@@ -315,7 +315,7 @@ const styles = StyleSheet.create({
   },
   outlined: { borderWidth: 2 },
   faded: { opacity: 0.48 },
-  name: { flex: 1, fontSize: uiSize(18), fontWeight: '700' },
+  name: { flex: 1, minWidth: 0, fontSize: uiSize(18), fontWeight: '700' },
   mark: {
     width: uiSize(26),
     height: uiSize(26),

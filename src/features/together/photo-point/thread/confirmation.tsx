@@ -121,7 +121,7 @@ const styles = StyleSheet.create({
   grab: { alignSelf: 'center', width: uiSize(44), height: uiSize(5), borderRadius: uiSize(3) },
   title: { fontSize: uiSize(21), fontWeight: '700' },
   point: { flexDirection: 'row', alignItems: 'center', gap: uiSize(8) },
-  name: { flex: 1, fontSize: uiSize(16), fontWeight: '700' },
+  name: { flex: 1, minWidth: 0, fontSize: uiSize(16), fontWeight: '700' },
   hint: { fontSize: uiSize(16), lineHeight: uiSize(21) },
   input: {
     minHeight: uiSize(60),

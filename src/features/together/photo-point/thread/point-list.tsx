@@ -1,6 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import type { ToolEntry } from '@/model/activities/packet-text';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import type { PhotoPointQuestionRecord } from '@/model/activities/photo-point/thread-record';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -26,6 +27,9 @@ type PointRowProps = {
 export const FINAL_GREEN = '#229e48';
 const RED = '#e53935';
 const THUMBNAIL = { width: 90, height: 73 };
+/** The longest text that a row shows before it is opened. */
+const EXCERPT = 240;
+const CUT_WORD = /(?:\s\S{0,30}|[\ud800-\udbff])?$/;
 
 /** One question, and what people said about it. */
 export function PointRow({ control, question, company, onClose }: PointRowProps) {
@@ -99,14 +103,12 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
           <View style={styles.words}>
             <SectionText style={[styles.name, { color: ink, fontFamily: photoPointSerif(id) }]}>{title}</SectionText>
             {!isUnfolded && (
-              <Readable entry={last?.entry ?? entry}>
-                <SectionText
-                  testID={last ? 'photo-point-comment-preview' : 'photo-point-first-comment'}
-                  style={[styles.text, { color: last ? ink : muted }]}
-                >
-                  {last ? commentText(last) : asked}
-                </SectionText>
-              </Readable>
+              <Excerpt
+                id={last ? 'photo-point-comment-preview' : 'photo-point-first-comment'}
+                entry={last?.entry ?? entry}
+                text={last ? commentText(last) : asked}
+                color={last ? ink : muted}
+              />
             )}
           </View>
           {last && <SectionText style={[styles.small, { color: muted }]}>{timeOf(last.entry)}</SectionText>}
@@ -167,6 +169,19 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
       )}
     </PhotoPointPanel>
   );
+}
+
+type ExcerptProps = { id: string; entry: ToolEntry; text: string; color: string };
+
+/** How a text begins. A longer one is read once its question is opened. */
+function Excerpt({ id, entry, text, color }: ExcerptProps) {
+  const isWhole = text.length <= EXCERPT;
+  const words = (
+    <SectionText testID={id} style={[styles.text, { color }]}>
+      {isWhole ? text : text.slice(0, EXCERPT).replace(CUT_WORD, '…')}
+    </SectionText>
+  );
+  return isWhole ? <Readable entry={entry}>{words}</Readable> : words;
 }
 
 type CountProps = { id: string; label: string; count: number; color: string; figures: string };
