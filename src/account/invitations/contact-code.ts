@@ -1,4 +1,5 @@
 import { isHex, isIntegerWithin, isRecord, isTime } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import type { SharedContact } from '@/model/contacts/contact-list';
 
 /** Somebody else's account, as the server names it. */
@@ -27,19 +28,19 @@ export type CodePreview = { name: string; login: string; isContact: boolean };
 
 /** The server's list. An item of another form is left out: it must not keep the others from being handled. */
 export function readContactCodes(reply: unknown): ContactCodeItem[] {
-  if (!isRecord(reply) || !Array.isArray(reply.items)) throw invalidReply();
+  if (!isRecord(reply) || !Array.isArray(reply.items)) throw wrongReply();
   return reply.items.flatMap(item => itemOf(item) ?? []);
 }
 
 export function readContactCode(reply: unknown): ContactCodeItem {
   const item = itemOf(reply);
-  if (!item) throw invalidReply();
+  if (!item) throw wrongReply();
   return item;
 }
 
 export function readCodePreview(reply: unknown): CodePreview {
   const peer = isRecord(reply) ? reply.peer : undefined;
-  if (!isRecord(reply) || !isRecord(peer) || typeof peer.name !== 'string') throw invalidReply();
+  if (!isRecord(reply) || !isRecord(peer) || typeof peer.name !== 'string') throw wrongReply();
   return { name: peer.name, login: textOf(peer.login) ?? '', isContact: reply.exists === true };
 }
 
@@ -51,10 +52,6 @@ export function readAcceptedPeer(reply: unknown): CodePeer | undefined {
 /** The connection with whoever has that phone number; nothing when nobody has. */
 export function readPhoneContact(reply: unknown): ContactCodeItem | undefined {
   return isRecord(reply) && reply.found === true && reply.contact ? readContactCode(reply.contact) : undefined;
-}
-
-export function invalidReply(): Error {
-  return new Error('Неверный ответ сервера.');
 }
 
 function itemOf(value: unknown): ContactCodeItem | undefined {

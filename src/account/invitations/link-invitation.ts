@@ -1,5 +1,6 @@
 import { isHex, isRecord, isTime } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
+import { wrongReply } from '@/basics/wrong-reply';
 import { hex } from '@/core/crypto/codecs';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { saveContact } from '@/model/contacts/contact-list';
@@ -9,7 +10,6 @@ import { type ContactInvitation, makeInvitation, parseInvitation } from '@/net/a
 import { webOrigin } from '@/net/api/access/launch-link';
 import type { ServerAccess } from '@/net/api/access/server-access';
 import { clearLaunch } from '../invitation-link';
-import { invalidReply } from './contact-code';
 import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
 
 const MODE = 'vps-relay';
@@ -110,9 +110,9 @@ async function createInvitation(url: string): Promise<{ id: string; expires: num
   const client = await accessClient(url, MODE);
   try {
     const reply = await client.createInvitation();
-    if (!isRecord(reply)) throw invalidReply();
+    if (!isRecord(reply)) throw wrongReply();
     const { id, expires, token } = reply;
-    if (!isHex(id, 64) || !isHex(token, 64) || !isTime(expires)) throw invalidReply();
+    if (!isHex(id, 64) || !isHex(token, 64) || !isTime(expires)) throw wrongReply();
     return { id, expires, token };
   } finally {
     client.close();

@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { type Language, language } from '@/core/i18n/language';
 import { normalizeLogin } from './login';
@@ -159,7 +160,7 @@ function sentCode({ id, retryAfter }: UnknownRecord): SentCode {
 }
 
 function textOf(value: unknown): string {
-  if (typeof value !== 'string' || !value) throw new Error('Неверный ответ сервера.');
+  if (typeof value !== 'string' || !value) throw wrongReply();
   return value;
 }
 

@@ -1,6 +1,7 @@
 import { followWithin, isAbortError } from '@/basics/abort';
 import { parseJson } from '@/basics/json';
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { serverOrigin } from '@/net/api/access/server-access';
 import { requireSignedIn } from '@/net/api/access/session';
 import { serverFetch } from '@/net/route/server-route';
@@ -75,6 +76,6 @@ async function readText(response: Response): Promise<string> {
 
 function parseReply(text: string): UnknownRecord {
   const reply = parseJson(text);
-  if (reply === undefined) throw new Error('Неверный ответ сервера.');
+  if (reply === undefined) throw wrongReply();
   return isRecord(reply) ? reply : {};
 }

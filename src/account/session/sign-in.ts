@@ -1,4 +1,5 @@
 import { isIntegerWithin } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import type { Identity } from '@/core/crypto/identity';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { accountCryptoModule } from '@/native/account-crypto-module';
@@ -28,7 +29,7 @@ export async function signIn(typedLogin: string, password: string): Promise<void
   const opened = await openAccountVault(server, origin => unseal(reply.vault, { key, url: origin, login }));
   const vault = readVault(opened.value, reply.publicKey, opened.origin);
   // Stored, a revision that is none would make the account unreadable.
-  if (!isIntegerWithin(reply.revision, 1)) throw new Error('Неверный ответ сервера.');
+  if (!isIntegerWithin(reply.revision, 1)) throw wrongReply();
   const record: AccountRecord = {
     login,
     url: opened.origin,

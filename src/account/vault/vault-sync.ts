@@ -1,5 +1,6 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { wrongReply } from '@/basics/wrong-reply';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
@@ -62,7 +63,7 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
     { token: vault.token, signal },
   );
   // Stored, a revision that is none would make the account unreadable.
-  if (!isIntegerWithin(revision, 1) || !isIntegerWithin(updated, 0)) throw new Error('Неверный ответ сервера.');
+  if (!isIntegerWithin(revision, 1) || !isIntegerWithin(updated, 0)) throw wrongReply();
   if (!isSameSignIn(await readAccount(), record) || isStopped()) return undefined;
   const { pending: _, ...settled } = record;
   await storeCommonCopies(copies.slice(-1), identity);

@@ -1,5 +1,6 @@
 import { isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { wrongReply } from '@/basics/wrong-reply';
 import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { loadPairState, type PairState, pairState, setPairState } from '@/core/storage/history/pair-state';
@@ -28,7 +29,7 @@ export async function reconcileContactRemovals(
 ): Promise<void> {
   const identity = await getIdentity();
   await removals.run('', async () => {
-    if (!Array.isArray(items)) throw invalidReply();
+    if (!Array.isArray(items)) throw wrongReply();
     const contacts = openEntrySearch(identity);
     try {
       for (const item of items) {
@@ -117,13 +118,9 @@ function openEntrySearch(identity: Identity): EntrySearch {
 }
 
 function parsePairing(item: unknown): Pairing {
-  if (!isRecord(item)) throw invalidReply();
+  if (!isRecord(item)) throw wrongReply();
   const peer = validatePublicKey(item.peer as string);
   const { epoch, active, revision = 0 } = item;
-  if (!isIdentifier(epoch, 32) || typeof active !== 'boolean' || !isIntegerWithin(revision, 0)) throw invalidReply();
+  if (!isIdentifier(epoch, 32) || typeof active !== 'boolean' || !isIntegerWithin(revision, 0)) throw wrongReply();
   return { peer, epoch, active, revision };
-}
-
-function invalidReply(): Error {
-  return new Error('Неверный ответ сервера.');
 }

@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import type { Identity } from '@/core/crypto/identity';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { badgeDeliveries, settleBadgeDeliveries } from './delivered-list';
@@ -45,7 +46,7 @@ export async function reportBadge(report: BadgeReport): Promise<{ told: number; 
 
 function parseState(reply: unknown): { revision: number; count: number; cursor: unknown } {
   if (!isRecord(reply) || !isIntegerWithin(reply.revision, 0) || !isIntegerWithin(reply.count, 0)) {
-    throw new Error('Неверный ответ сервера.');
+    throw wrongReply();
   }
   const { revision, count, cursor } = reply;
   return { revision, count, cursor };

@@ -1,6 +1,7 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { within } from '@/basics/within';
+import { wrongReply } from '@/basics/wrong-reply';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
@@ -120,7 +121,7 @@ export const pendingFilesOperations = {
     const path = `/api/groups/history/files/status?${query}`;
     const status = await this.hub.api.groupRequest(path, undefined, signal);
     this.assertPendingAccess(message, signal);
-    if (!isRecord(status) || typeof status.ready !== 'boolean') throw new Error('Неверный ответ сервера.');
+    if (!isRecord(status) || typeof status.ready !== 'boolean') throw wrongReply();
     return status as GroupFileStatus;
   },
 };
@@ -163,7 +164,7 @@ function uploadedParts({ attachment }: GroupMessage, { uploaded }: { uploaded?: 
     Array.isArray(uploaded) &&
     uploaded.every(part => isIntegerWithin(part, 0, attachment.parts - 1)) &&
     new Set(uploaded).size === uploaded.length;
-  if (!isSound) throw new Error('Неверный ответ сервера.');
+  if (!isSound) throw wrongReply();
   return uploaded;
 }
 

@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
 import { parseAttachment } from '@/core/formats/attachment';
 import { FILE_PART_BYTES, videoUploadMetadata } from '@/core/formats/attachment-limits';
@@ -66,7 +67,7 @@ async function uploadFor(
   const { delivered, canceled, rejected, uploaded }: LegacyFileStartReply = isRecord(reply) ? reply : {};
   if (delivered) return 'delivered';
   if (canceled || rejected) return 'refused';
-  if (!Array.isArray(uploaded)) throw new Error('Неверный ответ сервера.');
+  if (!Array.isArray(uploaded)) throw wrongReply();
 
   const sizeOf = (index: number) => Math.min(FILE_PART_BYTES, bytes - index * FILE_PART_BYTES);
   const indexes = Array.from({ length: parts }, (_, index) => index);

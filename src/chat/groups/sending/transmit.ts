@@ -1,4 +1,5 @@
 import { isIntegerWithin, isTime } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import type { GroupMessage, GroupRemoteRef } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
@@ -118,7 +119,7 @@ function remoteOf(
   { id: wireId, revision, senderEpoch, payloadKey, file, data }: Extract<GroupOutboxRecord, { format: 2 }>,
   { seq, createdAt, expiresAt }: GroupSendReply,
 ): GroupRemoteRef {
-  if (!isIntegerWithin(seq, 1) || !isTime(createdAt) || !isTime(expiresAt)) throw new Error('Неверный ответ сервера.');
+  if (!isIntegerWithin(seq, 1) || !isTime(createdAt) || !isTime(expiresAt)) throw wrongReply();
   const { voiceDigest } = data;
   return {
     format: 2,

@@ -1,4 +1,5 @@
 import { isExactRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { type Attachment, parseAttachment, parseFilePart } from '@/core/formats/attachment';
@@ -80,7 +81,7 @@ function fileOf({ epoch, publicKey }: GroupConversation, wire: GroupWire, messag
   const { file, payloadKey, messageId, senderEpoch } = wire;
   const isOwn = message.from === 'me' && message.author === publicKey && message.id === messageId;
   if (wire.format !== 2 || !payloadKey || !file || !isOwn || senderEpoch !== epoch || !message.attachment) {
-    throw new Error('Неверный ответ сервера.');
+    throw wrongReply();
   }
   const attachment = parseAttachment(message.attachment);
   if (attachment.bytes !== file.bytes || attachment.parts !== file.parts) throw new Error(DAMAGED);

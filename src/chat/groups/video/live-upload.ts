@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { encodeMediaBase64, hex } from '@/core/crypto/codecs';
 import { partCount } from '@/core/formats/attachment-limits';
 import { statusOf } from '@/net/api/client/request-errors';
@@ -6,8 +7,6 @@ import { requireTaken } from '../../media/outgoing/file-upload';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupVideoReservation } from '../sending/wire-records';
 import { archivePartOf } from '../upload/archive-part';
-
-const WRONG_REPLY = 'Неверный ответ сервера.';
 
 /**
  * The upload of a video that is still being encoded. When the server fails it for the moment, the rest goes like any other
@@ -41,7 +40,7 @@ export class LiveVideoUpload {
       reply.committed === false &&
       Array.isArray(reply.uploaded) &&
       !reply.uploaded.length;
-    if (!isOffered) throw new Error(WRONG_REPLY);
+    if (!isOffered) throw wrongReply();
     this.isUsable = true;
     this.isLive = true;
   }
@@ -71,7 +70,7 @@ export class LiveVideoUpload {
     const answer = await this.attempt(() => this.ask('finish', bytes, this.signal));
     this.isUsable = answer !== undefined;
     this.isLive = false;
-    if (answer && !(isRecord(answer.reply) && answer.reply.ok === true)) throw new Error(WRONG_REPLY);
+    if (answer && !(isRecord(answer.reply) && answer.reply.ok === true)) throw wrongReply();
     this.check();
   }
 

@@ -1,5 +1,6 @@
 import { abortError, followSignals } from '@/basics/abort';
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { supportsFilePartBinary } from '@/core/formats/file-part-batch';
 import type { AssertCurrent } from '@/core/storage/media/attachment-receive';
 import { retryPause } from '@/net/api/client/media-slots';
@@ -41,8 +42,6 @@ export function parseFileStatus(reply: unknown, parts: number): FileStatus {
   if (!Array.isArray(list) || !list.every(part => isIntegerWithin(part, 0, parts - 1))) throw wrongReply();
   return { ready, isProgressive, uploaded: new Set(list), takesBatches: supportsFilePartBinary(filePartReadBatch) };
 }
-
-const wrongReply = () => new Error('Неверный ответ сервера.');
 
 /** Whether a read ended because its sender had stopped uploading. */
 export function isStalled(error: unknown): boolean {

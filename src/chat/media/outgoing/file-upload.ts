@@ -1,5 +1,6 @@
 import { isAbortError } from '@/basics/abort';
 import { isExactRecord, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { type PeerPacket, seal } from '@/core/crypto/sealed-packets';
 import { type Attachment, FILE_MAX_BYTES, parseAttachment } from '@/core/formats/attachment';
 import { ENVELOPE_BUNDLE_MIME, FILE_PART_BYTES } from '@/core/formats/attachment-limits';
@@ -180,8 +181,6 @@ export function requireTaken(reply: unknown, sealed: readonly SealedFilePart[]):
   const isTaken = ok === true && Array.isArray(uploaded) && uploaded.join() === sealed.map(({ part }) => part).join();
   if (!isTaken) throw wrongReply();
 }
-
-const wrongReply = () => new Error('Неверный ответ сервера.');
 
 /** A larger file than usual needs the server's leave. */
 function mediaKindOf({ type, data }: PeerPacket, attachment: Attachment): 'video' | 'envelope' | undefined {

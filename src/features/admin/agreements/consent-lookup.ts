@@ -1,4 +1,5 @@
-import { isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
+import { fieldReaders } from '@/net/api/records/field-readers';
 
 export type ConsentRecord = {
   id: string;
@@ -19,16 +20,18 @@ export type ConsentRecord = {
 /** What somebody agreed to. `reply` is what the server said, for the file. */
 export type ConsentLookup = { accountExists: boolean; records: ConsentRecord[]; reply: unknown };
 
+const { record } = fieldReaders(wrongReply);
+
 export function parseConsentLookup(reply: unknown): ConsentLookup {
-  const { accountExists, items } = recordOf(reply);
-  if (!Array.isArray(items)) throw invalid();
+  const { accountExists, items } = record(reply);
+  if (!Array.isArray(items)) throw wrongReply();
   return { accountExists: accountExists === true, records: items.map(parseConsent), reply };
 }
 
 function parseConsent(value: unknown): ConsentRecord {
-  const consent = recordOf(value);
-  const { documents } = recordOf(consent.document);
-  if (!Array.isArray(documents)) throw invalid();
+  const consent = record(value);
+  const { documents } = record(consent.document);
+  if (!Array.isArray(documents)) throw wrongReply();
   const retainedUntil = consent.retained_until;
   return {
     id: textOf(consent.id),
@@ -40,7 +43,7 @@ function parseConsent(value: unknown): ConsentRecord {
     language: textOf(consent.language),
     dataConsent: consent.data_consent === true,
     ...(retainedUntil != null && { retainedUntil: timeOf(retainedUntil) }),
-    documents: documents.map(recordOf).map(({ id, title, paragraphs }) => ({
+    documents: documents.map(record).map(({ id, title, paragraphs }) => ({
       id: textOf(id),
       title: textOf(title),
       paragraphs: Array.isArray(paragraphs) ? paragraphs.map(textOf) : [],
@@ -52,14 +55,8 @@ function parseConsent(value: unknown): ConsentRecord {
 /** The server writes times as numbers or as ISO texts. */
 function timeOf(value: unknown): number {
   const time = typeof value === 'number' ? value : Date.parse(textOf(value));
-  if (Number.isNaN(time)) throw invalid();
+  if (Number.isNaN(time)) throw wrongReply();
   return time;
 }
 
-function recordOf(value: unknown) {
-  if (!isRecord(value)) throw invalid();
-  return value;
-}
-
 const textOf = (value: unknown): string => (value == null ? '' : String(value));
-const invalid = () => new Error('Неверный ответ сервера.');

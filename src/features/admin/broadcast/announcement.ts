@@ -1,4 +1,5 @@
 import { isHex, isIdentifier, isRecord, isTextWithin } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { open, type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
@@ -35,11 +36,11 @@ const PURPOSE = 'admin-announcement-v1';
 
 export function parsePreview(value: unknown): BroadcastPreview {
   const { recipients, filter, version }: Record<string, unknown> = isRecord(value) ? value : {};
-  if (!Array.isArray(recipients) || !isRecord(filter)) throw new Error('Неверный ответ сервера.');
+  if (!Array.isArray(recipients) || !isRecord(filter)) throw wrongReply();
   return {
     recipients: recipients.map((recipient: unknown) => {
       const { login, publicKey }: Record<string, unknown> = isRecord(recipient) ? recipient : {};
-      if (!isIdentifier(publicKey, 64)) throw new Error('Неверный ответ сервера.');
+      if (!isIdentifier(publicKey, 64)) throw wrongReply();
       return { login: typeof login === 'string' ? login : '', publicKey };
     }),
     filter: filter as BroadcastFilter,

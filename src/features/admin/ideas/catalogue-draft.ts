@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { type IdeaCatalog, type PartnerIdea, parseIdeaCatalog } from '@/features/envelopes/ideas/catalogue';
 import type { EnvelopeMode } from '@/features/envelopes/look/envelope-styles';
 import type { ServerClient } from '@/net/api/client/server-client';
@@ -19,7 +20,7 @@ function parseCatalogueDraft(value: unknown, kind: EnvelopeMode): CatalogueDraft
   const catalogue = parseIdeaCatalog(isRecord(value) ? { model: 'ru', ...value } : value);
   const { revision, publishedRevision, publishedAt } = catalogue as Partial<CatalogueDraft>;
   if (!isIntegerWithin(revision, 0) || !isIntegerWithin(publishedRevision, 0)) {
-    throw new Error('Неверный ответ сервера.');
+    throw wrongReply();
   }
   return { ...catalogue, kind, revision, publishedRevision, ...(publishedAt && { publishedAt }) };
 }

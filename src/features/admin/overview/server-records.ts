@@ -1,4 +1,6 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
+import { fieldReaders } from '@/net/api/records/field-readers';
 
 const TRAFFIC = ['audio', 'video', 'text'] as const;
 export type TrafficKind = (typeof TRAFFIC)[number];
@@ -38,21 +40,21 @@ export type AdminJournalItem = {
 };
 export type AdminJournalPage = { items: AdminJournalItem[]; hasMore: boolean };
 
-const invalid = () => new Error('Неверный ответ сервера.');
+const { record } = fieldReaders(wrongReply);
 
 export function parseOverview(value: unknown): AdminOverview {
-  const { serverTime, current, samples, userCount, users, traffic, rates, audit } = recordOf(value);
-  const { host } = recordOf(current ?? {});
+  const { serverTime, current, samples, userCount, users, traffic, rates, audit } = record(value);
+  const { host } = record(current ?? {});
   const bytes = { audio: 0, video: 0, text: 0 };
   for (const { category, bytes: count } of listOf(traffic)) {
     const kind = TRAFFIC.find(kind => kind === category);
     if (kind) bytes[kind] += numberOf(count) ?? 0;
   }
-  const rate = (kind: TrafficKind) => numberOf(recordOf(rates ?? {})[kind]) ?? 0;
+  const rate = (kind: TrafficKind) => numberOf(record(rates ?? {})[kind]) ?? 0;
   return {
     serverTime: timeOf(serverTime),
     ...(isRecord(host) && { host: sampleOf(host, timeOf(host.time)) }),
-    samples: listOf(samples).map(({ time, host }) => sampleOf(recordOf(host ?? {}), timeOf(time))),
+    samples: listOf(samples).map(({ time, host }) => sampleOf(record(host ?? {}), timeOf(time))),
     accounts: numberOf(userCount) ?? listOf(users).length,
     traffic: bytes,
     rates: { audio: rate('audio'), video: rate('video'), text: rate('text') },
@@ -67,7 +69,7 @@ export function parseOverview(value: unknown): AdminOverview {
 }
 
 export function parseJournal(value: unknown): AdminJournalPage {
-  const { items, nextCursor } = recordOf(value);
+  const { items, nextCursor } = record(value);
   return {
     items: listOf(items).map(({ id, time, event, actorRef, subjectRef, expires }) => ({
       id: textOf(id),
@@ -92,17 +94,12 @@ function sampleOf(host: UnknownRecord, time: number): AdminHostSample {
   };
 }
 
-function recordOf(value: unknown): UnknownRecord {
-  if (!isRecord(value)) throw invalid();
-  return value;
-}
-
 const listOf = (value: unknown): UnknownRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const numberOf = (value: unknown): number | null => (Number.isFinite(value) ? (value as number) : null);
 const textOf = (value: unknown): string => (value === undefined || value === null ? '' : String(value));
 
 function timeOf(value: unknown): number {
   const time = numberOf(value);
-  if (time === null) throw invalid();
+  if (time === null) throw wrongReply();
   return time;
 }

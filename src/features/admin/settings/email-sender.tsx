@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -61,6 +62,6 @@ export function EmailSenderSettings({ client, ...ways }: AdminSectionProps) {
 
 function readSender(reply: unknown): AdminEmailSender {
   const { revision, email }: Record<string, unknown> = isRecord(reply) ? reply : {};
-  if (!isIntegerWithin(revision, 0) || typeof email !== 'string') throw new Error('Неверный ответ сервера.');
+  if (!isIntegerWithin(revision, 0) || typeof email !== 'string') throw wrongReply();
   return { revision, email, password: '' };
 }

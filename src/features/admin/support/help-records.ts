@@ -1,4 +1,5 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { fieldReaders } from '@/net/api/records/field-readers';
 
 /** Somebody who has written to the support. */
@@ -57,7 +58,7 @@ export type AdminHelpReply = {
   readonly through?: Place;
 };
 
-const { checked, record, key, integer, list } = fieldReaders(() => new Error('Неверный ответ сервера.'));
+const { checked, record, key, integer, list } = fieldReaders(wrongReply);
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 const place = (value: unknown): Place => checked(value, isPlace);

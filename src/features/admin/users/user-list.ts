@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord, isTime, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import type { AdminUsers } from '@/net/api/operations/administration';
 
 /** An account as administrators see it. */
@@ -75,7 +76,7 @@ export type Territory = {
 
 export function parseTerritories(reply: unknown): Territory[] {
   const { items }: UnknownRecord = isRecord(reply) ? reply : {};
-  if (!Array.isArray(items)) throw new Error('Неверный ответ сервера.');
+  if (!Array.isArray(items)) throw wrongReply();
   return items.filter(isRecord).map(({ publicKey, region, city, revision }) => ({
     publicKey: textOf(publicKey),
     region: textOf(region),

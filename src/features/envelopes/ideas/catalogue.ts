@@ -1,4 +1,5 @@
 import { isHex, isOneOf, isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { locale } from '@/core/i18n/language';
 import { TEXT_LIMIT, TITLE_LIMIT } from '@/model/envelopes/social-letter';
 import type { ServerClient } from '@/net/api/client/server-client';
@@ -94,7 +95,7 @@ export function newIdea(model: IdeaModel, id: string): PartnerIdea {
 /** Reads a catalogue as the server has it. Members that only a later version knows stay in it. */
 export function parseIdeaCatalog(value: unknown): IdeaCatalog {
   if (!isRecord(value) || !Array.isArray(value.items) || !isRecord(value.settings)) {
-    throw new Error('Неверный ответ сервера.');
+    throw wrongReply();
   }
   const model = value.model === 'ru' ? 'ru' : 'eea';
   return {

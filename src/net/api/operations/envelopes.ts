@@ -1,4 +1,5 @@
 import { isExactRecord, isHex, isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { assertActionAllowed } from '../access/allowed-actions';
@@ -25,7 +26,6 @@ export type EnvelopeOptions = {
 
 const MOST_ITEMS = 100;
 const PROFILE_CHANGED = 'Профиль изменился. Откройте диалог заново.';
-const INVALID_REPLY = 'Неверный ответ сервера.';
 
 export const envelopeOperations = {
   async send(
@@ -55,7 +55,7 @@ export const envelopeOperations = {
     const query = sender === undefined ? '' : `?sender=${encodeURIComponent(sender)}`;
     const reply = await this.request(`/api/inbox${query}`);
     if (!isRecord(reply) || !Array.isArray(reply.items) || reply.items.length > MOST_ITEMS) {
-      throw new Error(INVALID_REPLY);
+      throw wrongReply();
     }
     return reply.items;
   },
@@ -80,7 +80,7 @@ export const envelopeOperations = {
     requireCurrent();
     const reply = await this.request('/api/ack', { items: distinct }, { dispatchCheck: requireCurrent });
     requireCurrent();
-    if (!isRecord(reply) || reply.ok !== true) throw new Error(INVALID_REPLY);
+    if (!isRecord(reply) || reply.ok !== true) throw wrongReply();
     return reply;
   },
 

@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { assertLargeVideoPolicy, ORDINARY_FILE_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { encodeFilePartBinary, type SealedFilePart } from '@/core/formats/file-part-batch';
@@ -71,7 +72,7 @@ export const fileTransferOperations = {
     { signal, binary = false, trace }: PartUploadOptions = {},
   ): Promise<unknown> {
     const numbers = Array.isArray(parts) ? parts.map(({ part }: SealedFilePart) => part) : undefined;
-    if (!arePartNumbers(numbers, Number.MAX_SAFE_INTEGER)) throw new Error('Неверный ответ сервера.');
+    if (!arePartNumbers(numbers, Number.MAX_SAFE_INTEGER)) throw wrongReply();
     const options = { signal, uploadTrace: trace };
     if (!binary) return this.request('/api/files/parts', { id, parts }, options);
     const batch = encodeFilePartBinary(id, parts);

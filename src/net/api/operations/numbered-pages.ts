@@ -1,4 +1,5 @@
 import { isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 
 /** A place in one of the server's lists. */
 export type PageCursor = string | number;
@@ -17,7 +18,7 @@ export function readPage(reply: unknown, after: PageCursor): Page {
       return { ...reply, items, nextCursor, ...(until !== undefined && { until }) };
     }
   }
-  throw new Error('Неверный ответ сервера.');
+  throw wrongReply();
 }
 
 function isCursor(value: unknown): value is PageCursor {

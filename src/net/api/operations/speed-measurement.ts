@@ -1,3 +1,4 @@
+import { wrongReply } from '@/basics/wrong-reply';
 import { randomBytes } from '@/platform/random';
 import { ServerRequestError } from '../client/request-errors';
 
@@ -27,7 +28,7 @@ export async function measureConnectionSpeed(
   progress('download');
   const downloadMbps = await measure(async () => {
     const received = await readAll(await transfer(undefined, signal));
-    if (received === 0) throw new Error('Неверный ответ сервера.');
+    if (received === 0) throw wrongReply();
     return received;
   });
   return { uploadMbps, downloadMbps };

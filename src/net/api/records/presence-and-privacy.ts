@@ -1,4 +1,5 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 
 /** Where somebody is: not in the app, in it, or in the room that both share. */
 export type RoomPresence = 'away' | 'inApp' | 'here';
@@ -63,7 +64,7 @@ function parseRemovals(value: unknown): { items: unknown[]; peers?: unknown[] } 
     if (hasItemsAlone(value)) return { items };
     if (value.version === 1 && Array.isArray(peers) && peers.length <= MOST_BLOCKED) return { items, peers };
   }
-  throw new Error('Неверный ответ сервера.');
+  throw wrongReply();
 }
 
 function hasItemsAlone(value: UnknownRecord): boolean {

@@ -1,5 +1,6 @@
-import { invalidReply, readContactCode } from '@/account/invitations/contact-code';
+import { readContactCode } from '@/account/invitations/contact-code';
 import { processAccountInvitations } from '@/account/invitations/invitation-progress';
+import { wrongReply } from '@/basics/wrong-reply';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import type { GroupProfile } from './group-profile';
 
@@ -14,7 +15,7 @@ export async function connectGroupContact(
   const reply = await api.groupRequest('/api/groups/contact', { groupId, publicKey });
   await profile.check();
   const item = readContactCode(reply);
-  if (item.peer && item.peer.publicKey !== publicKey) throw invalidReply();
+  if (item.peer && item.peer.publicKey !== publicKey) throw wrongReply();
   await api.syncContactRemovals();
   await profile.check();
   await processAccountInvitations([item], { identity, shouldProcess: profile.isOpen });

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { isRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
@@ -58,7 +59,7 @@ function onlineMembers(reply: unknown, members: readonly { publicKey: string }[]
   const isEntry = (entry: unknown): entry is { publicKey: string; online: boolean } =>
     isRecord(entry) && typeof entry.publicKey === 'string' && typeof entry.online === 'boolean';
   if (!isRecord(reply) || !Array.isArray(reply.members) || !reply.members.every(isEntry)) {
-    throw new Error('Неверный ответ сервера.');
+    throw wrongReply();
   }
   const known = new Set(members.map(({ publicKey }) => publicKey));
   return new Set(reply.members.filter(({ publicKey, online }) => online && known.has(publicKey)).map(e => e.publicKey));
