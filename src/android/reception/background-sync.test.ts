@@ -36,13 +36,13 @@ beforeEach(async () => {
 });
 
 test('the service runs for whoever has a server, and permission is asked for once', async () => {
-  await syncAndroidBackground(true);
+  await syncAndroidBackground({ askPermission: true });
   expect(runtime.startBackground).not.toHaveBeenCalled();
   expect(runtime.stopBackground).toHaveBeenCalledOnce();
 
   const access = await joinServer();
-  await syncAndroidBackground(true);
-  await syncAndroidBackground(true);
+  await syncAndroidBackground({ askPermission: true });
+  await syncAndroidBackground({ askPermission: true });
   expect(runtime.startBackground).toHaveBeenCalledWith(expect.objectContaining({ ...access, forceService: false }));
   expect(runtime.requestNotifications).toHaveBeenCalledOnce();
   expect(androidReceptionEnabled()).toBe(true);
@@ -58,7 +58,7 @@ test('work that the service has begun gets the access in place of the service, c
   await syncAndroidBackground();
   expect(runtime.prepareReceptionWork).toHaveBeenCalledWith('allowed', expect.objectContaining(access));
   expect(runtime.startBackground).not.toHaveBeenCalled();
-  await syncAndroidBackground(false, true);
+  await syncAndroidBackground({ forceService: true });
   expect(runtime.startBackground).toHaveBeenCalledOnce();
   for (const end of ends) end();
 });

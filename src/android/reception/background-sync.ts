@@ -52,11 +52,18 @@ export function beginAndroidReceptionWork(ticket: string): () => void {
   return () => void tickets.delete(ticket);
 }
 
-/**
- * Brings the phone's service in line with the profile: it receives for whoever has a server, and for nobody else.
- * `forceService` is for calls, which need the service even where a task receives already.
- */
-export function syncAndroidBackground(askPermission = false, forceService = false, ticket?: string): Promise<void> {
+type BackgroundSync = {
+  /** For notices, unless the user has refused them. */
+  askPermission?: boolean;
+  /** Calls need the service even where a task receives already. */
+  forceService?: boolean;
+  /** Of the work in the background for which this is done. */
+  ticket?: string;
+};
+
+/** Brings the phone's service in line with the profile: it receives for whoever has a server, and for nobody else. */
+export function syncAndroidBackground(options: BackgroundSync = {}): Promise<void> {
+  const { askPermission = false, forceService = false, ticket } = options;
   const begun = generation;
   const isOver = () => generation !== begun;
   return runs.run('background', async () => {

@@ -103,7 +103,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
       : '';
     nativeReceptionTrace('js-ring-ready');
     if (!isValid()) return;
-    await syncAndroidBackground(false, true);
+    await syncAndroidBackground({ forceService: true });
     if (!isValid()) return;
     nativeReceptionTrace('js-report-call');
     const { sound, vibration, incomingCalls } = callAlerts().current();

@@ -93,7 +93,7 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
   return {
     reserveOnAnswer: true,
     async begin(session, peer, name, video) {
-      await syncAndroidBackground(false, true);
+      await syncAndroidBackground({ forceService: true });
       if (end.signal.aborted) return;
       const expiresAt = Date.now() + OUTGOING_MS;
       await nativeCallOperation(() => runtime.outgoingCall({ session, peer, name, video, expiresAt }), NO_SERVICE);

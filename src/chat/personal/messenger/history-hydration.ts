@@ -51,7 +51,7 @@ export const historyHydrationOperations = {
     if (this.closed || !this.identity || !messagePresenceVisible() || !canReceiveForegroundMessages()) return;
     if (this.isCalling || this.blocked.has(peer)) return;
     this.secureInboxWake = true;
-    this.requestWake(false, true);
+    this.wakeInbox('personal');
   },
 
   async readyDialog(this: Messenger, peer: string): Promise<Dialog> {

@@ -158,7 +158,7 @@ async function startHub(hub: Messenger): Promise<void> {
     if (isRunning(hub)) stopOwner(reason);
   };
   await Promise.all([
-    syncAndroidBackground(true).catch(failure => giveUp(failure.message || UNREADABLE)),
+    syncAndroidBackground({ askPermission: true }).catch(failure => giveUp(failure.message || UNREADABLE)),
     hub.start().catch(() => giveUp(UNREADABLE)),
   ]);
 }
@@ -212,9 +212,9 @@ function cleanViews(hub: Messenger): void {
   closeAllStorySessionCaches();
 }
 
-async function synchronizePolicy(hub: Messenger, asksPermission = false): Promise<void> {
+async function synchronizePolicy(hub: Messenger, askPermission = false): Promise<void> {
   if (!isRunning(hub)) return;
-  const result = await syncAndroidBackground(asksPermission).then(
+  const result = await syncAndroidBackground({ askPermission }).then(
     () => '',
     failure => failure.message || String(failure),
   );

@@ -55,7 +55,7 @@ async function restore(
 ): Promise<RestoredHub | false> {
   if (!(await isCurrent())) return false;
   if (ticket !== undefined) {
-    await syncAndroidBackground(false, false, ticket);
+    await syncAndroidBackground({ ticket });
     if (!(await isCurrent())) return false;
   }
   await reconcile(true, isCurrent);

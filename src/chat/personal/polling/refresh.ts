@@ -83,7 +83,7 @@ function followEvent(hub: Messenger, event: ServerEvent): void {
   const wasReady = hub.eventsReady;
   hub.eventsReady = event.type !== 'disconnected';
   if (event.type === 'changed') {
-    if (event.topic === 'personal') hub.requestWake(false, true);
+    if (event.topic === 'personal') hub.wakeInbox('personal');
     if (event.topic !== 'secure') return;
     hub.secureInboxWake = true;
     hub.wakeInbox();
