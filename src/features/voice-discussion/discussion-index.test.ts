@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseVoiceDiscussionQuote, voiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
-import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
+import { language } from '@/core/i18n/language';
+import { entryKey, readableText, type ToolEntry } from '@/model/activities/packet-text';
 import type { ChatMessage, ReplyReference } from '@/model/messages/message-records';
 import { createVoiceDiscussions, voiceDiscussionReply } from './discussion-index';
 
@@ -26,7 +27,10 @@ test.each([
   ['Вопрос к голосовому', undefined],
 ] as const)('%s', (text, quote) => {
   expect(parseVoiceDiscussionQuote(text)).toEqual(quote);
-  if (quote) expect(['ru', 'de'].map(each => voiceDiscussionQuote(quote, each as 'ru'))).toContain(text);
+  if (!quote) return;
+  expect(['ru', 'de'].map(each => voiceDiscussionQuote(quote, each as 'ru'))).toContain(text);
+  // Everybody reads it in their own language.
+  expect(readableText(text)).toBe(voiceDiscussionQuote(quote, language()));
 });
 
 test('questions and answers stand at their moments, whoever wrote them in whatever language', () => {

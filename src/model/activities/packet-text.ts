@@ -1,5 +1,6 @@
 import { isExactRecord, isHex, isIdentifier } from '@/basics/record-checks';
-import { t } from '@/core/i18n/language';
+import { parseVoiceDiscussionQuote, voiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
+import { language, t } from '@/core/i18n/language';
 import { LOCATION_TEXT } from '../messages/live-location';
 import { type AnyMessage, MESSAGE_TEXT_LIMIT, type MessageRef } from '../messages/message-records';
 import { parseStaticPlace } from '../messages/place-text';
@@ -68,11 +69,13 @@ export function withoutPacket(text: string): string {
   return tool ? t(tool) + said.slice(tool.length) : said;
 }
 
-/** What people read of a text: a place in it is written for the app, too. */
+/** What people read of a text: places are written for the app, too, and moments in the language of whoever asks about them. */
 export function readableText(text: string): string {
   if (text === LOCATION_TEXT) return `📍 ${t('Геопозиция')}`;
   const place = parseStaticPlace(text);
   if (place) return `📍 ${place.caption || t('Место на карте')}`;
+  const moment = parseVoiceDiscussionQuote(text);
+  if (moment) return voiceDiscussionQuote(moment, language());
   return withoutPacket(text);
 }
 

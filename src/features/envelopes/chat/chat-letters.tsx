@@ -11,13 +11,14 @@ import { type LetterNews, SupportChatCard } from './letter-card';
 import { PinnedChatEnvelopes } from './pinned-letters';
 
 /** Letters in the chat of the two who write them, and the way to all else that they do together. */
-export const useChatLetters: ChatTool = ({ chat, name, isFree }) => {
+export const useChatLetters: ChatTool = ({ chat, name, clearedAt = 0, isFree }) => {
   const peer = chat?.peer;
   const all = useSocialRuntime(({ letters }) => letters);
   const letters = useMemo(() => all.filter(letter => letter.peer === peer), [all, peer]);
+  const awaited = letters.filter(letter => isAwaited(letter) && letter.time > clearedAt);
   return {
     composerRows: peer ? [{ title: t('Вместе'), icon: 'sparkle', isShining: true, run: () => openSocial(peer) }] : [],
-    banner: <PinnedChatEnvelopes key={peer} letters={letters.filter(isAwaited)} name={name} isVisible={isFree} />,
+    banner: <PinnedChatEnvelopes key={peer} letters={awaited} name={name} isVisible={isFree} />,
     events: useMemo(() => letters.flatMap(letter => eventsOf(letter, name)), [letters, name]),
     messageOf: useMemo(() => (peer ? ({ message }) => invitationOf(message, peer) : undefined), [peer]),
   };

@@ -17,7 +17,7 @@ import { useChatTools } from '../tools/use-chat-tools';
 import { useChatFrame } from './use-chat-frame';
 import { useChatRequest } from './use-chat-request';
 
-type ChatViewOptions<Message extends AnyMessage> = Pick<ToolChat, 'name' | 'people' | 'nameOf'> & {
+type ChatViewOptions<Message extends AnyMessage> = Pick<ToolChat, 'name' | 'clearedAt' | 'people' | 'nameOf'> & {
   chat: OpenChat | undefined;
   owner: string | undefined;
   target: ChatTargetKey;
@@ -63,6 +63,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
   const tools = useChatTools({
     chat,
     name,
+    clearedAt: options.clearedAt,
     people,
     nameOf,
     messages,

@@ -99,6 +99,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     owner,
     target: `personal:${peer}`,
     ...useTwoPeople(owner, contact),
+    clearedAt,
     messages,
     actions,
     input,

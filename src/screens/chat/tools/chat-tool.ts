@@ -22,6 +22,8 @@ export type ToolChat<What = unknown> = {
    * change, its entry stays the same object.
    */
   readonly entries: readonly ToolEntry[];
+  /** When the user has cleared the chat on this device, if ever: what happened before isn't shown any more. */
+  readonly clearedAt?: number;
   /** Who is in the chat, also the user. */
   readonly people: readonly ToolPerson[];
   /** What somebody is called, also one who has left. */

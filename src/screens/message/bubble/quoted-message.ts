@@ -50,6 +50,6 @@ export function useTrueQuote(reply: ReplyReference): ReplyReference {
   return {
     ...pictured(quoted, reply.thumbnail),
     ...own,
-    text: isAboutPart ? reply.text : readableText(own.text),
+    text: readableText(isAboutPart ? reply.text : own.text),
   };
 }
