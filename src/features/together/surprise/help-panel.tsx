@@ -1,19 +1,14 @@
-import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import {
-  EXPERIMENT_ITEM_LIMIT,
-  EXPERIMENT_MAX_ITEMS,
-  EXPERIMENT_NOTE_LIMIT,
-  EXPERIMENT_TITLE_LIMIT,
-} from '@/model/activities/experiment/packet';
 import type { ExperimentIndex, ExperimentThread } from '@/model/activities/experiment/threads';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { type WarmPalette, warmTogetherPalette } from '@/ui/theme/warm-palette';
+import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { TogetherWarmArt } from '../tools/warm-art';
+import { Chip, type HelpPartProps, Paper, WarmButton } from './help-parts';
+import { NewHelpRequest } from './new-help-request';
 import { newestThreads } from './newest-threads';
 import { type Experiment, WRONG_NUMBER } from './use-experiment';
 
@@ -72,7 +67,7 @@ export function HelpPanel({ request, index }: HelpPanelProps) {
           onPress={request.beginNew}
         />
       ) : (
-        <NewRequest request={request} palette={palette} />
+        <NewHelpRequest request={request} palette={palette} />
       )}
       <View testID="experiment-history" style={styles.column}>
         <SectionText accessibilityRole="header" style={[styles.heading, { color: ink }]}>
@@ -97,9 +92,7 @@ function stateOf({ thread, isMissing, isWaiting }: Experiment): string | undefin
   return isMissing || isWaiting ? 'Сохранено. Ждём обновления истории…' : undefined;
 }
 
-type PartProps = { request: Experiment; palette: WarmPalette };
-
-function Request({ request, thread, palette }: PartProps & { thread: ExperimentThread }) {
+function Request({ request, thread, palette }: HelpPartProps & { thread: ExperimentThread }) {
   useLanguage();
   const { own, act, nameOf, isBlocked } = request;
   const { root, volunteers, resolved } = thread;
@@ -162,117 +155,7 @@ function Request({ request, thread, palette }: PartProps & { thread: ExperimentT
   );
 }
 
-function NewRequest({ request, palette }: PartProps) {
-  useLanguage();
-  const { draft, edit, isFree, canPublish, publish, people, own } = request;
-  const { items } = draft;
-  const { ink, muted } = palette;
-  const field = { editable: isFree, placeholderTextColor: muted };
-  return (
-    <Paper palette={palette} id="experiment-create-board">
-      <SectionTextInput
-        {...field}
-        testID="experiment-title"
-        accessibilityLabel={t('Название')}
-        placeholder={t('С чем нужна помощь?')}
-        value={draft.title}
-        onChangeText={title => edit({ title })}
-        maxLength={EXPERIMENT_TITLE_LIMIT}
-        style={[styles.title, styles.field, { color: ink }]}
-      />
-      <SectionTextInput
-        {...field}
-        multiline
-        testID="experiment-note-input"
-        accessibilityLabel={t('Записка')}
-        placeholder={t('Что случилось и что уже попробовали?')}
-        value={draft.note}
-        onChangeText={note => edit({ note })}
-        maxLength={EXPERIMENT_NOTE_LIMIT}
-        style={[styles.field, { color: ink }]}
-      />
-      <View style={styles.chips}>
-        {items.map((item, place) => (
-          <View
-            // biome-ignore lint/suspicious/noArrayIndexKey: what is written goes from field to field, the fields stay
-            key={place}
-            style={[styles.item, { backgroundColor: tint(palette, place), borderColor: palette.line }]}
-          >
-            <View style={styles.row}>
-              <SectionText style={[styles.small, styles.grown, { color: muted }]}>
-                {`${String(place + 1).padStart(2, '0')} ✦`}
-              </SectionText>
-              {items.length > 1 && (
-                <Pressable
-                  testID={`experiment-remove-${place}`}
-                  accessibilityRole="button"
-                  accessibilityLabel={`${t('Убрать')} ${place + 1}`}
-                  disabled={!isFree}
-                  hitSlop={10}
-                  onPress={() => edit({ items: items.toSpliced(place, 1) })}
-                >
-                  <SectionText style={{ color: ink }}>×</SectionText>
-                </Pressable>
-              )}
-            </View>
-            <SectionTextInput
-              {...field}
-              multiline
-              testID={`experiment-item-${place}`}
-              accessibilityLabel={`${t('Пункт')} ${place + 1}`}
-              placeholder={t('Что важно для решения')}
-              value={item}
-              onChangeText={text => edit({ items: items.with(place, text) })}
-              maxLength={EXPERIMENT_ITEM_LIMIT}
-              style={[styles.field, { color: ink }]}
-            />
-          </View>
-        ))}
-      </View>
-      <View style={styles.chips}>
-        {items.length < EXPERIMENT_MAX_ITEMS && (
-          <WarmButton
-            palette={palette}
-            request={request}
-            id="experiment-add-item"
-            label={`+ ${t('Ещё карточка')}`}
-            onPress={() => edit({ items: [...items, ''] })}
-          />
-        )}
-        <WarmButton
-          palette={palette}
-          request={request}
-          id="experiment-example"
-          label={`✦ ${t('Попробовать пример')}`}
-          onPress={() =>
-            edit({
-              title: t('Помогите настроить роутер'),
-              note: t('Интернет пропал. Перезагрузка пока не помогла.'),
-              items: [t('Нужно около пяти минут'), t('Можно объяснить в чате или созвониться')],
-            })
-          }
-        />
-      </View>
-      <SectionText style={{ color: muted }}>{t('Вместе с вами')}</SectionText>
-      <View style={styles.chips}>
-        {people.map(({ publicKey, name }, place) => (
-          <Chip key={publicKey} palette={palette} place={place} label={publicKey === own ? t('Вы') : name} />
-        ))}
-      </View>
-      <WarmButton
-        isMain
-        palette={palette}
-        request={request}
-        id="experiment-create"
-        label={`${t('Отправить в чат')} ↗`}
-        disabled={!canPublish}
-        onPress={publish}
-      />
-    </Paper>
-  );
-}
-
-function History({ request, threads, palette }: PartProps & { threads: readonly ExperimentThread[] }) {
+function History({ request, threads, palette }: HelpPartProps & { threads: readonly ExperimentThread[] }) {
   useLanguage();
   if (!threads.length) {
     return <SectionText style={{ color: palette.muted }}>{t('Начните с маленького настоящего дела.')}</SectionText>;
@@ -289,82 +172,12 @@ function History({ request, threads, palette }: PartProps & { threads: readonly 
   ));
 }
 
-type PaperProps = { palette: WarmPalette; fill?: string; id?: string; children: ReactNode };
-
-function Paper({ palette: { paper, line }, fill = paper, id, children }: PaperProps) {
-  return (
-    <View testID={id} style={[styles.paper, { backgroundColor: fill, borderColor: line }]}>
-      {children}
-    </View>
-  );
-}
-
-const tint = ({ honey, mint, rose, sky, lilac, peach }: WarmPalette, place: number) =>
-  [honey, mint, rose, sky, lilac, peach][place % 6];
-
-function Chip({ palette, place, label }: { palette: WarmPalette; place: number; label: string }) {
-  return (
-    <View style={[styles.chip, { backgroundColor: tint(palette, place) }]}>
-      <SectionText style={{ color: palette.ink }}>{label}</SectionText>
-    </View>
-  );
-}
-
-type WarmButtonProps = PartProps & {
-  id: string;
-  label: string;
-  onPress: () => void;
-  disabled?: boolean;
-  isMain?: boolean;
-};
-
-function WarmButton({ request, palette, id, label, onPress, disabled = false, isMain = false }: WarmButtonProps) {
-  const { accent, onAccent, paper, line, ink } = palette;
-  const isDisabled = disabled || !request.isFree;
-  return (
-    <Pressable
-      testID={id}
-      accessibilityRole="button"
-      aria-disabled={isDisabled}
-      disabled={isDisabled}
-      onPress={onPress}
-      style={[
-        styles.button,
-        isMain ? { backgroundColor: accent, borderColor: accent } : { backgroundColor: paper, borderColor: line },
-        isDisabled && styles.faded,
-      ]}
-    >
-      <SectionText style={{ color: isMain ? onAccent : ink }}>{label}</SectionText>
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   column: { gap: uiSize(12) },
   row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(10) },
   grown: { flex: 1 },
   chips: { flexDirection: 'row', flexWrap: 'wrap', gap: uiSize(8) },
-  chip: { paddingHorizontal: uiSize(11), paddingVertical: uiSize(6), borderRadius: uiSize(14) },
-  paper: { gap: uiSize(10), padding: uiSize(14), borderWidth: StyleSheet.hairlineWidth, borderRadius: uiSize(18) },
-  item: {
-    flexGrow: 1,
-    flexBasis: '44%',
-    gap: uiSize(4),
-    padding: uiSize(10),
-    borderWidth: StyleSheet.hairlineWidth,
-    borderRadius: uiSize(14),
-  },
-  field: { padding: 0, minHeight: 36, textAlignVertical: 'top' },
   title: { fontSize: uiSize(22), fontWeight: '700' },
   heading: { fontSize: uiSize(16), fontWeight: '700' },
   small: { fontSize: uiSize(12) },
-  button: {
-    minHeight: 36,
-    justifyContent: 'center',
-    paddingHorizontal: uiSize(14),
-    paddingVertical: uiSize(7),
-    borderWidth: StyleSheet.hairlineWidth,
-    borderRadius: uiSize(18),
-  },
-  faded: { opacity: 0.5 },
 });

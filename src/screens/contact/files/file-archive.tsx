@@ -1,29 +1,18 @@
-import { LegendList } from '@legendapp/list/react-native';
-import { useCallback, useState } from 'react';
+import { useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View, type ViewProps } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { ChatMediaSource } from '@/screens/media/resource/media-source';
-import { ScrollDay, useScrollDay } from '@/screens/message/days/scroll-day';
-import { useChatDayLabels } from '@/screens/message/days/use-day-labels';
-import { Icon } from '@/ui/kit/icons/icon';
-import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ArchiveButton } from './archive-button';
-import { ArchiveFile, LINE_HEIGHT } from './archive-file';
-import { type ChatFileEntry, type ChatFileFilter, isVisualFile, sizeOfFiles } from './chat-files';
+import { type ChatFileEntry, type ChatFileFilter, sizeOfFiles } from './chat-files';
+import { FileList } from './file-list';
 import { ChatFileMenu } from './file-menu';
 import { type ChatFileHost, type FileArchive, useChatFileArchive } from './use-file-archive';
-
-const GAP = uiSize(6);
-const MOST_HEIGHT = uiSize(430);
-const DRAWN_AHEAD = 300;
-const ANY_PART = { itemVisiblePercentThreshold: 0, minimumViewTime: 0 };
 
 const FILTERS: readonly { id: ChatFileFilter; name: string }[] = [
   { id: 'all', name: 'Все' },
@@ -143,32 +132,6 @@ function useTallest(count: number): ViewProps {
   };
 }
 
-/** Opens and closes the files of a chat. */
-export function ChatFilesButton(props: { count: number; bytes: number; expanded: boolean; onPress: () => void }) {
-  const { count, bytes, expanded, onPress } = props;
-  useLanguage();
-  useThemePreference();
-  return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={t('Файлы в переписке')}
-      accessibilityState={{ expanded }}
-      aria-expanded={expanded}
-      onPress={onPress}
-      style={({ pressed }) => [looks.opener, pressed && styles.faded]}
-    >
-      <Icon name="file" size={24} color={colors.blue} />
-      <View style={styles.words}>
-        <SectionText style={looks.heading}>{t('Файлы в переписке')}</SectionText>
-        <SectionText style={looks.count}>{`${count} · ${fileSize(bytes)}`}</SectionText>
-      </View>
-      <View style={expanded && styles.turned}>
-        <Icon name="chevron" size={20} color={colors.muted} />
-      </View>
-    </Pressable>
-  );
-}
-
 type ChatFileFiltersProps = { value: ChatFileFilter; onChange: (filter: ChatFileFilter) => void };
 
 function ChatFileFilters({ value, onChange }: ChatFileFiltersProps) {
@@ -222,117 +185,7 @@ function SelectionTools({ archive }: { archive: FileArchive }) {
   );
 }
 
-type FileListProps = { archive: FileArchive; peer: string; mediaSource: ChatMediaSource | undefined };
-
-/** Photos and videos stand two by two. Only what is near is drawn and loaded, however many there are. */
-function FileList({ archive, peer, mediaSource }: FileListProps) {
-  useLanguage();
-  const { listed, shown, selected, isSelecting, revealed, isBusy, loadMore } = archive;
-  const { open, openMenu, reveal, askToDelete } = archive;
-  const labels = useChatDayLabels();
-  const scrollDay = useScrollDay(true);
-  const [width, setWidth] = useState(0);
-  const draw = useCallback(
-    ({ item }: { item: ChatFileEntry }) => (
-      <View style={styles.cell}>
-        <ArchiveFile
-          file={item}
-          peer={peer}
-          mediaSource={mediaSource}
-          day={labels.label(item.message.time)}
-          isSelecting={isSelecting}
-          isSelected={selected.has(item.key)}
-          isRevealed={revealed === item.key}
-          isBusy={isBusy}
-          open={open}
-          openMenu={openMenu}
-          reveal={reveal}
-          askToDelete={askToDelete}
-        />
-      </View>
-    ),
-    [peer, mediaSource, labels, isSelecting, selected, revealed, isBusy, open, openMenu, reveal, askToDelete],
-  );
-  return (
-    <View
-      onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
-      style={{
-        height: Math.min(MOST_HEIGHT, heightOf(listed, width) + (listed.length < shown.length ? uiSize(60) : 0)),
-      }}
-    >
-      {width > 0 && (
-        <LegendList
-          data={listed}
-          keyExtractor={keyOf}
-          renderItem={draw}
-          extraData={draw}
-          numColumns={2}
-          overrideItemLayout={takeWholeLines}
-          drawDistance={DRAWN_AHEAD}
-          estimatedItemSize={LINE_HEIGHT + GAP}
-          recycleItems={false}
-          maintainVisibleContentPosition={false}
-          nestedScrollEnabled
-          {...passingTaps}
-          tabIndex={-1}
-          viewabilityConfig={ANY_PART}
-          onViewableItemsChanged={({ viewableItems }) => {
-            const [first] = viewableItems;
-            if (first) scrollDay.onOldestSeen(first.item.message.time);
-          }}
-          onScroll={() => {
-            scrollDay.onUserScroll(true);
-            scrollDay.onScroll();
-          }}
-          ListFooterComponent={
-            listed.length < shown.length ? (
-              <View style={styles.more}>
-                <ArchiveButton icon="arrowDown" disabled={isBusy} onPress={loadMore}>
-                  {t('Показать ещё')}
-                </ArchiveButton>
-              </View>
-            ) : undefined
-          }
-          style={styles.list}
-        />
-      )}
-      <ScrollDay day={scrollDay.shown} formatDay={labels.label} top={GAP} />
-    </View>
-  );
-}
-
-const keyOf = ({ key }: ChatFileEntry) => key;
-
-function takeWholeLines(layout: { span?: number }, file: ChatFileEntry): void {
-  if (!isVisualFile(file)) layout.span = 2;
-}
-
-/** Until it is more than the list has room for. */
-function heightOf(files: readonly ChatFileEntry[], width: number): number {
-  const tile = width / 2 / 1.25 + GAP;
-  let height = 0;
-  let isHalf = false;
-  for (const file of files) {
-    if (height > MOST_HEIGHT) break;
-    isHalf = isVisualFile(file) && !isHalf;
-    if (!isVisualFile(file)) height += LINE_HEIGHT + GAP;
-    else if (isHalf) height += tile;
-  }
-  return height;
-}
-
 const looks = themedStyles(() => ({
-  opener: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: uiSize(12),
-    minHeight: uiSize(56),
-    paddingHorizontal: uiSize(16),
-    paddingVertical: uiSize(8),
-    borderRadius: uiSize(16),
-    borderWidth: uiSize(1),
-    borderColor: colors.line,
-  },
   heading: { fontSize: uiSize(15), lineHeight: uiSize(21), fontWeight: '600', color: colors.ink },
   count: { flexShrink: 1, fontSize: uiSize(13), lineHeight: uiSize(18), color: colors.muted },
   chip: {
@@ -368,10 +221,4 @@ const styles = StyleSheet.create({
   tools: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: uiSize(14) },
   filters: { flexGrow: 0 },
   chips: { gap: uiSize(8) },
-  words: { flex: 1 },
-  turned: { transform: [{ rotate: '90deg' }] },
-  faded: { opacity: 0.5 },
-  list: { flex: 1 },
-  cell: { padding: GAP / 2 },
-  more: { alignItems: 'center' },
 });

@@ -10,7 +10,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { sizeOfFiles } from '@/screens/contact/files/chat-files';
-import { ChatFilesButton } from '@/screens/contact/files/file-archive';
+import { ChatFilesButton } from '@/screens/contact/files/files-button';
 import { useChatFiles } from '@/screens/contact/files/use-file-archive';
 import { Icon } from '@/ui/kit/icons/icon';
 import { Button } from '@/ui/kit/pages/button';
