@@ -22,8 +22,8 @@ const secureProfile = () =>
     .secureProfileLifecycle;
 const automaticChats = () =>
   require('@/secure/lifecycle/automatic/service') as typeof import('@/secure/lifecycle/automatic/service');
-const migrationGate = () =>
-  require('@/secure/lifecycle/migration/pass-gate') as typeof import('@/secure/lifecycle/migration/pass-gate');
+const chatMoves = () =>
+  require('@/secure/lifecycle/migration/clear-way') as typeof import('@/secure/lifecycle/migration/clear-way');
 const ordinaryPermit = () =>
   require('@/secure/protocol/chat/ordinary-permit') as typeof import('@/secure/protocol/chat/ordinary-permit');
 const messengerSounds = () => (require('./messenger-sounds') as typeof import('./messenger-sounds')).messengerSounds;
@@ -64,7 +64,7 @@ export function provideServices(): void {
   });
   provideSecureSessions({
     flushRetirements: (...rest) => secureProfile().flushRetirements(...rest),
-    beforeMigration: (...move) => migrationGate().passMigrationGate(...move),
+    beforeMigration: (...move) => chatMoves().clearWayForChat(...move),
     prepareChat: (...chat) => automaticChats().automaticallyPrepareSecureChat(...chat),
     prepareChats: owner => automaticChats().synchronizeAutomaticSecureChats(owner),
   });

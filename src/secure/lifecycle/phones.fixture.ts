@@ -33,10 +33,10 @@ async function provideSecureChats(): Promise<void> {
   const { provideSecureSessions } = await import('@/secure/protocol/chat/session-services');
   const { secureProfileLifecycle } = await import('@/secure/protocol/profile/lifecycle');
   const chats = await import('./automatic/service');
-  const { passMigrationGate } = await import('./migration/pass-gate');
+  const { clearWayForChat } = await import('./migration/clear-way');
   provideSecureSessions({
     flushRetirements: secureProfileLifecycle.flushRetirements,
-    beforeMigration: passMigrationGate,
+    beforeMigration: clearWayForChat,
     prepareChat: chats.automaticallyPrepareSecureChat,
     prepareChats: chats.synchronizeAutomaticSecureChats,
   });

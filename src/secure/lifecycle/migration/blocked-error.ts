@@ -1,21 +1,17 @@
 import { t } from '@/core/i18n/language';
 
-/** What the ordinary ways still hold. */
-export type OrdinaryCounts = {
+/** What still waits on this device. */
+export type SecureMigrationCounts = {
   /** Old messages and statuses that were kept, but not yet moved into the archive. */
   readonly legacyMessages: number;
   readonly legacyStories: number;
-  readonly localOutgoing: number;
-  readonly legacyEnvelopes: number;
-  readonly activeUploads: number;
-};
-
-/** What still waits on this device. */
-export type SecureMigrationCounts = Partial<OrdinaryCounts> & {
   /** In the secure engine: it tells of a hundred at most. */
   readonly incoming: number;
   readonly outgoing: number;
   readonly storyDrafts: number;
+  readonly localOutgoing: number;
+  readonly legacyEnvelopes: number;
+  readonly activeUploads: number;
 };
 
 const MOST_QUEUED = 100;

@@ -16,9 +16,9 @@ import { verifiedLegacyResolutions } from '../recovery/service';
 import { retainLegacySecureStory } from '../recovery/story-review';
 import { secureStoryArchive } from '../stories/archive';
 import { SecureMigrationBlockedError } from './blocked-error';
+import { clearWayForChat } from './clear-way';
 import { assertSecureMigrationReady, createSecureMigrationGate, type MigrationGateSources } from './gate';
 import { readLocalMetadata } from './local-reader';
-import { passMigrationGate } from './pass-gate';
 
 emptyDeviceBeforeEach();
 
@@ -92,26 +92,20 @@ test.each<[string, () => unknown, object]>([
   expect([new Map(keyValueStore.entries), new Map(device.blobs)]).toEqual(before);
 });
 
-test('a chat becomes secure by itself once its last messages have come in, whatever else waits or is kept; a status that is being published holds it up', async () => {
+test('a chat becomes secure by itself once its last messages have come in, whatever else waits or is kept', async () => {
   const target = { kind: 'peer', peer } as const;
-  const pass = () => passMigrationGate(owner, secureChatContext(owner, target));
-  await expect(pass()).rejects.toThrow('SECURE_CHAT_NOT_OPEN');
-  const reactions = { me: { emoji: '👍', time: now, id: peer.slice(32), pending: true } };
-  const takeOrdinary = () => store(chat, [{ ...theirs, readAt: now, reactions }]);
+  const clearWay = () => clearWayForChat(owner, secureChatContext(owner, target));
+  await expect(clearWay()).rejects.toThrow('SECURE_CHAT_NOT_OPEN');
+  const takeOrdinary = () => store(chat, [{ ...theirs, readAt: now }]);
   onTestFinished(registerSecureChatEndpoint(owner, target, { receive: async () => {}, takeOrdinary }));
-  await store(`roda.group-history.v1:${owner}:${id}:${id}`, { messages: [], controls: [{ id }] });
-  await store(`roda.history.v1:${owner}:${'e'.repeat(64)}:vps-relay`, [{ ...own, status: 'pending' }]);
   await retainLegacySecureMessage(owner, { kind: 'peer', peer }, 'live', ordinary);
-  // The very one that is to be sent there, and a chat that is too long to be looked through.
-  upload();
-  onTestFinished(() => uploads.pop()?.());
-  keyValueStore.entries.set(`roda.history.v1:${owner}:${'d'.repeat(64)}:vps-relay`, ' '.repeat(8_388_609));
-  const { instance, revision } = (await secureMessaging.status(owner))!;
-  expect(await pass()).toEqual({ owner, instance, revision });
-  expect(await socialLetterStorage.get(chat)).toContain('readAt');
-
   await draftStory();
-  await expect(pass()).rejects.toBeInstanceOf(SecureMigrationBlockedError);
+  // It may be the first thing that is sent there.
+  upload();
+  const { instance, revision } = (await secureMessaging.status(owner))!;
+  expect(await clearWay()).toEqual({ owner, instance, revision });
+  uploads.pop()?.();
+  expect(await socialLetterStorage.get(chat)).toContain('readAt');
 });
 
 test.each<[string, () => unknown, string]>([
@@ -121,7 +115,7 @@ test.each<[string, () => unknown, string]>([
 ])('%s that changes between the two looks keeps the gate shut', async (_name, change, failure) => {
   const gate = createSecureMigrationGate({
     ...{ records: deviceRecords('Another profile'), store: secureMessaging },
-    ordinary: { local: readLocalMetadata, recovered: verifiedLegacyResolutions },
+    ...{ local: readLocalMetadata, recovered: verifiedLegacyResolutions },
     share: async () => void (await change()),
   } satisfies MigrationGateSources);
   await expect(gate(owner)).rejects.toThrow(failure);

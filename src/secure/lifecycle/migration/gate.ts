@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { type GroupSecureLifecycle, parseGroupSecureLifecycle } from '@/model/messages/groups/group-record';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
@@ -8,11 +9,12 @@ import { deviceRecords } from '@/secure/protocol/journals/device-records';
 import { readList } from '@/secure/protocol/journals/listed-records';
 import { ProfileRecords, type RecordSources } from '@/secure/protocol/journals/profile-records';
 import { assertNativeShareDrained } from '@/secure/protocol/profile/share-queue';
-import { verifiedLegacyResolutions } from '../recovery/service';
+import { type LegacyResolutions, verifiedLegacyResolutions } from '../recovery/service';
 import { parseSecureStoryIndex, storiesKey } from '../stories/records';
 import { SecureMigrationBlockedError } from './blocked-error';
-import { readLocalMetadata } from './local-reader';
-import { countOrdinary, type OrdinarySources } from './ordinary-rest';
+import { countLegacy } from './legacy-check';
+import { readLocalMetadata, type SecureMigrationLocalMetadata } from './local-reader';
+import { inspectSecureMigrationLocalMetadata, isSameSnapshot } from './local-scan';
 import { WatchedTexts } from './watched-texts';
 
 export type MigrationGateSources = {
@@ -20,8 +22,8 @@ export type MigrationGateSources = {
   readonly store: Pick<SecureMessagingBridge, 'status' | 'pending' | 'execute' | 'recoveryArchive'>;
   /** Fails while something that other apps shared waits to be sent. */
   share(owner: string): Promise<void>;
-  /** Without it the gate doesn't mind what the ordinary ways still hold. */
-  readonly ordinary?: OrdinarySources;
+  local(owner: string): Promise<SecureMigrationLocalMetadata>;
+  recovered(owner: string): Promise<LegacyResolutions>;
 };
 
 const CHANGED = {
@@ -30,10 +32,11 @@ const CHANGED = {
 };
 
 /**
- * Stands before every move of a chat to the secure protocol. It only reads, and nothing is locked meanwhile: so it looks twice, and
- * opens the way when nothing waits and nothing has changed in between.
+ * Stands before a move to the secure protocol that somebody begins by hand: it names what would stay behind, so that they can clear
+ * the way. It only reads, and nothing is locked meanwhile: so it looks twice, and opens the way when nothing waits and nothing has
+ * changed in between. Chats that become secure by themselves have `clearWayForChat`.
  */
-export function createSecureMigrationGate({ records: sources, store, share, ordinary }: MigrationGateSources) {
+export function createSecureMigrationGate({ records: sources, store, share, local, recovered }: MigrationGateSources) {
   return async (owner: string): Promise<SecureMigrationCheck> => {
     const ledger = new WatchedTexts(sources.ledger.get);
     const blobs = new WatchedTexts(sources.blobs.get);
@@ -43,31 +46,49 @@ export function createSecureMigrationGate({ records: sources, store, share, ordi
       blobs: { ...sources.blobs, get: blobs.read },
     };
     const records = await ProfileRecords.open(owner, watched, CHANGED, leaseProfile(CHANGED.profile).check);
+    const look = async <Found>(work: Promise<Found>): Promise<Found> => {
+      const found = await work;
+      await records.check();
+      return found;
+    };
 
-    const status = await records.wait(store.status(owner));
+    const snapshot = await look(local(owner));
+    const status = await look(store.status(owner));
     const requireSameStatus = async () => {
-      if (keyOf(await records.wait(store.status(owner))) === keyOf(status)) return;
+      if (keyOf(await look(store.status(owner))) === keyOf(status)) return;
       throw new Error('Состояние защиты изменилось. Повторите подготовку.');
     };
-    const rest = ordinary && (await countOrdinary(records, ordinary, await terminalRooms(records, store, status)));
+    const terminal = status ? await look(terminalRooms(store, owner, status)) : undefined;
+    const moved = await look(recovered(owner));
+    const legacy = await countLegacy(records, owner, moved);
     const drafts = await records.read(storiesKey(owner, 'drafts'), held =>
       readList(held, { parse: value => parseSecureStoryIndex(value, 'drafts') }),
     );
+    const cancelled = new Set(moved.cancelledKeys);
+    const found = inspectSecureMigrationLocalMetadata(owner, records.own, snapshot, sharedTime(), cancelled, terminal);
     await requireSameStatus();
     const count = async (isReceived: boolean) =>
-      status ? (await records.wait(queueOf(store, owner, status, isReceived))).length : 0;
+      status ? (await look(queueOf(store, owner, status, isReceived))).length : 0;
     const counts = {
-      ...rest?.counts,
+      ...legacy,
       incoming: await count(true),
       outgoing: await count(false),
       storyDrafts: drafts.rows.length,
+      localOutgoing: found.localOutgoing + moved.pending,
+      legacyEnvelopes: found.legacyEnvelopes,
+      activeUploads: found.activeUploads,
     };
-    if (Object.values(counts).some(Boolean)) throw new SecureMigrationBlockedError(counts);
-    await records.wait(assertSecureBackupReady(records.own, { store, share, read: sources.ledger.get }));
+    if (Object.values(counts).some(waiting => waiting > 0)) throw new SecureMigrationBlockedError(counts);
+    await look(assertSecureBackupReady(records.own, { store, share, read: sources.ledger.get }));
 
-    await records.wait(ledger.requireUnchanged('Локальные данные изменились. Повторите подготовку защиты.'));
-    await records.wait(blobs.requireUnchanged('Непрозрачный старый архив изменился. Повторите подготовку защиты.'));
-    await rest?.requireUnchanged();
+    await look(ledger.requireUnchanged('Локальные данные изменились. Повторите подготовку защиты.'));
+    await look(blobs.requireUnchanged('Непрозрачный старый архив изменился. Повторите подготовку защиты.'));
+    if (!isSameSnapshot(await look(local(owner)), snapshot)) {
+      throw new Error('Локальная очередь отправки изменилась. Повторите подготовку защиты.');
+    }
+    if ((await look(recovered(owner))).fingerprint !== moved.fingerprint) {
+      throw new Error('Архив переноса изменился. Повторите подготовку защиты.');
+    }
     await requireSameStatus();
     if (!status) throw new Error('Сначала настройте защиту этого устройства. Данные не изменены.');
     return { owner, instance: status.instance, revision: status.revision };
@@ -90,13 +111,11 @@ function queueOf(
 
 /** Groups that were left or closed for good: nothing of them waits any more. */
 async function terminalRooms(
-  records: ProfileRecords,
   store: MigrationGateSources['store'],
-  status: SecureMessagingStatus | null,
+  owner: string,
+  { instance, revision, ready }: SecureMessagingStatus,
 ): Promise<ReadonlyMap<string, GroupSecureLifecycle>> {
-  if (!status?.ready) return new Map();
-  const { owner, instance, revision } = status;
-  const { groups = [] } = (await records.wait(store.execute(owner, instance, revision, { op: 'status' }))).public;
+  const { groups = [] } = ready ? (await store.execute(owner, instance, revision, { op: 'status' })).public : {};
   return new Map(
     groups.flatMap(({ conversation: room, lifecycle }) =>
       lifecycle?.state === 'left' || lifecycle?.state === 'closed'
@@ -106,13 +125,11 @@ async function terminalRooms(
   );
 }
 
-const device = { records: deviceRecords(CHANGED.profile), store: secureMessaging, share: assertNativeShareDrained };
-
 /** That of the app. */
 export const assertSecureMigrationReady = createSecureMigrationGate({
-  ...device,
-  ordinary: { local: readLocalMetadata, recovered: verifiedLegacyResolutions },
+  records: deviceRecords(CHANGED.profile),
+  store: secureMessaging,
+  share: assertNativeShareDrained,
+  local: readLocalMetadata,
+  recovered: verifiedLegacyResolutions,
 });
-
-/** The same, where everything of the ordinary ways may stay. */
-export const assertSecureEngineReady = createSecureMigrationGate(device);

@@ -63,13 +63,6 @@ export class ProfileRecords {
     if (!sameKeys(now, this.own)) throw new Error(this.texts.keys ?? this.texts.profile);
   }
 
-  /** Gives what was waited for, and fails when the profile changed meanwhile. */
-  async wait<Result>(work: Promise<Result>): Promise<Result> {
-    const result = await work;
-    await this.check();
-    return result;
-  }
-
   seal(value: unknown): string {
     return encryptLocal(value, this.own, this.sources.random);
   }
