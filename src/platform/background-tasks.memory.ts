@@ -1,5 +1,5 @@
+import { resultWithin } from '@/basics/settles-within';
 import type { BackgroundTasks } from './background-tasks';
-import { endedInTime } from './task-deadline';
 
 const tasks = new Map<string, (input: unknown) => Promise<void>>();
 
@@ -7,7 +7,7 @@ const tasks = new Map<string, (input: unknown) => Promise<void>>();
 export const backgroundTasks: BackgroundTasks & { start(name: string, input: unknown): Promise<void> } = {
   register(name, longestMs, run) {
     if (tasks.has(name)) throw new Error(`The task ${name} is registered already`);
-    tasks.set(name, input => endedInTime(run, input, longestMs));
+    tasks.set(name, input => resultWithin(run(input), longestMs));
   },
   async start(name, input) {
     const run = tasks.get(name);

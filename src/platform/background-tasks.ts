@@ -1,5 +1,5 @@
 import { AppRegistry } from 'react-native';
-import { endedInTime } from './task-deadline';
+import { resultWithin } from '@/basics/settles-within';
 
 /** Work that the phone's service starts by its name, also in a process that shows nothing. */
 export type BackgroundTasks = {
@@ -14,6 +14,6 @@ export type BackgroundTasks = {
 export const backgroundTasks: BackgroundTasks = {
   register(name, longestMs, run) {
     // The service never hears of the end of a task that fails, and would keep the phone awake.
-    AppRegistry.registerHeadlessTask(name, () => input => endedInTime(run, input, longestMs).catch(() => {}));
+    AppRegistry.registerHeadlessTask(name, () => input => resultWithin(run(input), longestMs).catch(() => {}));
   },
 };

@@ -1,4 +1,5 @@
 import { createSerialQueue } from '@/basics/serial-queue';
+import { resultWithin } from '@/basics/settles-within';
 import { createAudioPlayer } from './audio-player';
 import type { Notice, NoticeData, Notices } from './notices';
 import { takeArrival } from './service-worker/arrivals';
@@ -25,9 +26,9 @@ async function shownNotices(wanted?: { tag: string }): Promise<Notification[]> {
 }
 
 /** Browsers answer late, or never, while nobody looks at their question. */
-function question(): Promise<boolean> {
+async function question(): Promise<boolean> {
   const answer = system!.requestPermission().then(permission => permission === 'granted');
-  return Promise.race([answer, new Promise<false>(resolve => setTimeout(resolve, LONGEST_QUESTION_MS, false))]);
+  return (await resultWithin(answer, LONGEST_QUESTION_MS)) ?? false;
 }
 
 const askOnClick = () => void question();

@@ -1,5 +1,5 @@
+import { resultWithin } from '@/basics/settles-within';
 import type { PeriodicWork } from './periodic-work';
-import { endedInTime } from './task-deadline';
 
 let work: (() => Promise<void>) | undefined;
 
@@ -10,7 +10,7 @@ export const periodicWork: PeriodicWork & { isStarted: boolean; pass(): Promise<
     if (periodicWork.isStarted) await work?.();
   },
   define(longestMs, run) {
-    work = () => endedInTime(run, undefined, longestMs);
+    work = () => resultWithin(run(), longestMs);
   },
   async start() {
     periodicWork.isStarted = work !== undefined;

@@ -1,7 +1,7 @@
 import { BackgroundTaskResult, registerTaskAsync, unregisterTaskAsync } from 'expo-background-task';
 import { defineTask, isTaskDefined } from 'expo-task-manager';
 import { AppRegistry } from 'react-native';
-import { endedInTime } from './task-deadline';
+import { resultWithin } from '@/basics/settles-within';
 
 const TASK = 'rivu.periodic-work.v1';
 const PERIOD_MINUTES = 15;
@@ -18,7 +18,7 @@ export type PeriodicWork = {
 export const periodicWork: PeriodicWork = {
   define(longestMs, run) {
     defineTask(TASK, async () => {
-      await endedInTime(run, undefined, longestMs).catch(() => {});
+      await resultWithin(run(), longestMs).catch(() => {});
       return BackgroundTaskResult.Success;
     });
     // Out of sight a phone's timers stand still unless a task of this kind runs. The library starts one beside its work,

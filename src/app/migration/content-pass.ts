@@ -1,4 +1,5 @@
 import { parseJsonRecord } from '@/basics/json';
+import { giveWay } from '@/basics/pause';
 import type { Identity } from '@/core/crypto/identity';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import {
@@ -60,7 +61,7 @@ export function createLocalContentWork(identity: Identity, check: () => void): L
     const value = await wait(readLocalHistoryAsync(key, text, identity, decryptLocalAsync, signal));
     if (text.startsWith(ENVELOPE_START)) return true;
     // Each half takes a while for a long history: the page gets a turn in between.
-    await wait(new Promise(resolve => setTimeout(resolve)));
+    await wait(giveWay());
     const next = await wait(writeLocalHistoryAsync(key, value, identity, randomBytes, encryptLocalAsync, signal));
     let isUnchanged = false;
     await wait(

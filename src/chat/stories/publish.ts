@@ -1,4 +1,5 @@
 import { throwIfAborted } from '@/basics/abort';
+import { giveWay } from '@/basics/pause';
 import { isRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import { encryptStoryPart, type SealedStoryPart, type StoryManifest, wrapStory } from '@/core/crypto/story-packets';
@@ -137,7 +138,7 @@ async function seal(feed: StoryFeed, { story, meta, bytes }: NewStory, signal?: 
   for (const peer of viewers) {
     recipients.push({ peer, ...wrap(manifest, peer) });
     // On a phone each of them takes its time.
-    await new Promise(resolve => setTimeout(resolve, 0));
+    await giveWay();
   }
   feed.assertOpen();
   throwIfAborted(signal, CANCELLED);

@@ -1,6 +1,6 @@
 import { followSignals, raceAbort, throwIfAborted } from '@/basics/abort';
-import { createPlaces } from '@/basics/places';
 import { isIntegerWithin } from '@/basics/record-checks';
+import { createSlots } from '@/basics/slots';
 
 const CANCELLED = 'Загрузка отменена.';
 /** Steps that a gate lets run at once, and uploads of one file in flight. */
@@ -142,9 +142,9 @@ function preparePair<Item, Prepared>(
 
 /** Lets two steps run at once; the others wait in the order in which they came, or until the run stops. */
 function createGate(runSignal: AbortSignal, fail: FailRun): ProcessStep {
-  const takePlace = createPlaces(AT_ONCE);
+  const takeSlot = createSlots(AT_ONCE);
   return async step => {
-    const leave = await takePlace(runSignal, CANCELLED);
+    const leave = await takeSlot(runSignal, CANCELLED);
     try {
       throwIfAborted(runSignal, CANCELLED);
       return await step();

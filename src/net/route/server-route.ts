@@ -1,5 +1,6 @@
 import { raceAbort, throwIfAborted } from '@/basics/abort';
 import { isIntegerWithin } from '@/basics/record-checks';
+import { resultWithin } from '@/basics/settles-within';
 import { type Fetch, plainFetch } from '@/platform/http';
 import { RIVU_DOMAIN_ORIGIN, RIVU_IP_ORIGIN } from '../deployment';
 import { REQUEST_ABORTED } from './control-read';
@@ -68,12 +69,10 @@ export function createServerRoute({
   async function readHint(): Promise<string | undefined> {
     if (!hints || isHintRead) return undefined;
     isHintRead = true;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const late = new Promise<null>(resolve => {
-      timer = setTimeout(resolve, ROUTE_HINT_READ_MS, null);
-    });
-    const text = await Promise.race([hints.read().catch(() => null), late]);
-    clearTimeout(timer);
+    const text = await resultWithin(
+      hints.read().catch(() => null),
+      ROUTE_HINT_READ_MS,
+    );
     if (chosen !== undefined) return undefined;
     lastHint = parseHint(text, Date.now());
     return lastHint?.origin;

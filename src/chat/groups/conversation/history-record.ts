@@ -1,3 +1,4 @@
+import { giveWay } from '@/basics/pause';
 import { areDistinct, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { compareGroupMessages, parseGroupMessages } from '@/model/messages/groups/group-messages';
 import {
@@ -115,7 +116,7 @@ export async function parseHistoryRecord(value: unknown, ownKey: string): Promis
   const { secureLifecycle } = stored;
   const messages: GroupMessage[] = [];
   for (let at = 0; at < stored.messages.length; at += MESSAGES_AT_ONCE) {
-    if (at) await new Promise(resolve => setTimeout(resolve));
+    if (at) await giveWay();
     messages.push(...parseGroupMessages(stored.messages.slice(at, at + MESSAGES_AT_ONCE), ownKey));
   }
   return {

@@ -1,6 +1,6 @@
 import { throwIfAborted } from '@/basics/abort';
-import { createPlaces } from '@/basics/places';
 import { isHex, isIdentifier } from '@/basics/record-checks';
+import { createSlots } from '@/basics/slots';
 import { type Identity, sameKeys, validatePublicKey } from '@/core/crypto/identity';
 import { MEDIA_CANCELLED, parseMediaBox, runMediaJob } from '@/core/crypto/media-box';
 import { acquireNativeMediaCrypto } from '@/core/crypto/media-crypto-queue';
@@ -17,7 +17,7 @@ const DAMAGED = 'Повреждённый конверт.';
 const BOX_FRAME = 128;
 const ROOM_PAUSE_MS = 20;
 
-const takeTurn = createPlaces(1);
+const takeTurn = createSlots(1);
 
 export function mediaWireCrypto(identity: Identity, peer: string): MediaWireCrypto {
   const own = { ...identity };

@@ -1,4 +1,5 @@
 import { followWithin, throwIfAborted } from '@/basics/abort';
+import { pause } from '@/basics/pause';
 import { isIdentifier, isIntegerWithin } from '@/basics/record-checks';
 import { type MediaV2StatusReply, parseMediaV2OkResponse } from '@/net/api/frames/media-v2-records';
 import { type FinalStatus, streamSegments } from './download-stream';
@@ -17,7 +18,6 @@ import {
   parseMediaV2FinalManifest,
   parseMediaV2OpenManifest,
 } from './records';
-import { pause } from './retry';
 import { readSegments } from './segment-reads';
 
 const LONGEST_POLL_MS = 1000;
@@ -113,7 +113,7 @@ export async function receiveMediaV2(options: MediaV2ReceiveOptions): Promise<Me
       outcome = 'waiting';
       throw new MediaV2ReceiveWaiting(status.segmentCount);
     }
-    await pause(video.pollMs, signal);
+    await pause(video.pollMs, signal, TRANSFER_CANCELLED);
     video.pollMs = Math.min(2 * video.pollMs, LONGEST_POLL_MS);
   }
 

@@ -1,4 +1,5 @@
-import { isAbortError, raceAbort, throwIfAborted } from '@/basics/abort';
+import { isAbortError, throwIfAborted } from '@/basics/abort';
+import { pause } from '@/basics/pause';
 import { isRecord } from '@/basics/record-checks';
 import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { statusOf } from '@/net/api/client/request-errors';
@@ -18,18 +19,6 @@ const UPLOAD_TOKEN =
 const SHARE_LIMITED = 'RIVU_SHARE_UPLOAD_V1:http-429';
 const SHARE_UNCERTAIN = /^RIVU_SHARE_(?:UPLOAD_V1|REQUEST_V1:(?:secure-)?media-v2):(?:network|timeout)$/;
 
-export async function pause(milliseconds: number, signal: AbortSignal): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const time = new Promise<void>(resolve => {
-    timer = setTimeout(resolve, milliseconds);
-  });
-  try {
-    await raceAbort(time, signal, TRANSFER_CANCELLED);
-  } finally {
-    clearTimeout(timer);
-  }
-}
-
 export async function retryMediaV2Start<Result>(
   operation: () => Promise<Result>,
   signal: AbortSignal,
@@ -44,7 +33,7 @@ export async function retryMediaV2Start<Result>(
       const isPassing = status === undefined || PASSING_STATUS.includes(status);
       if (signal.aborted || isAbortError(error) || !isPassing || attempt === MEDIA_V2_START_MAX_ATTEMPTS) throw error;
     }
-    await pause(MEDIA_V2_UPLOAD_RETRY_DELAYS_MS[attempt - 1]!, signal);
+    await pause(MEDIA_V2_UPLOAD_RETRY_DELAYS_MS[attempt - 1]!, signal, TRANSFER_CANCELLED);
     await beforeRetry?.();
   }
 }
@@ -59,7 +48,7 @@ export async function retryMediaV2Finalize(operation: () => Promise<unknown>, si
     } catch (error) {
       if (attempt === MEDIA_V2_UPLOAD_MAX_ATTEMPTS) throw error;
     }
-    await pause(MEDIA_V2_UPLOAD_RETRY_DELAYS_MS[attempt - 1]!, signal);
+    await pause(MEDIA_V2_UPLOAD_RETRY_DELAYS_MS[attempt - 1]!, signal, TRANSFER_CANCELLED);
   }
 }
 
@@ -82,7 +71,7 @@ export async function retryMediaV2Upload<Result>(
       if (wait === undefined) throw error;
     }
     const end = trace?.span('upload-retry-wait');
-    await pause(wait, signal).finally(() => end?.());
+    await pause(wait, signal, TRANSFER_CANCELLED).finally(() => end?.());
   }
 }
 

@@ -1,8 +1,8 @@
 import { throwIfAborted } from '@/basics/abort';
-import { createPlaces } from '@/basics/places';
+import { createSlots } from '@/basics/slots';
 
 /** Of the whole app: a transfer holds its file in memory, and shares the connection with the others. */
-const lanes = { send: createPlaces(1), receive: createPlaces(2) };
+const lanes = { send: createSlots(1), receive: createSlots(2) };
 
 const CANCELLED = 'Загрузка отменена.';
 

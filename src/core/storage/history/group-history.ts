@@ -1,3 +1,4 @@
+import { giveWay } from '@/basics/pause';
 import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
@@ -41,7 +42,6 @@ const PAGES_AT_ONCE = 10;
 const ENTRIES_AT_ONCE = 256;
 const MOST_ROUNDS = 4;
 
-const pause = () => new Promise<void>(resolve => setTimeout(resolve));
 const pageKey = (key: string, id: string) => `${key}:page:${id}`;
 
 /** Whether a key is that of a page, which says nothing without its history. */
@@ -73,7 +73,7 @@ export async function readGroupHistory<Value extends GroupHistoryValue>(
     for (const [name, own] of ids) {
       const pages: Page[] = [];
       for (const id of own) {
-        if (++opened % PAGES_AT_ONCE === 0) await pause();
+        if (++opened % PAGES_AT_ONCE === 0) await giveWay();
         const text = texts.get(id)!;
         pages.push({ id, entries: openPage(name, text, identity), size: text.length });
       }
@@ -120,7 +120,7 @@ export async function writeGroupHistory<Value extends GroupHistoryValue>(
         continue;
       }
       for (let at = 0; at < run.fresh.length; at += ENTRIES_AT_ONCE) {
-        if (at) await pause();
+        if (at) await giveWay();
         const part = run.fresh.slice(at, at + ENTRIES_AT_ONCE);
         for (const { text, entries } of writePages(name, part, part.at(-1) !== paged.at(-1), identity)) {
           const id = hex(randomBytes(16));

@@ -1,4 +1,5 @@
 import { throwIfAborted } from '@/basics/abort';
+import { giveWay } from '@/basics/pause';
 import { decodeBase64 } from '@/core/crypto/codecs';
 import { validatePublicKey } from '@/core/crypto/identity';
 import { getIdentity, inspectNativeIdentity } from '@/core/crypto/profile/native-profile';
@@ -85,7 +86,7 @@ export async function loadLocalChatMessages(peer: string, signal?: AbortSignal):
     check();
   }
   const deletions = await loadHistoryDeletions(keyValueStore, keys[2], identity, async () => {
-    await new Promise(resolve => setTimeout(resolve, 0));
+    await giveWay();
     check();
   });
   check();

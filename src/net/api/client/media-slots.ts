@@ -1,10 +1,11 @@
 import { abortError, followSignals } from '@/basics/abort';
-import { createPlaces } from '@/basics/places';
+import { pause } from '@/basics/pause';
+import { createSlots } from '@/basics/slots';
 
 const CANCELLED = 'Загрузка отменена.';
 
 /** Shared by all clients: a phone's connection carries two transfers better than many. */
-const takePlace = createPlaces(2);
+const takeSlot = createSlots(2);
 
 export function mediaAbort(): Error {
   return abortError(CANCELLED);
@@ -14,7 +15,7 @@ export function mediaAbort(): Error {
 export async function mediaSlot(...signals: readonly (AbortSignal | undefined)[]): Promise<() => void> {
   const { controller, close } = followSignals(...signals);
   try {
-    return await takePlace(controller.signal, CANCELLED);
+    return await takeSlot(controller.signal, CANCELLED);
   } finally {
     close();
   }
@@ -26,16 +27,9 @@ export async function retryPause(
   ...signals: readonly (AbortSignal | undefined)[]
 ): Promise<void> {
   const { controller, close } = followSignals(...signals);
-  const { signal } = controller;
-  let timer: ReturnType<typeof setTimeout> | undefined;
   try {
-    if (signal.aborted) throw mediaAbort();
-    await new Promise<void>((resolve, reject) => {
-      timer = setTimeout(resolve, milliseconds);
-      signal.addEventListener('abort', () => reject(mediaAbort()));
-    });
+    await pause(milliseconds, controller.signal, CANCELLED);
   } finally {
-    clearTimeout(timer);
     close();
   }
 }

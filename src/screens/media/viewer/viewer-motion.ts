@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from 'react';
 import { Animated, Easing } from 'react-native';
+import { resultWithin } from '@/basics/settles-within';
 import { useReducedMotion } from '@/ui/theme/reduced-motion';
 import type { Box, PictureSpot } from './picture-spots';
 
@@ -31,8 +32,7 @@ export function useViewerMotion() {
     }).start(done);
 
   const place = async (spot: PictureSpot | undefined, stage: Box, ratio: number | undefined) => {
-    const late = new Promise<undefined>(resolve => setTimeout(resolve, LONGEST_MEASURE_MS));
-    const box = await Promise.race([spot?.(), late]);
+    const box = spot && (await resultWithin(spot(), LONGEST_MEASURE_MS));
     setFrom(box?.width && box.height ? startOf(box, stage, ratio ?? box.width / box.height) : NOWHERE);
   };
 

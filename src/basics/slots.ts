@@ -1,12 +1,12 @@
 import { abortError, throwIfAborted } from './abort';
 
 /**
- * Waits for one of a few places, in the order of the calls, and gives back the function that frees it again. An abort takes
+ * Waits for one of a few slots, in the order of the calls, and gives back the function that frees it again. An abort takes
  * the caller out of the line and fails with `message`.
  */
-export type TakePlace = (signal: AbortSignal, message: string) => Promise<() => void>;
+export type TakeSlot = (signal: AbortSignal, message: string) => Promise<() => void>;
 
-export function createPlaces(count: number): TakePlace {
+export function createSlots(count: number): TakeSlot {
   const waiting: (() => void)[] = [];
   let taken = 0;
   return async (signal, message) => {
