@@ -2,7 +2,7 @@ import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { language, t } from '@/core/i18n/language';
-import { entryRef, type ToolEntry } from '@/model/activities/packet-text';
+import { entryKey, entryRef, type ToolEntry } from '@/model/activities/packet-text';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import { photoPointActionReply, photoPointQuestionReply } from '@/model/activities/photo-point/replies';
 import { quotableText } from '@/model/activities/photo-point/texts';
@@ -39,13 +39,18 @@ export async function sendPhotoReply(chat: OpenChat, root: ToolEntry, reply: Pho
 /** Nothing when that can't be said any more: the chat itself is asked, for a screen may lag behind it. */
 function quoteFor(chat: OpenChat, root: ToolEntry, reply: PhotoPointReply): ReplyReference | undefined {
   const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
+  const index = buildPhotoPointIndex(entries);
   const answered = reply.step === 'ask' ? undefined : reply.question;
-  const target = currentPhotoPointTarget(buildPhotoPointIndex(entries), root, reply.point, answered);
+  // What was said about a point can be taken back also when its photo is gone: who still agrees there has no other say.
+  const target =
+    answered && (reply.step === 'withdraw' || reply.step === 'remove')
+      ? index.targets.get(entryKey(answered))
+      : currentPhotoPointTarget(index, root, reply.point, answered);
   if (!target) return undefined;
   const { thread, point, question } = target;
   const { canAsk, may, agreement } = photoRights(thread, chat.publicKey);
   if (reply.step === 'ask') return canAsk ? photoPointQuestionReply(thread.root, point, language()) : undefined;
-  if (!question || !may[reply.step](question)) return undefined;
+  if (!question || !thread.questions.includes(question) || !may[reply.step](question)) return undefined;
   if (reply.step === 'comment') {
     return { ...entryRef(question.entry), text: quotableText(photoPointEntryQuestion(question.entry).text) };
   }

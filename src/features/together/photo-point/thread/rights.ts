@@ -17,10 +17,12 @@ export function photoRights(thread: PhotoPointThread, member: string) {
   const isOpen = !thread.finished;
   // Who agrees has said all there is to say.
   const canAsk = isOpen && !agreement;
+  // The second photo may have been deleted since.
+  const canTalk = ({ point }: PhotoPointQuestionRecord) => canAsk && (!point.photo || !!thread.comparison);
   const may: { [step in QuestionStep]: (question: PhotoPointQuestionRecord) => boolean } = {
-    comment: () => canAsk,
-    agree: () => canAsk && !isAuthor,
-    finish: () => isOpen && isAuthor,
+    comment: canTalk,
+    agree: question => canTalk(question) && !isAuthor,
+    finish: question => canTalk(question) && isAuthor,
     remove: ({ entry }) => isOpen && entry.author === member && !isPhotoPointInitialQuestion(thread, entry),
     withdraw: ({ entry }) => isOpen && agreement?.questionKey === photoPointKey(entry),
   };

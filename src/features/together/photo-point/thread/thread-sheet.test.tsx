@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { OpenChat } from '@/chat/open-chat';
 import { photoPointPhotoCaption } from '@/core/formats/photo-point';
@@ -7,6 +7,7 @@ import { anna, boris, createPhotoChat, start } from '@/model/activities/photo-po
 import { photoPointPresentation } from '@/model/activities/photo-point/presentation';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { PhotoPointSheet } from './thread-sheet';
+import { useThread } from './use-thread';
 
 afterEach(cleanup);
 
@@ -15,10 +16,20 @@ const nothing = () => {};
 const attachmentData = vi.fn(async () => {
   throw new Error('No connection');
 });
+const sendText = vi.fn(async () => {});
 beforeEach(() => void attachmentData.mockClear());
 
 function sheetOf(viewer: string, entries: readonly ToolEntry[]) {
-  const chat = { publicKey: viewer, contextKey: '', messages: [], attachmentData } as unknown as OpenChat;
+  const messages = entries.map(({ author, message }) => ({ ...message, author }));
+  const authorOf = ({ author }: { author: string }) => author;
+  const chat = {
+    publicKey: viewer,
+    contextKey: '',
+    messages,
+    authorOf,
+    attachmentData,
+    sendText,
+  } as unknown as OpenChat;
   const [thread] = photoPointPresentation(entries).roots.values();
   return (
     <PhotoPointSheet
@@ -63,20 +74,35 @@ test('a photo that is still coming is waited for, and asked for once it is here'
   await vi.waitFor(() => expect(attachmentData).toHaveBeenCalledTimes(before + 1));
 });
 
-test.each([
-  ['agree', boris, 'photo-point-agreement-saved'],
-  ['finish', anna, 'photo-point-result'],
-] as const)('after “%s” a thread opens without the second photo, too', async (action, member, result) => {
+/** What Anna and Boris see after one of them has decided about a point on a second photo that was deleted then. */
+function openWithoutSecondPhoto(member: string, action: 'agree' | 'finish') {
   const chat = createPhotoChat();
   const root = chat.root(anna);
   const second = chat.compare(anna, root);
   const point = { ...start, photo: 1 } as const;
   chat.decide(member, action, root, chat.ask(anna, root, point), point);
-  render(
-    sheetOf(
-      member,
-      chat.entries.filter(entry => entry !== second),
-    ),
-  );
-  await screen.findByTestId(result);
+  const left = chat.entries.filter(entry => entry !== second);
+  render(sheetOf(member, left));
+}
+
+test('without the photo of a point its result is shown, and an agreement can be taken back', async () => {
+  openWithoutSecondPhoto(anna, 'finish');
+  await screen.findByTestId('photo-point-result');
+  cleanup();
+  openWithoutSecondPhoto(boris, 'agree');
+  fireEvent.click(await screen.findByTestId('photo-point-agree'));
+  await vi.waitFor(() => expect(sendText).toHaveBeenCalledOnce());
+});
+
+test('what somebody decides about stays the same while others ask more', () => {
+  const chat = createPhotoChat();
+  const root = chat.root(anna);
+  const { result, rerender } = renderHook(() => {
+    const [thread] = photoPointPresentation(chat.entries).roots.values();
+    return useThread({ chat: { publicKey: boris } as OpenChat, thread: thread! });
+  });
+  act(() => result.current.ask('agree'));
+  chat.ask(anna, root, { x: 0, y: 0 });
+  rerender();
+  expect(result.current.question?.entry).toBe(root);
 });

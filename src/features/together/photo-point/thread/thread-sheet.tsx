@@ -167,9 +167,9 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
 
   const isOff = isBusy || !(isReady || hasAgreed);
   const isResult = isFinished && !hasMore;
-  const isWriting =
-    !isFinished && !hasAgreed && (mark?.point ? true : !!question && control.isWriting && control.isOpen);
-  const hasSteps = canAsk && !!question && !isComparing;
+  const canTalk = !!question && control.may.comment(question);
+  const isWriting = mark?.point ? canAsk : canTalk && control.isWriting && control.isOpen;
+  const hasSteps = canTalk && !isComparing;
   const first = thread.initialQuestion ?? thread.questions[0]?.entry;
   const isListed = !isResult && !(isInvited && question);
   return (

@@ -232,7 +232,9 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       keyboard.dismiss();
       change(slot === undefined ? { isLarge: false } : { isLarge: true, slot });
     },
-    ask: (decision: Decision | undefined) => change({ asked: decision && { decision, comment: '' } }),
+    /** It stays with this question, though others may come meanwhile. */
+    ask: (decision: Decision | undefined) =>
+      change(decision ? { asked: { decision, comment: '' }, selected, isChosen: true } : { asked: undefined }),
     explain: (comment: string) => change({ asked: asked && { ...asked, comment } }),
     send: () => {
       if (question)
