@@ -37,16 +37,18 @@ export function createCardSending(chat: OpenChat): CardSending {
   const [photo, comparison] = [hex(randomBytes(16)), hex(randomBytes(16))];
   const saved = new Set<string>();
   let audience: string | undefined;
+  const stored = (id: string) => chat.messages.find(message => message.from === 'me' && message.id === id);
 
   const save = async (id: string, { meta, bytes }: PreparedPhoto, caption: string) => {
-    const known = chat.messages.find(message => message.from === 'me' && message.id === id);
+    const known = stored(id);
     if (!known && !saved.has(id)) {
       const place = chat.reserveOutgoing('media', id);
       try {
         await saveToolMessage(told => chat.sendAttachment({ ...meta, caption }, bytes, undefined, told, place));
       } catch (failure) {
         place.cancel();
-        throw failure;
+        // What fails once it is stored is the chat's business.
+        if (!stored(id)) throw failure;
       }
     } else if (known?.attachment?.caption !== caption || known.attachment.digest !== meta.digest) {
       // It was deleted meanwhile.
