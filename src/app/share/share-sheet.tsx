@@ -11,6 +11,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
@@ -26,16 +27,10 @@ type ShareSheetProps = { share: Share; onSend: (target: ForwardTarget) => Promis
 export function ShareSheet({ share, onSend, onClose }: ShareSheetProps) {
   useLanguage();
   const [recipient, setRecipient] = useState<ForwardTarget>();
-  const [isBusy, setBusy] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
+  const { isBusy, run } = useTask();
+  const [failure, setFailure] = useState('');
   const { items } = share;
   const targets = useForwardTargets();
-  const send = async (target: ForwardTarget) => {
-    setBusy(true);
-    setFailed(false);
-    await onSend(target).catch(() => setFailed(true));
-    setBusy(false);
-  };
   return (
     <NativeSheet title={t('Отправить в чат')} busy={isBusy} onClose={onClose}>
       {items.slice(0, MOST_SHOWN).map(item => (
@@ -51,12 +46,15 @@ export function ShareSheet({ share, onSend, onClose }: ShareSheetProps) {
         onChoose={setRecipient}
         label={t('Отправить: ')}
       />
-      {hasFailed && (
+      {failure !== '' && (
         <TransientNotice accessibilityRole="alert" style={g.error}>
           {t('Не удалось сохранить. Освободите место и повторите.')}
         </TransientNotice>
       )}
-      <Button disabled={isBusy || !recipient} onPress={() => recipient && void send(recipient)}>
+      <Button
+        disabled={isBusy || !recipient}
+        onPress={() => recipient && void run(() => onSend(recipient), setFailure)}
+      >
         {t('Отправить выбранному')}
       </Button>
       <Button secondary disabled={isBusy} onPress={onClose}>

@@ -12,6 +12,7 @@ import { pickNativeFiles } from '@/screens/media/picking/pick-files';
 import type { MessageAction } from '@/screens/message/press/context-menu';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useTask } from '@/ui/kit/pages/use-task';
 
 /** Something else that can be done in the chat. */
 export type AttachmentRow = MessageAction & {
@@ -33,7 +34,7 @@ export type AttachmentsProps = {
 /** What people do in the attachment sheet, one thing at a time. */
 export function useAttachments({ sender, onContact, onQueued, onClose }: AttachmentsProps) {
   const [section, setSection] = useState<'menu' | 'gallery' | 'contacts'>('menu');
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run: runTask } = useTask();
   const [error, setError] = usePassingText();
   const { items, held, change } = usePickedFiles();
   /** The photo on which something is being covered. */
@@ -48,18 +49,7 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
     if (!canCover) leave();
   }, [canCover, leave]);
 
-  const run = async (work: () => Promise<void>) => {
-    if (isBusy) return;
-    setBusy(true);
-    setError('');
-    try {
-      await work();
-    } catch (reason) {
-      setError((reason as Error).message);
-    } finally {
-      setBusy(false);
-    }
-  };
+  const run = (work: () => Promise<void>) => runTask(work, setError);
 
   return {
     section,

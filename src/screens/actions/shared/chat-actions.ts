@@ -21,6 +21,7 @@ import { streamedVideoState } from '@/screens/message/media/streamed-video';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { useReplyDraft } from './reply-draft';
 import { useMessageSystemShare } from './system-share';
@@ -60,7 +61,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
     source?: ForwardSource;
     run?: ForwardRun;
   }>();
-  const [busy, setBusy] = useState(false);
+  const { isBusy: busy, run: runTask } = useTask();
   const [error, setError] = useState('');
   const [notice, setNotice] = usePassingText(NOTICE_MS);
   const replyDraft = useReplyDraft(chat);
@@ -109,18 +110,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
     return chat;
   };
   /** Runs `work` with everything else disabled, and says why it failed. */
-  const run = async (work: () => Promise<void>, failure: string) => {
-    if (busy) return;
-    setBusy(true);
-    setError('');
-    try {
-      await work();
-    } catch (reason) {
-      setError(t((reason instanceof Error && reason.message) || failure));
-    } finally {
-      setBusy(false);
-    }
-  };
+  const run = (work: () => Promise<void>, failure: string) => runTask(work, text => setError(t(text)), failure);
 
   return {
     ...replyDraft,

@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { g } from '@/ui/kit/pages/page-styles';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -25,15 +26,9 @@ export function QualityOptions<Mode extends string>(props: QualityOptionsProps<M
   const { label, options, chosen, save, error } = props;
   useLanguage();
   useThemePreference();
-  const [isSaving, setSaving] = useState(false);
+  const { isBusy, run } = useTask();
   const [failure, setFailure] = useState('');
-  const select = async (mode: Mode) => {
-    setSaving(true);
-    setFailure('');
-    await save(mode).catch(() => setFailure('Не удалось сохранить выбор. Попробуйте ещё раз.'));
-    setSaving(false);
-  };
-  const notice = failure || error;
+  const notice = failure ? 'Не удалось сохранить выбор. Попробуйте ещё раз.' : error;
   return (
     <>
       <View accessibilityRole="radiogroup" accessibilityLabel={label} style={{ gap: uiSize(8) }}>
@@ -42,8 +37,8 @@ export function QualityOptions<Mode extends string>(props: QualityOptionsProps<M
             key={mode}
             {...choiceProps('radio', mode === chosen)}
             accessibilityLabel={`${title}, ${detail}`}
-            disabled={isSaving}
-            onPress={() => void select(mode)}
+            disabled={isBusy}
+            onPress={() => void run(() => save(mode), setFailure)}
             style={[looks.option, mode === chosen && looks.chosen]}
           >
             <SectionText style={g.label}>{title}</SectionText>

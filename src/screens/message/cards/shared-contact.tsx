@@ -8,6 +8,7 @@ import type { MessageOptions } from '@/model/messages/message-records';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { useHub } from '@/screens/shell/messenger-context';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -59,23 +60,17 @@ function useSharedContact(card: SharedCard) {
   const contacts = useContacts();
   const isOwn = useHub(hub => hub?.publicKey === card.publicKey);
   const [isConfirming, setConfirming] = useState(false);
-  const [isSaving, setSaving] = useState(false);
+  const { isBusy: isSaving, run } = useTask();
   const [isAdded, setAdded] = useState(false);
   const [error, setError] = useState('');
   const isChecking = !contacts.value && !contacts.isUnreadable;
   const isKnown = isOwn || !!contacts.value?.some(({ publicKey }) => publicKey === card.publicKey);
 
-  const save = async () => {
-    setSaving(true);
-    setError('');
-    try {
+  const save = () =>
+    run(async () => {
       setAdded((await saveSharedContact(card)) === 'added');
       setConfirming(false);
-    } catch (reason) {
-      setError((reason as Error).message);
-    }
-    setSaving(false);
-  };
+    }, setError);
   const state = isChecking
     ? 'Проверяем контакт…'
     : isSaving

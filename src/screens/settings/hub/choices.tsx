@@ -7,6 +7,7 @@ import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { g } from '@/ui/kit/pages/page-styles';
 import { themeChoiceSize } from '@/ui/kit/pages/service-theme-choices';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -44,15 +45,8 @@ export function Choices<Id extends string>(props: ChoicesProps<Id>): ReactNode {
   const { title, isTitled = true, text, failure, options, chosen, save, children } = props;
   useLanguage();
   useThemePreference();
-  const [isSaving, setSaving] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
-  const choose = async (id: Id) => {
-    if (isSaving || id === chosen) return;
-    setSaving(true);
-    setFailed(false);
-    await save(id).catch(() => setFailed(true));
-    setSaving(false);
-  };
+  const { isBusy, run } = useTask();
+  const [error, setError] = useState('');
   return (
     <View style={g.card}>
       {isTitled && (
@@ -68,8 +62,8 @@ export function Choices<Id extends string>(props: ChoicesProps<Id>): ReactNode {
             {...choiceProps('radio', id === chosen)}
             accessibilityLabel={name}
             accessibilityHint={description}
-            disabled={isSaving}
-            onPress={() => void choose(id)}
+            disabled={isBusy}
+            onPress={() => id !== chosen && void run(() => save(id), setError)}
             style={[themeChoiceSize, looks.option, id === chosen && looks.chosen]}
           >
             {picture}
@@ -82,7 +76,7 @@ export function Choices<Id extends string>(props: ChoicesProps<Id>): ReactNode {
           </Pressable>
         ))}
       </View>
-      {hasFailed && (
+      {error !== '' && (
         <TransientNotice accessibilityRole="alert" style={g.error}>
           {t(failure)}
         </TransientNotice>

@@ -10,6 +10,7 @@ import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { choiceProps } from './choice-props';
 import { g } from './page-styles';
+import { useTask } from './use-task';
 
 /** Of a row in every list of looks. */
 export const themeChoiceSize = {
@@ -41,14 +42,8 @@ export function ServiceThemeChoices<Id extends string>({
 }: ServiceThemeChoicesProps<Id>) {
   useLanguage();
   useThemePreference();
-  const [isBusy, setBusy] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
-  const choose = async (id: Id) => {
-    setBusy(true);
-    setFailed(false);
-    await onSelect(id).catch(() => setFailed(true));
-    setBusy(false);
-  };
+  const { isBusy, run } = useTask();
+  const [failure, setFailure] = useState('');
   return (
     <View accessibilityRole="radiogroup" accessibilityLabel={label} style={styles.list}>
       <SectionText
@@ -64,7 +59,7 @@ export function ServiceThemeChoices<Id extends string>({
           accessibilityLabel={name}
           testID={`${testPrefix}-${id}`}
           disabled={isBusy}
-          onPress={() => void choose(id)}
+          onPress={() => void run(() => onSelect(id), setFailure)}
           style={[themeChoiceSize, looks.option, id === selected && looks.selected]}
         >
           <View aria-hidden style={styles.artwork}>
@@ -78,7 +73,7 @@ export function ServiceThemeChoices<Id extends string>({
           {id === selected && <Icon name="check" size={20} color={colors.blue} />}
         </Pressable>
       ))}
-      {hasFailed && (
+      {failure !== '' && (
         <TransientNotice accessibilityRole="alert" style={g.error}>
           {t('Не удалось сохранить тему. Попробуйте ещё раз.')}
         </TransientNotice>

@@ -6,6 +6,7 @@ import { useThemePreference } from '../../theme/theme-preference';
 import { SectionText } from '../text/section-text';
 import { g } from './page-styles';
 import { ThemedSwitch } from './themed-switch';
+import { useTask } from './use-task';
 
 export const SETTING_NOT_SAVED = 'Не удалось сохранить настройку. Попробуйте ещё раз.';
 
@@ -22,24 +23,18 @@ type SwitchCardProps = {
 export function SwitchCard({ title, note, isOn, save }: SwitchCardProps): ReactNode {
   useLanguage();
   useThemePreference();
-  const [isSaving, setSaving] = useState(false);
+  const { isBusy, run } = useTask();
   const [error, setError] = useState('');
-  const change = async (on: boolean) => {
-    if (isSaving) return;
-    setSaving(true);
-    setError('');
-    try {
-      await save(on);
-    } catch (failure) {
-      setError((failure instanceof Error && failure.message) || SETTING_NOT_SAVED);
-    }
-    setSaving(false);
-  };
   return (
     <View style={g.card}>
       <View style={g.row}>
         <SectionText style={[g.heading, styles.title]}>{title}</SectionText>
-        <ThemedSwitch label={title} isOn={isOn} disabled={isSaving} onChange={on => void change(on)} />
+        <ThemedSwitch
+          label={title}
+          isOn={isOn}
+          disabled={isBusy}
+          onChange={on => void run(() => save(on), setError, SETTING_NOT_SAVED)}
+        />
       </View>
       <SectionText style={g.small}>{note}</SectionText>
       {error !== '' && (

@@ -12,14 +12,17 @@ export function useNotice(): [notice: Notice | undefined, say: (text: string) =>
   return [notice, say];
 }
 
-export type RunTask = (task: () => Promise<void>, say: (text: string) => void) => Promise<void>;
+export type RunTask = (task: () => Promise<unknown>, say: (text: string) => void, otherwise?: string) => Promise<void>;
 
-/** Runs one task of a screen at a time: what is started meanwhile is dropped. A failure is said in its own words. */
+/**
+ * Runs one task of a screen at a time: what is started meanwhile is dropped. A failure is said in its own words, or in those
+ * of `otherwise` when it has none.
+ */
 export function useTask(): { isBusy: boolean; run: RunTask } {
   const [isBusy, setBusy] = useState(false);
   // Two presses can come before the screen is drawn again.
   const isRunning = useRef(false);
-  const run: RunTask = useCallback(async (task, say) => {
+  const run: RunTask = useCallback(async (task, say, otherwise) => {
     if (isRunning.current) return;
     isRunning.current = true;
     setBusy(true);
@@ -27,7 +30,7 @@ export function useTask(): { isBusy: boolean; run: RunTask } {
     try {
       await task();
     } catch (error) {
-      say(failureText(error));
+      say(failureText(error, otherwise));
     } finally {
       isRunning.current = false;
       setBusy(false);
@@ -36,6 +39,6 @@ export function useTask(): { isBusy: boolean; run: RunTask } {
   return { isBusy, run };
 }
 
-export function failureText(error: unknown): string {
-  return error instanceof Error && error.message ? error.message : 'Не получилось. Попробуйте ещё раз.';
+export function failureText(error: unknown, otherwise = 'Не получилось. Попробуйте ещё раз.'): string {
+  return (error instanceof Error && error.message) || otherwise;
 }

@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { focusInto } from '../keyboard/focus';
+import { useTask } from '../pages/use-task';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { MenuBackdrop } from '../windows/anchored-menu';
@@ -26,10 +27,9 @@ type AvatarMenuProps = Pick<
 export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose, ...person }: AvatarMenuProps) {
   useLanguage();
   useThemePreference();
-  const [busy, setBusy] = useState(false);
+  const { isBusy: busy, run } = useTask();
   const [picking, setPicking] = useState(false);
   const [error, setError] = useState('');
-  const isApplying = useRef(false);
   const card = useRef<View>(null);
   const Menu = contactPictures()?.ContactAvatarMenu;
   const whenFree = (action: () => void) => () => {
@@ -38,20 +38,11 @@ export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose,
   const close = whenFree(onClose);
 
   const apply = async (photo: string) => {
-    // A second choice can arrive before this component was drawn as busy.
-    if (isApplying.current || !visible) return;
-    isApplying.current = true;
-    setBusy(true);
-    setError('');
-    try {
+    if (!visible) return;
+    await run(async () => {
       await applyPhoto(photo);
       onClose();
-    } catch (failure) {
-      setError(t(failure instanceof Error ? failure.message : String(failure)));
-    } finally {
-      isApplying.current = false;
-      setBusy(false);
-    }
+    }, setError);
   };
 
   return (
@@ -81,7 +72,7 @@ export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose,
             )}
             {error !== '' && (
               <SectionText accessibilityRole="alert" style={looks.error}>
-                {error}
+                {t(error)}
               </SectionText>
             )}
           </ScrollView>
