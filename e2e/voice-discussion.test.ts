@@ -53,7 +53,9 @@ browserTest('people ask about a moment of a voice message, and hear the answer t
 
   await message(anna, 'What was that?').getByText('What was that?').click();
   await anna.getByText('Ответить на вопрос · 00:14').waitFor();
-  await say(anna, 'The kettle');
+  await button(anna, 'Ответить на вопрос').first().click();
+  await anna.keyboard.type('The kettle');
+  await button(anna, 'Отправить').click();
   await boris.getByText('Ответ · Anna').waitFor();
   await button(boris, 'С обсуждением').click();
   await track(boris).press('ArrowLeft');

@@ -1,4 +1,5 @@
-import { View } from 'react-native';
+import type { RefObject } from 'react';
+import { type TextInput, View } from 'react-native';
 import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -13,6 +14,8 @@ import type { VoiceDiscussionMoment } from './discussion-index';
 import type { useMomentComposer } from './use-moment-composer';
 
 type ComposeCardProps = {
+  /** Has what people write in, unless they speak. */
+  field: RefObject<TextInput | null>;
   moment: VoiceDiscussionMoment;
   composer: ReturnType<typeof useMomentComposer>;
   /** Asks anew instead of answering. */
@@ -22,7 +25,7 @@ type ComposeCardProps = {
 };
 
 /** Where a question is asked or answered, by text or by voice. */
-export function ComposeCard({ moment, composer, onAsk, onWrite }: ComposeCardProps) {
+export function ComposeCard({ field, moment, composer, onAsk, onWrite }: ComposeCardProps) {
   useLanguage();
   const { isSpoken, speak, draft, write, recorder, isLocked, isSending, isSaved, error } = composer;
   const hasRecording = recorder.hasRecording || recorder.processing;
@@ -66,6 +69,7 @@ export function ComposeCard({ moment, composer, onAsk, onWrite }: ComposeCardPro
       ) : (
         <>
           <SectionTextInput
+            ref={field}
             accessibilityLabel={t('Что хочется уточнить?')}
             placeholder={t('Что хочется уточнить?')}
             placeholderTextColor={colors.muted}

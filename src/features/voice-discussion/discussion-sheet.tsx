@@ -1,4 +1,5 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
+import type { TextInput } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -43,6 +44,7 @@ export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
   };
   const composer = useMomentComposer({ chat, moment, onSend: send, onSpeak: speakHere });
   const { isLocked } = composer;
+  const field = useRef<TextInput>(null);
 
   const follow = useSteadyHandler(() => {
     if (!listening.follow()) composer.drop(UNAVAILABLE);
@@ -55,8 +57,14 @@ export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
     <NativeSheet title={t('Разговор внутри голоса')} busy={composer.isBusy} onClose={onClose}>
       <PlayerCard thread={thread} author={nameOf(thread.root.author)} player={player} isLocked={isLocked} />
       {insertion && <InsertionCard {...shared} insertion={insertion} />}
-      <QuestionList {...shared} thread={thread} chosen={player.question} />
-      <ComposeCard moment={moment} composer={composer} onAsk={listening.ask} onWrite={listening.pause} />
+      <QuestionList
+        {...shared}
+        thread={thread}
+        chosen={player.question}
+        // Below a long list nobody would see what the answer is written in.
+        onAnswer={() => field.current?.focus()}
+      />
+      <ComposeCard field={field} moment={moment} composer={composer} onAsk={listening.ask} onWrite={listening.pause} />
     </NativeSheet>
   );
 }

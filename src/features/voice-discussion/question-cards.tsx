@@ -42,6 +42,8 @@ type QuestionListProps = Shared & {
   thread: VoiceDiscussionThread;
   /** The key of the question that is being answered. */
   chosen: string | undefined;
+  /** The user wants to answer one, and not only to see where it stands. */
+  onAnswer: () => void;
 };
 
 export function QuestionList({ thread: { questions }, chosen, ...shared }: QuestionListProps) {
@@ -60,13 +62,14 @@ export function QuestionList({ thread: { questions }, chosen, ...shared }: Quest
   );
 }
 
-type QuestionProps = Shared & { question: VoiceDiscussionQuestion; isChosen: boolean };
+type QuestionProps = Shared &
+  Pick<QuestionListProps, 'onAnswer'> & { question: VoiceDiscussionQuestion; isChosen: boolean };
 
-function Question({ question, isChosen, listening, nameOf, isLocked }: QuestionProps) {
+function Question({ question, isChosen, onAnswer, listening, nameOf, isLocked }: QuestionProps) {
   useLanguage();
   const { entry, atMs, answers } = question;
   const time = formatVoiceDiscussionTime(atMs);
-  const answer = () => listening.answer(question);
+  const choose = () => listening.answer(question);
   const playChip = (clip: ToolEntry) =>
     clip.message.voice && (
       <Chip disabled={isLocked} onPress={() => listening.play(clip)}>
@@ -80,7 +83,7 @@ function Question({ question, isChosen, listening, nameOf, isLocked }: QuestionP
         accessibilityLabel={`${t('Ответить на вопрос')} ${time}`}
         accessibilityState={{ selected: isChosen }}
         disabled={isLocked}
-        onPress={answer}
+        onPress={choose}
       >
         <SectionText style={looks.title}>{`${time} · ${nameOf(entry.author)}`}</SectionText>
         <SectionText style={looks.text}>{wordsOf(entry, t('Вопрос'))}</SectionText>
@@ -94,7 +97,13 @@ function Question({ question, isChosen, listening, nameOf, isLocked }: QuestionP
         </View>
       ))}
       <View style={looks.row}>
-        <Chip disabled={isLocked} onPress={answer}>
+        <Chip
+          disabled={isLocked}
+          onPress={() => {
+            choose();
+            onAnswer();
+          }}
+        >
           {t('Ответить на вопрос')}
         </Chip>
       </View>
