@@ -121,7 +121,7 @@ export const confirmations: Area = {
   }),
 };
 
-export function isFree({ sql }: Server, column: 'login' | 'email', value: string): boolean {
+function isFree({ sql }: Server, column: 'login' | 'email', value: string): boolean {
   return sql(`SELECT 1 FROM logins WHERE ${column} = ?`).get(value) === undefined;
 }
 

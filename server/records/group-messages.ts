@@ -14,7 +14,7 @@ const REPLY_BYTES = 2 * 2 ** 20 - 1024;
 const ROW_FRAME = 1200;
 
 /** How far a row has got on its way to the recipient's devices. */
-export const WAITING = 0;
+const WAITING = 0;
 /** The message has been read, its file not yet. */
 export const ANNOUNCED = 1;
 export const TAKEN = 2;

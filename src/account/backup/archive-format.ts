@@ -30,7 +30,7 @@ export const MOST_RECORDS = 25_000;
 
 export const HEADER_BYTES = 32;
 export const LENGTH_BYTES = 4;
-export const TAG_BYTES = 16;
+const TAG_BYTES = 16;
 export const SMALLEST_ARCHIVE = HEADER_BYTES + LENGTH_BYTES + TAG_BYTES;
 const LONGEST_HEAD = 2048;
 export const SHORTEST_SEALED = LENGTH_BYTES + 2 + TAG_BYTES;

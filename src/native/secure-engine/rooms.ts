@@ -54,7 +54,7 @@ export async function activeRoom(draft: Draft, conversation: string): Promise<Ro
   return room;
 }
 
-export function isActive({ lifecycle }: Room): boolean {
+function isActive({ lifecycle }: Room): boolean {
   return !lifecycle || lifecycle.state === 'active';
 }
 

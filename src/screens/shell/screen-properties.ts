@@ -7,7 +7,7 @@ import type { ContactInvitation } from '@/net/api/access/invitation';
 import type { ServerAccess } from '@/net/api/access/server-access';
 
 /** The tabs of the home screen, which translates their names. */
-export const homeTabs = ['Чаты', 'Звонки', 'Общие чаты', 'Настройки'] as const;
+const homeTabs = ['Чаты', 'Звонки', 'Общие чаты', 'Настройки'] as const;
 export type HomeTab = (typeof homeTabs)[number];
 
 /** The pages of the settings, from the one that leads to all others. */

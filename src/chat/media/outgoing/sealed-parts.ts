@@ -126,7 +126,7 @@ async function seal(
   return box;
 }
 
-export function parseSealedPart(text: string): SealedBox {
+function parseSealedPart(text: string): SealedBox {
   const box: unknown = JSON.parse(text);
   if (!isSoundBox(box, VOICE_MAX_CIPHER_HEX)) throw new Error('Повреждённый фрагмент файла.');
   return { nonce: box.nonce, ciphertext: box.ciphertext };

@@ -29,7 +29,7 @@ const MESSAGES = {
 };
 
 /** Why a chat doesn't become secure by itself. Callers decide by `code`. */
-export class AutomaticChatError extends Error {
+class AutomaticChatError extends Error {
   constructor(readonly code: keyof typeof MESSAGES) {
     super(MESSAGES[code]);
   }

@@ -23,7 +23,7 @@ export const secureMigrationScanLimits = {
   messages: 50_000,
 } as const;
 
-export function unverifiable(): Error {
+function unverifiable(): Error {
   return new Error('Не удалось проверить локальные данные перед переходом на новую защиту. Данные не изменены.');
 }
 

@@ -46,7 +46,7 @@ const LONGEST_RECORD = 3_145_728;
 const LONGEST_PAYLOAD = 1_048_576;
 const LIMITS = { mostRows: 1000, mostBytes: 33_554_432 };
 
-export function damagedArchive(): Error {
+function damagedArchive(): Error {
   return new Error('Повреждён архив отложенных защищённых сообщений.');
 }
 

@@ -24,7 +24,7 @@ const PACKAGE = [
 ];
 const LONGEST_PACKAGE = 32_768;
 const CLOCK_SKEW = 60_000;
-export const WEEK = 604_800_000;
+const WEEK = 604_800_000;
 const MOST_PASSES = 4;
 const POOL = 8;
 const MOST_AVAILABLE = 16;

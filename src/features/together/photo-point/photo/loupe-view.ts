@@ -19,7 +19,7 @@ export type LoupeMarkerLook = {
 };
 
 /** The workshop has a plain glass that keeps out of the way. */
-export const loupeLooks: { [theme in PhotoPointTheme]?: LoupeLook } = {
+const loupeLooks: { [theme in PhotoPointTheme]?: LoupeLook } = {
   field: {
     share: 0.68,
     rim: { width: 315, height: 280, x: 123, y: 129, radiusX: 120, radiusY: 125 },

@@ -19,11 +19,7 @@ const photoOf = ({ thread: { root, comparison = root } }: ThreadControl, slot: S
   slot ? comparison : root;
 
 /** One of the photos with its points, where a finger can put a new one. */
-export function threadCanvas(
-  control: ThreadControl,
-  slot: Slot,
-  { url, ratio, onError }: LoadedPhoto,
-): PhotoPointCanvasProps {
+function threadCanvas(control: ThreadControl, slot: Slot, { url, ratio, onError }: LoadedPhoto): PhotoPointCanvasProps {
   const { thread, question, mark, number, isBusy, isLookedAt, select, putMark } = control;
   const markers = thread.questions.filter(each => slotOf(each.point) === slot);
   const point = question?.point ?? mark?.point;

@@ -24,7 +24,7 @@ type PointRowProps = {
   onClose: () => void;
 };
 
-export const FINAL_GREEN = '#229e48';
+const FINAL_GREEN = '#229e48';
 const RED = '#e53935';
 const THUMBNAIL = { width: 90, height: 73 };
 /** The longest text that a row shows before it is opened. */
