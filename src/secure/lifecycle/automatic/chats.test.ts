@@ -231,7 +231,9 @@ test('another profile that is opened meanwhile ends the work', async () => {
 test('who waits for a chat too long, or for too many, writes again later', async () => {
   vi.useFakeTimers();
   const waits = new PreparationWaits();
-  const waiting = Array.from({ length: 16 }, (_, at) => waits.join(`${at}`, async () => false));
+  let looks = 0;
+  // Somebody of the fifth one comes online a little later.
+  const waiting = Array.from({ length: 16 }, (_, at) => waits.join(`${at}`, async () => at === 5 && ++looks > 1));
   const ends = Promise.allSettled(waiting);
   const preparing = { code: 'SECURE_CHAT_PREPARING' };
   await expect(waits.join('one more', async () => true)).rejects.toMatchObject(preparing);
@@ -239,6 +241,6 @@ test('who waits for a chat too long, or for too many, writes again later', async
   await vi.advanceTimersByTimeAsync(20_000);
   vi.useRealTimers();
   const failed = (await ends).flatMap((end, at) => (end.status === 'rejected' ? [at] : []));
-  expect(failed).toEqual([...Array(16).keys()].filter(at => at !== 3));
+  expect(failed).toEqual([...Array(16).keys()].filter(at => at !== 3 && at !== 5));
   await waits.join('one more', async () => true);
 });
