@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { UnknownRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { seal } from '@/core/crypto/sealed-packets';
@@ -102,6 +102,23 @@ test.each(['0123', '3210', '2031'])('a group of four becomes secure, whoever com
   for (const phone of phones) await phone.say(room, phone.person.name);
   for (const phone of phones) await phone.synchronize();
   for (const phone of phones) expect(phone.textsIn(room).sort()).toEqual(['Anna', 'Boris', 'Gleb', 'Vera']);
+});
+
+test('a group becomes secure although its members are never online together', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const [anna, ...others] = (await Promise.all(['Anna', 'Boris', 'Vera'].map(newPhone))) as [Phone, ...Phone[]];
+  for (const other of others) await befriend(anna, other);
+  const group = await groupOf([anna, ...others]);
+  for (const other of [...others, ...others]) {
+    await other.chats.run();
+    for (let round = 0; round < 4; round++) {
+      await anna.chats.run(await anna.intent(group));
+      await other.chats.run();
+    }
+    vi.setSystemTime(Date.now() + 3_600_000);
+  }
+  for (const phone of [anna, ...others]) expect(await phone.isSecure(group)).toBe(true);
 });
 
 test("a stranger's device gets into no chat, whatever the server says", async () => {

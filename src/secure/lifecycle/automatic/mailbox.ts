@@ -86,8 +86,11 @@ export async function acceptHandover(pass: AutomaticPass, item: UnknownRecord): 
     });
     if (card.device !== asked.recipientDevice) throw new Error('AUTOMATIC_DEVICE_MISMATCH');
     pass.proven.set(`${card.account}:${card.device}`, { card, approval, nonce: asked.challenge.nonce });
-    const intent = pass.intentWith(card.account, asked.groupId);
-    if (intent) pass.due.add(secureContextKey(intent.context));
+    // Their own chat, too: from then on the device is trusted, and a group needn't find all of its members online at once.
+    for (const groupId of [asked.groupId, undefined]) {
+      const intent = pass.intentWith(card.account, groupId);
+      if (intent) pass.due.add(secureContextKey(intent.context));
+    }
   } catch {
     await pass.still();
     await pass.tools.proofs.reject(item, 'invalid-handover');
