@@ -13,7 +13,9 @@ import { secureStoryArchive } from '@/secure/lifecycle/stories/archive';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { readEngineStatus } from '@/secure/protocol/chat/engine-status';
 import { prepareSecureChat, sendSecureChat } from '@/secure/protocol/chat/sending';
+import { secureMessagingSession } from '@/secure/protocol/chat/session';
 import { secureChatContext } from '@/secure/protocol/chat/target';
+import { SecureConversationError } from '@/secure/protocol/coordinator/error';
 import { secureMessaging } from '@/secure/protocol/engine/bridge';
 import { isSameRecord } from '@/secure/protocol/journals/profile-records';
 import {
@@ -77,11 +79,14 @@ export async function publishSecureStory(
     throw new Error('Подтвердите защиту каждого контакта перед публикацией истории.');
   }
 
+  const audience = await audienceOf(owner, viewers, check);
   const held = await archive.draft(owner, story.id);
-  const draft = held ?? (await archive.saveDraft(owner, await newDraft(owner, { story, meta }, viewers, check)));
+  const draft = held ?? (await archive.saveDraft(owner, newDraft(owner, { story, meta }, audience)));
   const { manifest, peers } = draft;
   const isSame =
-    isSameRecord([manifest.story, manifest.meta], [story, meta]) && `${peers.map(({ peer }) => peer)}` === `${viewers}`;
+    isSameRecord([manifest.story, manifest.meta], [story, meta]) &&
+    peers.every(({ peer }) => viewers.includes(peer)) &&
+    audience.every(({ peer }) => peers.some(known => known.peer === peer));
   if (!isSame) throw new Error('Получатели или содержимое истории изменились. Отмените исходную отправку.');
   if (peers.some(({ peer, contextKey }) => contextKey !== contextKeyOf(owner, peer))) {
     throw new Error('Связь с получателем изменилась. Создайте историю заново.');
@@ -95,19 +100,41 @@ async function isFileOf({ bytes: length, digest }: Attachment, bytes: Uint8Array
   return bytes.length === length && (await digestFile(bytes)) === digest;
 }
 
-async function newDraft(
+/** The viewers, as they are now. */
+async function audienceOf(
   owner: string,
-  { story, meta }: Pick<NewStory, 'story' | 'meta'>,
   viewers: readonly string[],
   check: () => Promise<void>,
-): Promise<SecureStoryDraft> {
-  const peers: SecureStoryPeer[] = [];
+): Promise<SecureStoryPeer[]> {
+  const audience: SecureStoryPeer[] = [];
   for (const peer of viewers) {
     await check();
-    const checkpoint = await prepareSecureChat(owner, peerTarget(peer));
-    if (!checkpoint) throw new Error('Подтвердите защиту каждого получателя истории.');
-    peers.push({ peer, contextKey: contextKeyOf(owner, peer), checkpoint });
+    const checkpoint = await unlessRefused(async () => {
+      const prepared = await prepareSecureChat(owner, peerTarget(peer));
+      if (!prepared) throw new Error('Подтвердите защиту каждого получателя истории.');
+      return prepared;
+    });
+    if (checkpoint) audience.push({ peer, contextKey: contextKeyOf(owner, peer), checkpoint });
   }
+  return audience;
+}
+
+/** Nothing for a viewer whose chat takes no more messages: they may have blocked the author, and the others see the status. */
+async function unlessRefused<Result>(work: () => Promise<Result>): Promise<Result | undefined> {
+  try {
+    return await work();
+  } catch (failure) {
+    if (failure instanceof SecureConversationError && failure.code === 'SECURE_DELIVERY_NOT_CONFIRMED')
+      return undefined;
+    throw failure;
+  }
+}
+
+function newDraft(
+  owner: string,
+  { story, meta }: Pick<NewStory, 'story' | 'meta'>,
+  peers: readonly SecureStoryPeer[],
+): SecureStoryDraft {
   const manifest = parseSecureStoryManifest({ story, meta, key: hex(randomBytes(32)) });
   const nonces = Array.from({ length: meta.parts }, () => hex(randomBytes(24)));
   return { v: 3, owner, manifest, peers, nonces };
@@ -163,13 +190,13 @@ async function upload(
     const message = secureStoryPayload(owner, manifest);
     for (const { peer, checkpoint } of peers) {
       await live();
-      if (!(await sendSecureChat(owner, peerTarget(peer), id, message, false, checkpoint)))
-        throw new Error(UNPROTECTED);
+      const isSent = await unlessRefused(() => sendSecureChat(owner, peerTarget(peer), id, message, false, checkpoint));
+      if (isSent === false) throw new Error(UNPROTECTED);
     }
     await post('commit', {});
   }
   await live();
-  if (!(await hasAllLeft(owner))) {
+  if (!(await hasLeft(draft))) {
     throw new Error(
       'История сохранена на сервере; дождитесь подтверждения защищённой очереди. Черновик оставлен для повторной проверки.',
     );
@@ -182,9 +209,17 @@ async function upload(
   return { manifest, parts };
 }
 
-async function hasAllLeft(owner: string): Promise<boolean> {
+/** Whether no viewer will still get the status from this device alone. */
+async function hasLeft({ owner, manifest, peers }: SecureStoryDraft): Promise<boolean> {
   const status = await readEngineStatus(owner);
-  return status !== null && (await secureMessaging.pending(owner, status.instance)).length === 0;
+  if (!status) return false;
+  const { coordinator } = await secureMessagingSession(owner);
+  for (const { room } of peers.map(({ checkpoint }) => checkpoint)) {
+    const waiting = await secureMessaging.pending(owner, status.instance, false, room);
+    const isWaiting = waiting.some(({ id, logicalId = id }) => logicalId === manifest.story.id);
+    if (isWaiting && !coordinator.roomDeliveryStatus(room).blocked) return false;
+  }
+  return true;
 }
 
 /** Goes on with a status after the app was closed: nothing but its draft is needed. */

@@ -186,6 +186,12 @@ test('a text written too early stays in the field until its chat is secure, and 
   expect(await anna.drafts()).toEqual([]);
   await expect(anna.resume(other.story.id)).rejects.toThrow();
   expect((await boris.storiesOf(anna)).map(({ id }) => id)).toEqual([id]);
+
+  // Who has blocked somebody doesn't take their statuses from all others.
+  anna.watchParts(false);
+  await boris.setBlocked(anna, true);
+  for (const next of [await newStory(), await newStory()]) await anna.publish(next);
+  expect(await anna.drafts()).toEqual([]);
   for (const phone of [anna, boris]) phone.kill();
 }, 120_000);
 
