@@ -33,7 +33,7 @@ export function useStoryFile(hub: Messenger, entries: readonly ServerStoryEntry[
   // biome-ignore lint/correctness/useExhaustiveDependencies: it names what is wanted
   useEffect(retain, [retain, wanted]);
   useEffect(() => void load(), [load]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is wanted names the next one
   useEffect(() => {
     if (file.uri) loadNext();
   }, [loadNext, file.uri, wanted]);

@@ -48,18 +48,17 @@ export function useReadMarking(props: ReadMarkingProps): string | undefined {
   const unread = useGrownList(messages, unreadOnly);
   const unreadShown = useGrownList(shown, unreadOnly);
   const late = useMemo(() => unreadShown.filter(isText).filter(lateAmong(shown)), [unreadShown, shown]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see the end
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what failed is tried again with the next change of the chat
   useEffect(() => {
     if (!dialog || !isVisible) return;
     const texts = unread.filter(message => isText(message) && !late.includes(message));
     const marked = texts.length
       ? dialog.conversation.markRead(texts.map(({ id }) => id))
       : dialog.conversation.flushReadReceipts();
-    // The next change of the chat tries again.
     marked.catch(() => {});
   }, [dialog, messages, unread, late, isVisible]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what failed is tried again with the next change of the chat
   useEffect(() => {
     if (!dialog || !seen.size) return;
     const read = unread.filter(message => seen.has(historyKey(message)));

@@ -11,11 +11,10 @@ export function useSendingOf(
   chat: OpenChat | undefined,
   messages: readonly AnyMessage[],
 ): ChatRowParts<unknown, unknown>['sendingOf'] {
-  // That can happen without a change of the messages.
   const sending = useGrownList(messages, leaving)
     .map(({ id }) => `${id} ${chat?.outgoingSending(id)} ${chat?.outgoingError(id)}`)
     .join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a sending may begin or fail without a change of the messages
   return useCallback(
     id => ({ isSending: !!chat?.outgoingSending(id), error: chat?.outgoingError(id) }),
     [chat, sending],

@@ -5,12 +5,11 @@ const SHOWN_MS = 3000;
 /** When the controls over a full-screen video are seen. They leave by themselves while it plays, unless something holds them. */
 export function useVideoViewerControls(playing: boolean, hold: boolean) {
   const [visible, setVisible] = useState(true);
-  /** Each showing begins the time anew. */
   const [showing, setShowing] = useState(0);
   useEffect(() => {
     if (!playing) setVisible(true);
   }, [playing]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each showing begins the time anew
   useEffect(() => {
     if (!visible || !playing || hold) return;
     const timer = setTimeout(() => setVisible(false), SHOWN_MS);

@@ -20,7 +20,7 @@ export function ProfileCoverRuntime(): null {
     look.current = delivery.look;
     return delivery.stop;
   }, [hub]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever can be reached again may still lack the cover
   useEffect(() => look.current(), [hub, reachable]);
   return null;
 }
