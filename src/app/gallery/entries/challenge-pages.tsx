@@ -7,10 +7,10 @@ import { ChallengePageOf, isViewer } from '@/features/together/challenge/challen
 import { ChallengeLobby } from '@/features/together/challenge/lobby';
 import { keepMedium, type Medium } from '@/features/together/challenge/media/medium';
 import {
-  type ChallengePage,
   type ChallengeSession,
   useChallengeSession,
 } from '@/features/together/challenge/session/use-challenge-session';
+import type { ChallengePageName } from '@/features/together/challenge/session/use-pages';
 import { ActivityScreen } from '@/features/together/frame/activity-screen';
 import { ActivityThemeChoices } from '@/features/together/frame/theme-choices';
 import type { TogetherSource } from '@/features/together/recipients/sources';
@@ -133,7 +133,7 @@ const groups = ['Семья', 'Соседи по даче'].map(
 );
 
 type PageProps = {
-  page: ChallengePage;
+  page: ChallengePageName;
   entries?: readonly ToolEntry[];
   more?: (session: ChallengeSession) => Partial<ChallengeSession>;
   /** The own step. */

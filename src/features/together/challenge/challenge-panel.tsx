@@ -12,7 +12,8 @@ import { SourcePage } from './panel/source-page';
 import { StepPage, TransferPage } from './panel/step-pages';
 import { ThreadPage } from './panel/thread-page';
 import { ViewerPage } from './panel/viewer-page';
-import { type ChallengePage, type ChallengePanelProps, useChallengeSession } from './session/use-challenge-session';
+import { type ChallengePanelProps, useChallengeSession } from './session/use-challenge-session';
+import type { ChallengePageName } from './session/use-pages';
 
 const pages = {
   list: ListPage,
@@ -24,7 +25,7 @@ const pages = {
   preview: StepPage,
   retry: RetryPage,
   transfer: TransferPage,
-} satisfies { [page in ChallengePage]?: ComponentType<SessionProps> };
+} satisfies { [page in ChallengePageName]?: ComponentType<SessionProps> };
 
 /** These show a challenge that stands in the chat. */
 const threadPages = {
@@ -35,7 +36,7 @@ const threadPages = {
   finish: FinishPage,
   select: SelectPage,
   groups: GroupsPage,
-} satisfies { [page in Exclude<ChallengePage, keyof typeof pages>]: ComponentType<ThreadProps> };
+} satisfies { [page in Exclude<ChallengePageName, keyof typeof pages>]: ComponentType<ThreadProps> };
 
 /** The challenges of a group, in a window of their own. */
 export function ChallengePanel(props: ChallengePanelProps) {
@@ -48,7 +49,7 @@ export function ChallengePanel(props: ChallengePanelProps) {
   );
 }
 
-export const isViewer = (page: ChallengePage) => page === 'viewer' || page === 'example';
+export const isViewer = (page: ChallengePageName) => page === 'viewer' || page === 'example';
 
 /** The page that is open. */
 export function ChallengePageOf({ session }: SessionProps) {

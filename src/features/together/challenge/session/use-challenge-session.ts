@@ -1,11 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
-import type { Attachment } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
-import type { ChallengeMode, ChallengeSource } from '@/model/activities/challenge/packet';
-import { challengeExample, createChallengePlan } from '@/model/activities/challenge/steps';
+import { challengeExample } from '@/model/activities/challenge/steps';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { stepAuthor } from '@/model/activities/chat-steps';
 import { entryRef, refKey, sameRef } from '@/model/activities/packet-text';
@@ -18,10 +16,12 @@ import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/s
 import { keepMedium, type Medium, type MediumSource, pickMedium } from '../media/medium';
 import { CHAT_CHANGED, chosenPeople, findStep } from '../sending/put-steps';
 import { answerChallenge, finishChallenge, hasAnswered, launchChallenge } from '../sending/send-challenge';
+import { type ChallengeForm, draftOfForm, emptyForm, fileOf, formOfDraft } from './challenge-form';
 import { useChatChallenges, useReadSteps } from './use-chat-challenges';
 import { useMedia } from './use-media';
+import { type ChallengePageName, usePages } from './use-pages';
 import { usePlayback } from './use-playback';
-import { hasSavedDraft, ownStarts, useSavedDraft } from './use-saved-draft';
+import { hasSavedDraft, useSavedDraft } from './use-saved-draft';
 
 export type ChallengePanelProps = {
   /** Of a group. */
@@ -34,36 +34,6 @@ export type ChallengePanelProps = {
   /** Also of somebody who has left. */
   authorName: (publicKey: string) => string;
   onClose: () => void;
-};
-
-/** One lies upon the other: “back” leads to the one below. */
-export type ChallengePage =
-  | 'list'
-  | 'config'
-  | 'rule'
-  | 'order'
-  | 'first'
-  | 'source'
-  | 'preview'
-  | 'retry'
-  | 'thread'
-  | 'details'
-  | 'viewer'
-  | 'example'
-  | 'finish'
-  | 'select'
-  | 'groups'
-  | 'transfer';
-
-/** What is being written for a new challenge, or for the own step. */
-export type ChallengeForm = {
-  title: string;
-  description: string;
-  comment: string;
-  mode: ChallengeMode;
-  /** Public keys in their order, the owner first. */
-  people: readonly string[];
-  source: ChallengeSource | null;
 };
 
 const DRAFT_EXISTS = 'В этом чате уже есть незавершённый челендж. Сначала продолжите его подготовку.';
@@ -80,15 +50,6 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const { chat, name, participants } = moved ?? props;
   const own = chat.publicKey;
   const nameOf = (key: string) => participants.find(({ publicKey }) => publicKey === key)?.name ?? authorName(key);
-  const empty: ChallengeForm = {
-    title: '',
-    description: '',
-    comment: '',
-    mode: 'ordered',
-    people: [own],
-    source: null,
-  };
-
   const index = useChatChallenges(chat);
   const [root, setRoot] = useState(initialRoot);
   const thread = root && index.threads.get(refKey(root));
@@ -97,8 +58,8 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const saved = useSavedDraft(chat, index);
   const { started } = saved;
   const media = useMedia();
-  const [form, setForm] = useState(empty);
-  const [pages, setPages] = useState<readonly ChallengePage[]>([initialRoot ? 'thread' : 'list']);
+  const [form, setForm] = useState(() => emptyForm(own));
+  const { pages, page, show, add, leave } = usePages(initialRoot ? 'thread' : 'list');
   const [targetId, setTarget] = useState<string>();
   const sources = useTogetherSourceGetter();
   const { isBusy, run } = useTask();
@@ -107,7 +68,6 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const work = useRef<AbortController>(undefined);
   useEffect(() => () => work.current?.abort(), []);
 
-  const page = pages.at(-1)!;
   const isCreating = pages.includes('config') || page === 'transfer';
   const isLocked = isCreating ? !!started : !!thread && hasAnswered(thread, own);
   const isExampleDue =
@@ -117,26 +77,25 @@ export function useChallengeSession(props: ChallengePanelProps) {
     !media.example &&
     !findStep(chat, challengeExample(entryRef(started.root.entry)));
 
-  const open = (...next: readonly ChallengePage[]) => {
+  const open = (...next: readonly ChallengePageName[]) => {
     say('');
-    setPages(known => [...known, ...next]);
+    add(...next);
   };
-  const leave = (...left: readonly ChallengePage[]) => setPages(known => known.filter(each => !left.includes(each)));
   const clear = () => {
     media.clear();
-    setForm(empty);
+    setForm(emptyForm(own));
   };
   const back = () => {
     say('');
     playback.setPlaying(false);
     if (pages.length === 1) return onClose();
     if (page === 'config' || page === 'transfer' || (page === 'first' && !isCreating)) clear();
-    setPages(pages.slice(0, -1));
+    show(pages.slice(0, -1));
   };
   const openThread = (next: MessageRef) => {
     setRoot(next);
     playback.show(0);
-    setPages(['list', 'thread']);
+    show(['list', 'thread']);
   };
 
   const sending = {
@@ -158,33 +117,16 @@ export function useChallengeSession(props: ChallengePanelProps) {
     }, say);
 
   const launch = async () => {
-    const draft = saved.draft && started ? { ...saved.draft } : newDraft();
+    const place = { groupId: chat.summary!.id, own, index };
+    const draft = saved.draft && started ? { ...saved.draft } : draftOfForm(form, media.first!.meta, place);
     if (media.example) draft.example = fileOf(media.example.meta);
     await saved.keep(draft);
     openThread(await launchChallenge(sending, draft, media));
   };
-  const newDraft = (): ChallengeDraft => {
-    const { people, title, description, comment, ...rest } = form;
-    const words = { title: title.trim(), description: description.trim(), comment: comment.trim() };
-    const groupId = chat.summary!.id;
-    const first = fileOf(media.first!.meta);
-    // One with this photo that never came to be launched is taken up again where it stands.
-    const earlier = ownStarts(index, own).filter(
-      ({ launch, root: { entry } }) => launch || entry.message.attachment?.digest !== first.digest,
-    );
-    return {
-      plan: createChallengePlan({ groupId, ...words, ...rest, participants: people, owner: own }),
-      participants: people,
-      first,
-      example: null,
-      priorRoots: earlier.map(({ root }) => root.entry.message.id),
-    };
-  };
   const resume = (draft: ChallengeDraft) => {
-    const { title, description, comment, mode, source } = draft.plan;
     media.clear();
-    setForm({ title, description, comment, mode, source, people: draft.participants });
-    setPages(['list', 'config', 'first']);
+    setForm(formOfDraft(draft));
+    show(['list', 'config', 'first']);
   };
 
   const isInitialStart = !!started && sameRef(entryRef(started.root.entry), initialRoot);
@@ -234,7 +176,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
 
     begin() {
       clear();
-      setPages(['list', 'config']);
+      show(['list', 'config']);
     },
     resume,
     discard: () => perform(saved.remove),
@@ -246,7 +188,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
         media.put('first', first);
         const { title, description, comment, mode, source } = root.packet;
         setForm({ title, description, comment, mode, source, people: chosenPeople(chat, root) });
-        setPages(['list', 'config']);
+        show(['list', 'config']);
       }),
     answer() {
       clear();
@@ -299,7 +241,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
         const credit = step === thread!.root ? source : null;
         media.put('first', medium);
         setForm({
-          ...empty,
+          ...emptyForm(own),
           title,
           description,
           source: credit ?? { authorName: nameOf(stepAuthor(step)).trim(), title },
@@ -311,12 +253,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
     settle() {
       setMoved(sources().find(({ id }) => id === targetId));
       setRoot(undefined);
-      setPages(['list', 'config', 'order']);
+      show(['list', 'config', 'order']);
     },
   };
-}
-
-/** What a draft keeps of a photo or video. */
-function fileOf({ caption: _, delivery: __, ...file }: Attachment): Attachment {
-  return file;
 }
