@@ -19,9 +19,7 @@ import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
-import { cardLooks } from '@/ui/kit/windows/card-looks';
-import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { CardWindow } from '@/ui/kit/windows/card-window';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
@@ -69,52 +67,47 @@ export function BlockedContacts({ onClose }: { onClose: () => void }) {
     if (!isUnblocking) onClose();
   };
   return (
-    <SequencedModal transparent animationType="fade" onRequestClose={close}>
-      <View aria-modal style={cardLooks.room}>
-        <MenuBackdrop onDismiss={close} label={t('Закрыть чёрный список')} color="#102b4480" />
-        <View style={[cardLooks.card, styles.card]}>
-          <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
-            <SectionText accessibilityRole="header" style={g.heading}>
-              {t('Чёрный список')}
-            </SectionText>
-            <SectionText style={g.body}>
-              {t('Здесь можно разблокировать контакт. Пропущенные за время блокировки сообщения не восстанавливаются.')}
-            </SectionText>
-            {isBusy && <SectionText style={g.small}>{t('Обновляем список…')}</SectionText>}
-            {!isBusy && !notice && blocked.length === 0 && (
-              <SectionText style={g.small}>{t('Заблокированных контактов нет.')}</SectionText>
-            )}
-            <View accessibilityRole="radiogroup" accessibilityLabel={t('Чёрный список')}>
-              {blocked.map(({ publicKey, name }) => (
-                <Pressable
-                  key={publicKey}
-                  {...choiceProps('radio', publicKey === chosenKey)}
-                  accessibilityLabel={name}
-                  disabled={isBusy}
-                  onPress={() => setChosenKey(publicKey)}
-                  style={[g.row, themeChoiceSize]}
-                >
-                  <Avatar name={name} size={uiSize(36)} />
-                  <SectionText style={[g.label, g.flex]}>{name}</SectionText>
-                  {publicKey === chosenKey && <Icon name="check" size={20} color={colors.blue} />}
-                </Pressable>
-              ))}
-            </View>
-            <Button compact secondary disabled={isBusy || !chosen} onPress={() => chosen && unblock(chosen)}>
-              {t('Разблокировать')}
-            </Button>
-            {notice && (
-              <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
-                {t(notice.text)}
-              </TransientNotice>
-            )}
-            <Button compact disabled={isUnblocking} onPress={close}>
-              {t('Закрыть')}
-            </Button>
-          </ScrollView>
+    <CardWindow onClose={close} outsideLabel={t('Закрыть чёрный список')} style={styles.card}>
+      <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
+        <SectionText accessibilityRole="header" style={g.heading}>
+          {t('Чёрный список')}
+        </SectionText>
+        <SectionText style={g.body}>
+          {t('Здесь можно разблокировать контакт. Пропущенные за время блокировки сообщения не восстанавливаются.')}
+        </SectionText>
+        {isBusy && <SectionText style={g.small}>{t('Обновляем список…')}</SectionText>}
+        {!isBusy && !notice && blocked.length === 0 && (
+          <SectionText style={g.small}>{t('Заблокированных контактов нет.')}</SectionText>
+        )}
+        <View accessibilityRole="radiogroup" accessibilityLabel={t('Чёрный список')}>
+          {blocked.map(({ publicKey, name }) => (
+            <Pressable
+              key={publicKey}
+              {...choiceProps('radio', publicKey === chosenKey)}
+              accessibilityLabel={name}
+              disabled={isBusy}
+              onPress={() => setChosenKey(publicKey)}
+              style={[g.row, themeChoiceSize]}
+            >
+              <Avatar name={name} size={uiSize(36)} />
+              <SectionText style={[g.label, g.flex]}>{name}</SectionText>
+              {publicKey === chosenKey && <Icon name="check" size={20} color={colors.blue} />}
+            </Pressable>
+          ))}
         </View>
-      </View>
-    </SequencedModal>
+        <Button compact secondary disabled={isBusy || !chosen} onPress={() => chosen && unblock(chosen)}>
+          {t('Разблокировать')}
+        </Button>
+        {notice && (
+          <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
+            {t(notice.text)}
+          </TransientNotice>
+        )}
+        <Button compact disabled={isUnblocking} onPress={close}>
+          {t('Закрыть')}
+        </Button>
+      </ScrollView>
+    </CardWindow>
   );
 }
 

@@ -1,16 +1,13 @@
-import { useRef, useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { useState } from 'react';
+import { ScrollView, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
-import { focusInto } from '../keyboard/focus';
 import { useTask } from '../pages/use-task';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
-import { MenuBackdrop } from '../windows/anchored-menu';
-import { cardLooks } from '../windows/card-looks';
-import { SequencedModal } from '../windows/sequenced-modal';
+import { CardWindow } from '../windows/card-window';
 import { type ContactAvatarMenuProps, contactPictures } from './contact-pictures';
 
 type AvatarMenuProps = Pick<
@@ -30,7 +27,6 @@ export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose,
   const { isBusy: busy, run } = useTask();
   const [picking, setPicking] = useState(false);
   const [error, setError] = useState('');
-  const card = useRef<View>(null);
   const Menu = contactPictures()?.ContactAvatarMenu;
   const whenFree = (action: () => void) => () => {
     if (!busy && !picking) action();
@@ -46,39 +42,27 @@ export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose,
   };
 
   return (
-    <SequencedModal
-      visible={visible}
-      transparent
-      animationType="fade"
-      onRequestClose={close}
-      onDismiss={onDismiss}
-      onShow={() => focusInto(card.current)}
-    >
-      <View style={cardLooks.room}>
-        <MenuBackdrop onDismiss={close} color="#102b4480" />
-        <View ref={card} style={[cardLooks.card, styles.card]}>
-          <ScrollView style={styles.content} keyboardShouldPersistTaps="handled">
-            {Menu && (
-              <Menu
-                {...person}
-                busy={busy}
-                picking={picking}
-                onBusy={setPicking}
-                onPhoto={photo => void apply(photo)}
-                onError={setError}
-                onClose={close}
-                onStories={whenFree(onStories)}
-              />
-            )}
-            {error !== '' && (
-              <SectionText accessibilityRole="alert" style={looks.error}>
-                {t(error)}
-              </SectionText>
-            )}
-          </ScrollView>
-        </View>
-      </View>
-    </SequencedModal>
+    <CardWindow visible={visible} onClose={close} onDismiss={onDismiss} style={styles.card}>
+      <ScrollView style={styles.content} keyboardShouldPersistTaps="handled">
+        {Menu && (
+          <Menu
+            {...person}
+            busy={busy}
+            picking={picking}
+            onBusy={setPicking}
+            onPhoto={photo => void apply(photo)}
+            onError={setError}
+            onClose={close}
+            onStories={whenFree(onStories)}
+          />
+        )}
+        {error !== '' && (
+          <SectionText accessibilityRole="alert" style={looks.error}>
+            {t(error)}
+          </SectionText>
+        )}
+      </ScrollView>
+    </CardWindow>
   );
 }
 

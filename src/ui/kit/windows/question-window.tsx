@@ -3,16 +3,13 @@ import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { focusInto } from '../keyboard/focus';
 import { TransientNotice } from '../notices/transient-notice';
 import { Button } from '../pages/button';
 import { g } from '../pages/page-styles';
 import type { Notice } from '../pages/use-task';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
-import { MenuBackdrop } from './anchored-menu';
-import { cardLooks } from './card-looks';
-import { SequencedModal } from './sequenced-modal';
+import { CardWindow } from './card-window';
 
 type QuestionWindowProps = {
   /** Translated, as `detail`. */
@@ -39,31 +36,26 @@ export function QuestionWindow(props: QuestionWindowProps) {
     if (!isBusy) onClose();
   };
   return (
-    <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(cancel.current)}>
-      <View aria-modal style={cardLooks.room}>
-        <MenuBackdrop onDismiss={close} disabled={!closesOutside} color="#102b4480" />
-        <View style={cardLooks.card}>
-          <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
-            <SectionText accessibilityRole="header" style={g.heading}>
-              {title}
-            </SectionText>
-            <SectionText style={g.label}>{name}</SectionText>
-            {detail && <SectionText style={g.body}>{detail}</SectionText>}
-            {notice && (
-              <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
-                {t(notice.text)}
-              </TransientNotice>
-            )}
-            {children}
-            <View ref={cancel}>
-              <Button secondary disabled={isBusy} onPress={close}>
-                {t('Отмена')}
-              </Button>
-            </View>
-          </ScrollView>
+    <CardWindow onClose={close} closesOutside={closesOutside} focus={cancel}>
+      <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
+        <SectionText accessibilityRole="header" style={g.heading}>
+          {title}
+        </SectionText>
+        <SectionText style={g.label}>{name}</SectionText>
+        {detail && <SectionText style={g.body}>{detail}</SectionText>}
+        {notice && (
+          <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
+            {t(notice.text)}
+          </TransientNotice>
+        )}
+        {children}
+        <View ref={cancel}>
+          <Button secondary disabled={isBusy} onPress={close}>
+            {t('Отмена')}
+          </Button>
         </View>
-      </View>
-    </SequencedModal>
+      </ScrollView>
+    </CardWindow>
   );
 }
 

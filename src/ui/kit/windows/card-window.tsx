@@ -1,0 +1,41 @@
+import { type ReactNode, type RefObject, useRef } from 'react';
+import { type StyleProp, View, type ViewStyle } from 'react-native';
+import { focusInto } from '../keyboard/focus';
+import { MenuBackdrop } from './anchored-menu';
+import { cardLooks } from './card-looks';
+import { SequencedModal, type SequencedModalProps } from './sequenced-modal';
+
+type CardWindowProps = Pick<SequencedModalProps, 'visible' | 'onDismiss'> & {
+  onClose: () => void;
+  /** Whether a press beside the card closes it. */
+  closesOutside?: boolean;
+  /** Read out for what lies beside the card. */
+  outsideLabel?: string;
+  /** Where the focus goes first, unless that is the card itself. */
+  focus?: RefObject<View | null>;
+  style?: StyleProp<ViewStyle>;
+  children: ReactNode;
+};
+
+/** A card in the middle of the screen, over everything else. */
+export function CardWindow(props: CardWindowProps) {
+  const { visible, onDismiss, onClose, closesOutside = true, outsideLabel, focus, style, children } = props;
+  const card = useRef<View>(null);
+  return (
+    <SequencedModal
+      visible={visible}
+      transparent
+      animationType="fade"
+      onRequestClose={onClose}
+      onDismiss={onDismiss}
+      onShow={() => focusInto((focus ?? card).current)}
+    >
+      <View aria-modal style={cardLooks.room}>
+        <MenuBackdrop onDismiss={onClose} disabled={!closesOutside} label={outsideLabel} color="#102b4480" />
+        <View ref={card} style={[cardLooks.card, style]}>
+          {children}
+        </View>
+      </View>
+    </SequencedModal>
+  );
+}
