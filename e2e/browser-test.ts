@@ -29,6 +29,8 @@ export type Stage = {
   dedicate(person: string): Promise<void>;
   /** From now on this person, who has an account, looks after the server. Gives their login. */
   appoint(person: string): Promise<string>;
+  /** Lets so much time pass at once, for the server and so for what all phones share. */
+  skip(milliseconds: number): void;
   /** Started for this test alone. */
   server: RunningServer;
 };
@@ -63,6 +65,7 @@ export function browserTest(
     const browser = browsers[kind];
     const dedicated: string[] = [];
     const administrators: string[] = [];
+    let skipped = 0;
     const settings = {
       site: BROWSER_APP,
       development: true,
@@ -72,6 +75,7 @@ export function browserTest(
       region,
       dedicated,
       administrators,
+      now: () => Date.now() + skipped,
       log: () => {},
     };
     const server = await startServer(settings);
@@ -81,6 +85,9 @@ export function browserTest(
     try {
       await play({
         server,
+        skip(milliseconds) {
+          skipped += milliseconds;
+        },
         async dedicate(person) {
           dedicated.push(await people.loginOf(person));
         },

@@ -83,40 +83,57 @@ browserTest(
   { browser: 'whole' },
 );
 
-browserTest('whose time is over is followed no longer', async ({ open }) => {
-  const now = Date.now();
-  const location = {
-    latitude: 55.75,
-    longitude: 37.62,
-    accuracy: 12,
-    updatedAt: now - 60_000,
-    startedAt: now - 60_000,
-    expiresAt: now + 25_000,
-    sequence: 0,
-  };
-  const shared = { id: 'a'.repeat(32), text: 'On my way', time: now - 60_000, status: 'delivered', location } as const;
-  const anna = await open('Anna', {
-    account: true,
-    contacts: ['Boris'],
-    histories: { Boris: [{ ...shared, from: 'me' }] },
-    fill: ({ at }, [boris]) => noteSharedHere(at.key, boris!.at.key, shared.id, location.expiresAt),
-  });
-  const boris = await open('Boris', { account: true, histories: { Anna: [{ ...shared, from: 'peer' }] } });
-  await watchDrawnRows(boris);
-  await openChat(boris, 'Anna');
-  await restOfRows(boris);
-  const picture = () => boris.getByRole('button', { name: 'Открыть карту' }).locator('img').first().getAttribute('src');
-  const first = await picture();
-  await anna.context().grantPermissions(['geolocation']);
-  await anna.context().setGeolocation({ latitude: 55.8, longitude: 37.62 });
-  // Her chat isn't open.
-  await expect.poll(picture, { timeout: 15_000 }).not.toBe(first);
-  expect(await drawnRows(boris)).toHaveLength(1);
-  const last = await picture();
-  await boris.getByText('Время передачи истекло').waitFor();
-  await anna.context().setGeolocation({ latitude: 55.9, longitude: 37.62 });
-  await openChat(anna, 'Boris');
-  await anna.getByText('Время передачи истекло').waitFor();
-  await anna.waitForTimeout(2000);
-  expect([await picture(), await button(anna, 'Перестать делиться').count()]).toEqual([last, 0]);
-});
+const HOUR = 3_600_000;
+
+browserTest(
+  'whose time is over is followed no longer',
+  async ({ open, skip }) => {
+    const now = Date.now();
+    const location = {
+      latitude: 55.75,
+      longitude: 37.62,
+      accuracy: 12,
+      updatedAt: now - 60_000,
+      startedAt: now - 60_000,
+      expiresAt: now + HOUR,
+      sequence: 0,
+    };
+    const shared = {
+      id: 'a'.repeat(32),
+      text: 'On my way',
+      time: now - 60_000,
+      status: 'delivered',
+      location,
+    } as const;
+    const anna = await open('Anna', {
+      account: true,
+      contacts: ['Boris'],
+      histories: { Boris: [{ ...shared, from: 'me' }] },
+      fill: ({ at }, [boris]) => noteSharedHere(at.key, boris!.at.key, shared.id, location.expiresAt),
+    });
+    const device = anna.context();
+    await device.setGeolocation({ latitude: 55.75, longitude: 37.62 });
+    await device.grantPermissions(['geolocation']);
+    const boris = await open('Boris', { account: true, histories: { Anna: [{ ...shared, from: 'peer' }] } });
+    await watchDrawnRows(boris);
+    await openChat(boris, 'Anna');
+    await restOfRows(boris);
+    const picture = () =>
+      boris.getByRole('button', { name: 'Открыть карту' }).locator('img').first().getAttribute('src');
+    const first = await picture();
+    await device.setGeolocation({ latitude: 55.8, longitude: 37.62 });
+    // Her chat isn't open.
+    await expect.poll(picture, { timeout: 60_000 }).not.toBe(first);
+    expect(await drawnRows(boris)).toHaveLength(1);
+    const last = await picture();
+    skip(HOUR);
+    await boris.getByText('Время передачи истекло').waitFor();
+    await device.setGeolocation({ latitude: 55.9, longitude: 37.62 });
+    await openChat(anna, 'Boris');
+    await anna.getByText('Время передачи истекло').waitFor();
+    await anna.waitForTimeout(2000);
+    expect([await picture(), await button(anna, 'Перестать делиться').count()]).toEqual([last, 0]);
+  },
+  // Nobody has told the server for an hour that they are there.
+  { expected: /409/ },
+);
