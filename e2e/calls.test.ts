@@ -85,8 +85,8 @@ browserTest('a page that is loaded anew rings on, and hangs up when it was talki
   await press(boris, 'Принять');
   await hears(anna).toBe(true);
   await anna.reload();
-  // At once, but a busy machine may lose the last word of a page: then the lost connection is given up.
-  await button(boris, 'Завершить разговор').waitFor({ state: 'detached' });
+  // Far sooner than a lost connection is given up.
+  await button(boris, 'Завершить разговор').waitFor({ state: 'detached', timeout: 15_000 });
   await openCalls(anna);
   await shows(anna, 'Звонок завершён');
 });

@@ -1,5 +1,7 @@
 import { CALL_MISSED } from './call-ends';
 
+export type UntoldEnd = 'ended' | 'missed';
+
 /** One call as the list of calls shows it. */
 export type CallLogEntry = {
   /** The call's session, 32 hex characters. */
@@ -15,6 +17,8 @@ export type CallLogEntry = {
   readonly reason: string;
   /** In whole seconds; 0 for a call that was never connected. */
   readonly duration: number;
+  /** What the contact hasn't been told yet: that the call is over, or that they have missed it, too. */
+  readonly untold?: UntoldEnd;
 };
 
 export function isMissedCall({ reason }: Pick<CallLogEntry, 'reason'>): boolean {

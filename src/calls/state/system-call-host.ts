@@ -18,6 +18,7 @@ export type SystemCallDialog = {
     readonly calls: {
       finish(reason: string, endReason?: CallEndReason): void;
       leaveToOther(reason: string): void;
+      giveUpRinging(): void;
       mute(isMuted: boolean): void;
       setCameraEnabled(isEnabled: boolean): Promise<void>;
       videoStreams(): VideoStreams;

@@ -4,7 +4,7 @@ import { setNativeCallActivityVisible } from '@/android/reception/reception-stat
 import { isRecord } from '@/basics/record-checks';
 import { androidRuntime } from '@/native/android-runtime';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
-import { CALL_ANSWERED_ELSEWHERE, CALL_DECLINED, CALL_MISSED } from './call-ends';
+import { CALL_ANSWERED_ELSEWHERE, CALL_DECLINED } from './call-ends';
 import { callLabel, callRouteLabel } from './call-labels';
 import { isNewMissedCall } from './call-log-entry';
 import { type CallState, isCalling, liveCall, remoteCallEnd } from './call-state';
@@ -243,7 +243,8 @@ function isTalking({ phase }: CallState): boolean {
 /** What rings here is over at the server: another device of the user has dealt with it, or the caller is gone. */
 function endRinging({ conversation: { calls } }: SystemCallDialog, reason: unknown): void {
   if (reason === 'answered') calls.leaveToOther(CALL_ANSWERED_ELSEWHERE);
-  else calls.finish(reason === 'declined' ? CALL_DECLINED : CALL_MISSED);
+  else if (reason === 'declined') calls.finish(CALL_DECLINED);
+  else calls.giveUpRinging();
 }
 
 function presentationOf({ call, contact, conversation }: SystemCallDialog) {

@@ -43,6 +43,7 @@ function newHub(call: Partial<CallState>) {
   const conversation = {
     calls: {
       finish: vi.fn((reason: string) => change({ phase: 'ended', reason })),
+      giveUpRinging: vi.fn(() => change({ phase: 'ended' })),
       leaveToOther: vi.fn(() => change({ phase: 'idle' })),
       mute: vi.fn(),
       setCameraEnabled: vi.fn(),
@@ -119,13 +120,13 @@ test('a call rings once, anew when it is to ring otherwise, and is let go of whe
 });
 
 test.each([
-  [undefined, 'Пропущенный звонок'],
-  ['declined', 'Вы отклонили звонок'],
-])('what the server calls over doesn’t ring (%s)', async (reason, end) => {
+  [undefined, 'giveUpRinging', []],
+  ['declined', 'finish', ['Вы отклонили звонок']],
+] as const)('what the server calls over doesn’t ring (%s)', async (reason, end, said) => {
   const { hub, conversation } = newHub({});
   hub.api.nativeCallStatus.mockResolvedValue({ active: false, reason });
   await start(hub);
-  expect(conversation.calls.finish).toHaveBeenCalledWith(end);
+  expect(conversation.calls[end]).toHaveBeenCalledWith(...said);
   expect(phone.told).not.toContain('ring a');
 });
 

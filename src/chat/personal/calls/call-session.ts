@@ -72,9 +72,14 @@ export async function newSession(
   return session;
 }
 
-/** Lets the peer know, if possible, that a call is over without anybody having hung up. */
+/** Lets the peer know that a call is over without anybody having hung up. */
 export function tellEnded({ chat }: ConversationCalls, session: string): void {
-  chat.transmit(chat.packet('hangup', { session })).catch(() => {});
+  chat.transmit(chat.packet('hangup', { session })).catch(() => chat.hooks.untold(session, 'ended'));
+}
+
+/** The two are no longer busy for others. */
+export function releaseClaim({ chat: { server }, call }: ConversationCalls): void {
+  if (server?.instance) server.releaseCall(call.session, server.instance).catch(() => {});
 }
 
 /** What a session tells of a call that is over has no effect. */

@@ -13,7 +13,7 @@ import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { parseIceSignal } from '@/model/calls/ice-signal';
 import { assertSessionDescription } from '@/model/calls/session-description';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
-import { canHoldCalls, tellEnded } from './call-session';
+import { canHoldCalls, releaseClaim, tellEnded } from './call-session';
 import { CONNECTING_MS, type ConversationCalls, RINGING_MS } from './conversation-calls';
 
 /** A signal that is further away from the own clock says nothing of the present. */
@@ -119,9 +119,8 @@ function endOutdatedCall(calls: ConversationCalls, session: string, voice: boole
 
 /** Two have called each other at once: the other one's call goes on, and this one ends without a word. */
 function giveUpOwnCall(calls: ConversationCalls): void {
-  const { server } = calls.chat;
   calls.disconnect();
-  if (server?.instance) server.releaseCall(calls.call.session, server.instance).catch(() => {});
+  releaseClaim(calls);
 }
 
 /** What a signal does to the live call that it belongs to. */

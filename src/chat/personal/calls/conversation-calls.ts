@@ -1,6 +1,14 @@
+import { sharedTime } from '@/basics/shared-time';
 import type { PeerSession, VideoStreams } from '@/calls/session/peer-session';
 import { CALL_DECLINED, CALL_ENDED, CALL_MISSED } from '@/calls/state/call-ends';
-import { type CallEndReason, type CallState, emptyCall, isCalling, liveCall } from '@/calls/state/call-state';
+import {
+  type CallEndReason,
+  type CallState,
+  emptyCall,
+  isCalling,
+  liveCall,
+  remoteCallEnd,
+} from '@/calls/state/call-state';
 import { hex } from '@/core/crypto/codecs';
 import { t } from '@/core/i18n/language';
 import type { SessionDescription } from '@/model/calls/session-description';
@@ -9,7 +17,7 @@ import type { CallAudioOutputs } from '@/native/android-runtime';
 import { randomBytes } from '@/platform/random';
 import type { ChatCore } from '../conversation/chat-core';
 import { traced } from '../polling/traced-step';
-import { newSession, tellEnded } from './call-session';
+import { newSession, releaseClaim, tellEnded } from './call-session';
 
 const PREPARING_MS = 30_000;
 /** So long a call rings. */
@@ -99,16 +107,17 @@ export class ConversationCalls {
   /** Ends the call at once, and tells the peer. Fails when they could not be told. */
   async hangup(reason: string = CALL_ENDED): Promise<void> {
     const { chat, call } = this;
-    const { session, phase, voice, startedAt } = call;
+    const { session, phase, startedAt } = call;
     const isIncoming = phase === 'incoming';
     const isUnanswered = startedAt === undefined && (isIncoming || isCalling(call));
     const isWished = reason === CALL_ENDED || reason === CALL_DECLINED;
     this.finish(reason, isUnanswered && isWished ? (isIncoming ? 'declined' : 'cancelled') : undefined);
     if (!liveCall(call)) return;
     try {
-      await chat.transmit(chat.packet('hangup', { session, reason: isIncoming ? 'declined' : 'ended' }));
-    } finally {
-      if (voice && (phase === 'calling' || phase === 'ringing')) await tellMissed(this, call);
+      await tellHangup(this, call);
+    } catch (failure) {
+      chat.hooks.untold(session, isHeardRinging(call) ? 'missed' : 'ended');
+      throw failure;
     }
   }
 
@@ -130,14 +139,24 @@ export class ConversationCalls {
     this.setCall({ ...emptyCall });
   }
 
-  /** Hangs up while the app is being closed: there is no time for an answer. What rings here may ring on. */
+  /** Hangs up while the app is being closed. What rings here may ring on. */
   leave(): void {
     const { call } = this;
     if (!liveCall(call) || call.phase === 'incoming') return;
-    this.finish(CALL_ENDED);
     tellEnded(this, call.session);
     // For who isn't there to hear it ring.
     if (call.voice && isCalling(call)) tellMissed(this, call).catch(() => {});
+    releaseClaim(this);
+    // There may be no time for more. Then the list of calls still has it as one that the next start must tell of.
+    setTimeout(() => this.finish(CALL_ENDED));
+  }
+
+  /** Ends a ringing call that the server calls over. The caller's own word may still be on its way, or never come. */
+  giveUpRinging(): void {
+    const { session, video } = this.call;
+    const { reason, endReason } = remoteCallEnd(this.call, 'ended');
+    this.finish(reason, endReason);
+    this.chat.hooks.missed(session, sharedTime(), video);
   }
 
   /** Drops the connection of the call: what it still tells has no effect, and nobody waits for an answer any more. */
@@ -239,6 +258,19 @@ export class ConversationCalls {
   private requireSession(): PeerSession {
     if (!this.peerSession) throw new Error('Разговор завершён.');
     return this.peerSession;
+  }
+}
+
+/** An own call of which the peer may know: if they don't hear it, they have missed it. */
+const isHeardRinging = ({ voice, phase }: CallState) => voice && (phase === 'calling' || phase === 'ringing');
+
+async function tellHangup(calls: ConversationCalls, call: CallState): Promise<void> {
+  const { chat } = calls;
+  const reason = call.phase === 'incoming' ? 'declined' : 'ended';
+  try {
+    await chat.transmit(chat.packet('hangup', { session: call.session, reason }));
+  } finally {
+    if (isHeardRinging(call)) await tellMissed(calls, call);
   }
 }
 

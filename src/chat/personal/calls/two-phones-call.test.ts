@@ -225,10 +225,38 @@ test('whoever closes the app hangs up, and finds the call in the list', async ()
   await phasesBecome('connecting', 'connecting');
   const { session } = callOf(anna);
   await anna.hub.writes;
+  // Too fast for a last word: the next start has it.
   anna = await withCalls(await startPhone('Anna', server, anna.kill()));
-  await anna.dialog(boris);
+  await phasesBecome('idle', 'ended');
+  expect(logged(boris)).toBe('Собеседник завершил звонок');
   expect(anna.hub.logs[0]).toMatchObject({ id: session, reason: 'Звонок завершён' });
-  await boris.hub.hangup(anna.key);
+});
+
+test('whoever hangs up without a network is heard as soon as there is one', async () => {
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  const { session } = callOf(anna);
+  const send = vi.spyOn(anna.hub.dialogs.get(boris.key)!.conversation.server!, 'send');
+  send.mockRejectedValue(new Error('No network'));
+  await expect(anna.hub.hangup(boris.key)).rejects.toThrow('No network');
+  expect(anna.hub.logs[0]).toMatchObject({ id: session, untold: 'missed' });
+  send.mockRestore();
+  anna.hub.wake();
+  await phasesBecome('ended', 'ended');
+  await vi.waitFor(() => expect(logged(boris)).toBe('Пропущенный звонок'), DEADLINE_MS);
+  await vi.waitFor(() => expect(anna.hub.logs[0]).not.toHaveProperty('untold'), DEADLINE_MS);
+});
+
+test('a call that the server calls over was taken back, whichever of the two is heard first', async () => {
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  const { session } = callOf(anna);
+  await anna.hub.api!.releaseCall(session, anna.hub.instance);
+  boris.hub.system!.check();
+  await vi.waitFor(() => expect(callOf(boris)).toMatchObject({ phase: 'ended', endReason: 'cancelled' }), DEADLINE_MS);
+  await anna.hub.hangup(boris.key);
+  expect(callOf(boris).reason).toBe('Собеседник отменил звонок');
+  expect(logged(boris)).toBe('Пропущенный звонок');
 });
 
 test('a call that nobody took back does not keep the next one from ringing', async () => {

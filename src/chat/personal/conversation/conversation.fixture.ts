@@ -49,6 +49,7 @@ export async function newChat(friend: Friend = newFriend(), hooks: Partial<Conve
     offer: vi.fn(),
     audioBlocked: vi.fn(),
     missed: vi.fn(),
+    untold: vi.fn(),
     reserveIncoming: async () => 'ok',
     socialReceived: vi.fn(),
     canReadIncomingText: () => false,

@@ -1,3 +1,4 @@
+import type { UntoldEnd } from '@/calls/state/call-log-entry';
 import type { CallState } from '@/calls/state/call-state';
 import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
 import type { SessionDescription } from '@/model/calls/session-description';
@@ -16,6 +17,8 @@ export type ConversationHooks = {
   offer(offer?: SessionDescription): void;
   audioBlocked(isBlocked: boolean): void;
   missed(session: string, time: number, video?: boolean): void;
+  /** The peer couldn't be told how this call has ended. */
+  untold(session: string, end: UntoldEnd): void;
   /** Takes an incoming call for this device. */
   reserveIncoming(offer: SessionDescription): Promise<'ok' | 'busy' | 'elsewhere'>;
   socialReceived(letter: SocialLetter): void;

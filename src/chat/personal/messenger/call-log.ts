@@ -1,7 +1,7 @@
 import { sharedTime } from '@/basics/shared-time';
 import { CALL_DECLINED, CALL_ENDED } from '@/calls/state/call-ends';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
-import { type CallState, liveCall } from '@/calls/state/call-state';
+import { type CallState, isCalling, liveCall } from '@/calls/state/call-state';
 import type { Dialog } from './dialog';
 import { MOST_CALLS } from './local-record-format';
 import type { Messenger } from './messenger';
@@ -69,7 +69,8 @@ export function callLine({ contact }: Dialog, call: CallState): CallLogEntry {
 /** What the next start would have to know: the app may be gone before a call that is under way has ended. */
 export function callsToStore({ logs, active, dialogs }: Messenger): readonly CallLogEntry[] {
   const dialog = active === undefined ? undefined : dialogs.get(active);
-  return dialog && isUnderWay(dialog.call) ? [callLine(dialog, dialog.call), ...logs] : logs;
+  if (!dialog || !isUnderWay(dialog.call)) return logs;
+  return [{ ...callLine(dialog, dialog.call), untold: isCalling(dialog.call) ? 'missed' : 'ended' }, ...logs];
 }
 
 /** Whether a call will have its line however it ends. One that still rings here may be missed. */

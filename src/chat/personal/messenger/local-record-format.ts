@@ -1,4 +1,4 @@
-import { isHex, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { isHex, isIntegerWithin, isOneOf, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 
 /** The unread messages that the home screen last showed for a contact, in the pairing that they came in. */
@@ -100,5 +100,6 @@ function parseCall(call: UnknownRecord): CallLogEntry {
     video: call.video === true,
     reason: typeof call.reason === 'string' ? call.reason : '',
     duration: parseTime(call.duration) ?? 0,
+    ...(isOneOf(call.untold, ['ended', 'missed'] as const) && { untold: call.untold }),
   };
 }

@@ -4,6 +4,7 @@ import { emptyCall } from '@/calls/state/call-state';
 import type { Contact } from '@/model/contacts/contact-record';
 import { mediaV2Runtime } from '../../media/runtime/native-runtime';
 import { mediaWireCrypto } from '../../media/transfer/packet-crypto';
+import { noteUntold } from '../calls/untold-ends';
 import { Conversation } from '../conversation/conversation';
 import type { ConversationHooks } from '../conversation/hooks';
 import type { Dialog } from '../messenger/dialog';
@@ -53,6 +54,7 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
     audioBlocked: audioBlocked => show({ audioBlocked }),
     call: call => changeCall(hub, dialog(), call),
     missed: (...call) => recordMissedCall(hub, dialog(), ...call),
+    untold: (session, end) => noteUntold(hub, session, end),
     reserveIncoming: offer => reserveIncomingCall(hub, peer, offer),
     socialReceived: letter => announceLetter(hub, dialog(), letter),
     canReadIncomingText: () => dialog().initialized && hub.isForegroundChat(peer),

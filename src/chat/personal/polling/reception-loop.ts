@@ -1,8 +1,10 @@
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
+import { tellEnds } from '../calls/untold-ends';
 import type { Conversation } from '../conversation/conversation';
 import type { Messenger } from '../messenger/messenger';
+import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
 import { charactersOf, envelopeKey, type Inbox, isCutShort, isSignal, readInbox } from './inbox-read';
 import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
@@ -95,6 +97,7 @@ async function receive(hub: Messenger, poll: Poll): Promise<void> {
   if (!hub.api) return;
   synchronizeWhenWoken(hub, poll);
   flushChats(hub);
+  inBackground(hub, 'call ends', () => tellEnds(hub));
 
   const { read } = poll;
   const inbox = await read?.reply;

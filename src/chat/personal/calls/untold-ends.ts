@@ -1,0 +1,34 @@
+import { CALL_DECLINED } from '@/calls/state/call-ends';
+import type { CallLogEntry, UntoldEnd } from '@/calls/state/call-log-entry';
+import type { ChatCore } from '../conversation/chat-core';
+import type { Messenger } from '../messenger/messenger';
+
+export function noteUntold(hub: Messenger, session: string, end: UntoldEnd): void {
+  changeLine(hub, session, line => ({ ...line, untold: end }));
+}
+
+/**
+ * Tells the contacts of calls that have ended without a word: the network was gone, or the app, before the server had it.
+ * Otherwise they would go on ringing or talking to nobody.
+ */
+export async function tellEnds(hub: Messenger): Promise<void> {
+  for (const line of hub.logs.filter(({ untold }) => untold)) {
+    const dialog = hub.dialogs.get(line.peer);
+    if (!dialog) continue;
+    await hub.initializeDialog(dialog);
+    await tellEnd(dialog.conversation, line);
+    changeLine(hub, line.id, ({ untold, ...told }) => told);
+  }
+}
+
+async function tellEnd(chat: ChatCore, { id: session, time, video, reason, untold }: CallLogEntry): Promise<void> {
+  await chat.transmit(chat.packet('hangup', { session, reason: reason === CALL_DECLINED ? 'declined' : 'ended' }));
+  if (untold !== 'missed') return;
+  // They read when it was.
+  await chat.transmit({ ...chat.packet('missed', { session, ...(video && { video }) }), time });
+}
+
+function changeLine(hub: Messenger, session: string, change: (line: CallLogEntry) => CallLogEntry): void {
+  hub.logs = hub.logs.map(line => (line.id === session ? change(line) : line));
+  hub.saveLocal().catch(() => {});
+}
