@@ -44,15 +44,15 @@ browserTest('people ask about a moment of a voice message, and hear the answer t
   const [anna, boris] = await openPhones(stage);
   await openChat(anna, 'Boris');
   await openChat(boris, 'Anna');
-  await speak(anna, 16);
-  await goTo(boris, 14);
+  await speak(anna, 5);
+  await goTo(boris, 3);
   await say(boris, 'What was that?');
   await button(boris, 'Голос').click();
   await speak(boris, 1);
   await boris.getByText('Вопросы к моментам · 2').waitFor();
 
   await message(anna, 'What was that?').getByText('What was that?').click();
-  await anna.getByText('Ответить на вопрос · 00:14').waitFor();
+  await anna.getByText('Ответить на вопрос · 00:03').waitFor();
   await button(anna, 'Ответить на вопрос').first().click();
   await anna.keyboard.type('The kettle');
   await button(anna, 'Отправить').click();
@@ -66,7 +66,7 @@ browserTest('people ask about a moment of a voice message, and hear the answer t
   await button(boris, 'Продолжить').click();
   await button(boris, 'Пауза').waitFor();
   await button(boris, 'Продолжить').waitFor({ state: 'detached' });
-  await expect.poll(async () => Number(await track(boris).getAttribute('aria-valuenow'))).toBeGreaterThan(14_100);
+  await expect.poll(async () => Number(await track(boris).getAttribute('aria-valuenow'))).toBeGreaterThan(3100);
 });
 
 browserTest('a group talks about a moment, too', async stage => {
