@@ -233,8 +233,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       change(slot === undefined ? { isLarge: false } : { isLarge: true, slot });
     },
     /** It stays with this question, though others may come meanwhile. */
-    ask: (decision: Decision | undefined) =>
-      change(decision ? { asked: { decision, comment: '' }, selected, isChosen: true } : { asked: undefined }),
+    ask: (decision: Decision | undefined) => change({ asked: decision && { decision, comment: '' }, selected }),
     explain: (comment: string) => change({ asked: asked && { ...asked, comment } }),
     send: () => {
       if (question)
