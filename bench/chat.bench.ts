@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { Conversation } from '@/chat/personal/conversation/conversation';
 import type { ConversationHooks } from '@/chat/personal/conversation/hooks';
 import { makeIdentity } from '@/core/crypto/identity';
@@ -17,7 +18,6 @@ import { compare, judge } from './compare';
 
 // A whole text, from the call to the moment at which the server has it. The server answers at once.
 
-const id = (number: number) => number.toString(16).padStart(32, '0');
 const nothing = () => {};
 const hooks = {
   messages: nothing,
@@ -33,7 +33,13 @@ async function openChat(length: number): Promise<Conversation> {
   const chat = new Conversation(identity, makeIdentity(randomBytes).publicKey, 'vps-relay', hooks);
   await chat.initialize();
   const messages = Array.from({ length }, (_, number): ChatMessage => {
-    return { id: id(number), from: 'peer', text: `Сообщение ${number}`, status: 'delivered', time: 1000 * number + 1 };
+    return {
+      id: idOf(number),
+      from: 'peer',
+      text: `Сообщение ${number}`,
+      status: 'delivered',
+      time: 1000 * number + 1,
+    };
   });
   await chat.serialize(() => chat.commit(messages));
   chat.server = { send: async () => ({ ok: true }), close: nothing } as unknown as ServerClient;

@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { groupStorage } from '@/chat/groups/storage/group-storage';
@@ -6,7 +7,6 @@ import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { randomBytes } from '@/platform/random';
 
-const idOf = (number: number) => number.toString(16).padStart(32, '0');
 const identity = makeIdentity(randomBytes);
 const keys = [identity.publicKey, ...Array.from({ length: 9 }, () => makeIdentity(randomBytes).publicKey)];
 

@@ -1,4 +1,5 @@
 import { chromium } from 'playwright-core';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { GroupHub } from '@/chat/groups/hub/group-hub';
 import { groupStorage } from '@/chat/groups/storage/group-storage';
 import { makeIdentity } from '@/core/crypto/identity';
@@ -14,7 +15,6 @@ import { compare, median, outcomes } from './compare';
 
 // A text to a group of 50, against a bare loop that seals it for them, stores the same, and asks the server the same.
 
-const idOf = (number: number) => number.toString(16).padStart(32, '0');
 const identity = await signedInDevice();
 const members = Array.from({ length: 50 }, (_, place): GroupMember => {
   const publicKey = place ? makeIdentity(randomBytes).publicKey : identity.publicKey;

@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { mergeHistories } from '@/model/messages/history-merge';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
@@ -5,14 +6,13 @@ import { compare } from './compare';
 
 const LONG = 50_000;
 const NOW = 1_760_000_000_000;
-const id = (number: number) => number.toString(16).padStart(32, '0');
 const author = 'a'.repeat(64);
-const EPOCH = id(1);
+const EPOCH = idOf(1);
 
 let count = 0;
 function nextMessage(): ChatMessage {
   count++;
-  return { id: id(count), from: 'peer', text: `Сообщение ${count}`, status: 'sent', time: NOW + count };
+  return { id: idOf(count), from: 'peer', text: `Сообщение ${count}`, status: 'sent', time: NOW + count };
 }
 function nextGroupMessage(): GroupMessage {
   const { id, from, text, status, time } = nextMessage();

@@ -1,5 +1,6 @@
 import { sha512 } from '@noble/hashes/sha2.js';
 import { encodeBase64 } from '@/basics/base64';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { cipherSuite } from '@/native/secure-engine/cipher-suite';
 import { createSecureEngine } from '@/native/secure-engine/engine';
 import { createSealedRecords, type SealedRecords } from '@/native/secure-engine/sealed-records';
@@ -9,7 +10,6 @@ import { bareMls } from './bare-mls';
 import { compare } from './compare';
 
 const TEXT = new Uint8Array(200).fill(65);
-const id = (number: number) => number.toString(16).padStart(32, '0');
 
 const relay = new MemoryRelay();
 const phones = ['1', '2'].map(digit => new SecurePhone(relay, digit.repeat(64))) as [SecurePhone, SecurePhone];
@@ -54,14 +54,14 @@ async function throughEngines(): Promise<void> {
   sent++;
   await execute(
     sender,
-    { op: 'send', conversation: room, id: id(sent), payload: encodeBase64(TEXT), notify: true },
+    { op: 'send', conversation: room, id: idOf(sent), payload: encodeBase64(TEXT), notify: true },
     null,
   );
   await empty(sender, true);
   const [job] = await empty(sender, false);
   await execute(receiver, { op: 'receive', conversation: room, wire: job.wire }, { room, seq: sent + 1 });
   const [received] = await empty(receiver, true);
-  if (received.id !== id(sent)) throw new Error('The text got lost');
+  if (received.id !== idOf(sent)) throw new Error('The text got lost');
 }
 
 await throughEngines();

@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { groupStorage } from '@/chat/groups/storage/group-storage';
@@ -7,7 +8,6 @@ import { groupOf, newGroup } from '../server/testing/test-group';
 import type { Filling } from './people';
 
 const HOUR = 3_600_000;
-const idOf = (number: number) => number.toString(16).padStart(32, '0');
 const words = 'we could go to the lake on Sunday if it does not rain and take the old boat'.split(' ');
 
 /** What everybody has said in turn, one an hour, up to an hour ago. */

@@ -1,5 +1,6 @@
 import { onTestFinished } from 'vitest';
 import { raceAbort } from '@/basics/abort';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { type Identity, makeIdentity } from '@/core/crypto/identity';
 import { resetDevice, somebody } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
@@ -13,10 +14,7 @@ import { GroupHub } from './hub/group-hub';
 import type { GroupDeliveryCursor, GroupHubHooks } from './hub/hub-records';
 import { groupStorage } from './storage/group-storage';
 
-/** 32 hex characters, the same for the same number. */
-export function idOf(number: number): string {
-  return number.toString(16).padStart(32, '0');
-}
+export { idOf };
 
 export type Person = Identity & { readonly name: string };
 

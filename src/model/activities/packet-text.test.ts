@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { keyOf } from '@/basics/numbered-ids.fixture';
 import { isExactRecord } from '@/basics/record-checks';
 import type { ChatMessage, MessageRef } from '../messages/message-records';
 import {
@@ -12,8 +13,7 @@ import {
 } from './packet-text';
 
 type Note = { v: 1; title: string; root: MessageRef };
-const key = (seed: number) => seed.toString(16).padStart(64, '0');
-const root = { author: key(1), id: '0'.repeat(32) };
+const root = { author: keyOf(1), id: '0'.repeat(32) };
 const kind = {
   tag: 'NOTE',
   normalize: (value: unknown): Note | null =>
@@ -71,7 +71,7 @@ test('a deleted step keeps the quote of its root, a message that quotes somethin
   const reply = packetDeletionReply(message, 'Удалено', () => ({ root, quoted: root }));
   expect(reply).toEqual({ ...root, text: 'Удалено' });
   expect(
-    packetDeletionReply(message, 'Удалено', () => ({ root, quoted: { ...root, author: key(2) } })),
+    packetDeletionReply(message, 'Удалено', () => ({ root, quoted: { ...root, author: keyOf(2) } })),
   ).toBeUndefined();
   const tombstone: ChatMessage = { ...message, text: '', deleted: true, replyTo: reply };
   expect(packetDeletionReply(tombstone, 'Удалено', () => null)).toEqual(reply);
@@ -80,9 +80,15 @@ test('a deleted step keeps the quote of its root, a message that quotes somethin
 });
 
 test('participants are 2 to 12 people in order', () => {
-  const people = Array.from({ length: 13 }, (_, seed) => key(seed + 1));
+  const people = Array.from({ length: 13 }, (_, seed) => keyOf(seed + 1));
   expect(isParticipantList(people.slice(0, 12))).toBe(true);
-  for (const list of [people, people.slice(0, 1), [people[1], people[0]], [people[0], people[0]], [key(0), key(1)]]) {
+  for (const list of [
+    people,
+    people.slice(0, 1),
+    [people[1], people[0]],
+    [people[0], people[0]],
+    [keyOf(0), keyOf(1)],
+  ]) {
     expect(isParticipantList(list)).toBe(false);
   }
 });

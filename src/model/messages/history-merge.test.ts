@@ -1,14 +1,12 @@
 import { expect, test } from 'vitest';
+import { idOf, keyOf } from '@/basics/numbered-ids.fixture';
 import { compareChatMessages, mergeHistories } from './history-merge';
 import type { ChatMessage } from './message-records';
 import { createSeededRandom } from './seeded-random.fixture';
 import { deleteLocalMessages } from './tombstones';
 
-const id = (seed: number) => seed.toString(16).padStart(32, '0');
-const key = (seed: number) => seed.toString(16).padStart(64, '0');
-
 function message(seed: number, parts: Partial<ChatMessage> = {}): ChatMessage {
-  return { id: id(seed), from: 'peer', text: `Текст ${seed}`, status: 'delivered', time: 1000 + seed, ...parts };
+  return { id: idOf(seed), from: 'peer', text: `Текст ${seed}`, status: 'delivered', time: 1000 + seed, ...parts };
 }
 
 const video = {
@@ -22,9 +20,9 @@ const video = {
 };
 const times = { v: 2 as const, sourceBytes: 900_000, durationMs: 5000, segmentDurationMs: 1000 };
 const openCard = { ...times, state: 'open' as const, reservedBytes: 400_000, maxSegments: 8 };
-const finalCard = { ...times, state: 'final' as const, actualBytes: 400_000, actualSegments: 5, digest: key(7) };
+const finalCard = { ...times, state: 'final' as const, actualBytes: 400_000, actualSegments: 5, digest: keyOf(7) };
 const openVideo = { attachment: video, mediaV2: openCard };
-const finalVideo = { attachment: { ...video, digest: key(7) }, mediaV2: finalCard };
+const finalVideo = { attachment: { ...video, digest: keyOf(7) }, mediaV2: finalCard };
 
 test('in whatever order copies and deletions arrive, devices agree and nothing deleted returns', () => {
   for (let seed = 1; seed <= 200; seed++) {
@@ -90,7 +88,7 @@ test('a long list takes changes one by one and all at once', () => {
   expect(mergeHistories([asWholes], asWholes.with(7, edited))).toEqual(atOnce.with(7, edited));
   // A message may move, and an older list may be merged again after a newer one came of it.
   const moved = mergeHistories([oneByOne], [{ ...all[150]!, time: 5000 }]);
-  expect(moved.at(-1)!.id).toBe(id(150));
+  expect(moved.at(-1)!.id).toBe(idOf(150));
   expect(moved).toHaveLength(300);
   expect(mergeHistories([oneByOne], [all[0]!])).toBe(oneByOne);
   expect(mergeHistories([oneByOne], [message(999)])).toHaveLength(301);
@@ -101,7 +99,7 @@ test.each<[string, Partial<ChatMessage>, Partial<ChatMessage>, Partial<ChatMessa
   ['members unknown here stay', {}, { extra: { a: 1 } } as object, { extra: { a: 1 } } as object],
   [
     'a secure source stays',
-    { text: 'secure', secureRoom: key(1), secureSender: id(1) },
+    { text: 'secure', secureRoom: keyOf(1), secureSender: idOf(1) },
     { text: 'plain' },
     { text: 'secure' },
   ],
@@ -113,14 +111,14 @@ test.each<[string, Partial<ChatMessage>, Partial<ChatMessage>, Partial<ChatMessa
   ],
   [
     'a failure stays',
-    { from: 'me', status: 'pending', secureRoom: key(1), secureSender: id(1), secureFailure: 'closed' },
-    { from: 'me', status: 'pending', secureRoom: key(1), secureSender: id(1) },
+    { from: 'me', status: 'pending', secureRoom: keyOf(1), secureSender: idOf(1), secureFailure: 'closed' },
+    { from: 'me', status: 'pending', secureRoom: keyOf(1), secureSender: idOf(1) },
     { secureFailure: 'closed', securePending: true },
   ],
   [
     'a late failure changes nothing that was sent',
     { from: 'me', status: 'sent' },
-    { from: 'me', status: 'pending', secureRoom: key(1), secureSender: id(1), secureFailure: 'closed' },
+    { from: 'me', status: 'pending', secureRoom: keyOf(1), secureSender: idOf(1), secureFailure: 'closed' },
     { status: 'sent' },
   ],
 ])('%s', (_, earlier, later, expected) => {
@@ -132,8 +130,8 @@ test.each<[string, Partial<ChatMessage>, Partial<ChatMessage>]>([
   ['Описание потокового видео изменилось.', openVideo, { ...openVideo, mediaV2: { ...openCard, durationMs: 6000 } }],
   [
     'Противоречивое подтверждение доставки.',
-    { from: 'me', status: 'pending', secureRoom: key(1), secureSender: id(1), secureFailure: 'closed' },
-    { from: 'me', status: 'sent', secureRoom: key(1), secureSender: id(1) },
+    { from: 'me', status: 'pending', secureRoom: keyOf(1), secureSender: idOf(1), secureFailure: 'closed' },
+    { from: 'me', status: 'sent', secureRoom: keyOf(1), secureSender: idOf(1) },
   ],
 ])('copies that contradict each other fail: %s', (failure, earlier, later) => {
   const known = mergeHistories([], [message(1, earlier), message(2)]);
@@ -148,9 +146,9 @@ test.each<[string, unknown]>([
   [DAMAGED, [message(1, { id: 'AB' })]],
   [DAMAGED, [message(1, { text: 'a'.repeat(4001) })]],
   [DAMAGED, [message(1, { readAt: 0 })]],
-  [DAMAGED, [message(1, { replyTo: { id: id(1), author: key(1), text: ' ' } })]],
+  [DAMAGED, [message(1, { replyTo: { id: idOf(1), author: keyOf(1), text: ' ' } })]],
   ['Неверное состояние загрузки вложения.', [message(1, { mediaDownload: 'pending' })]],
-  ['Повреждён источник защищённого сообщения.', [message(1, { secureRoom: key(1) })]],
+  ['Повреждён источник защищённого сообщения.', [message(1, { secureRoom: keyOf(1) })]],
   ['Повреждён статус неотправленного сообщения.', [message(1, { secureFailure: 'closed' })]],
   ['Повреждены данные защищённого сообщения.', [message(1, { securePending: 1 } as object)]],
   ['Неверное состояние недоступного потокового видео.', [message(1, { mediaV2NativeOnly: true })]],
@@ -161,7 +159,7 @@ test.each<[string, unknown]>([
 
 test('a clock that was set back damages no history', () => {
   const later = Date.now() + 86_400_000;
-  const profileCover = { revision: id(1), updatedAt: later };
+  const profileCover = { revision: idOf(1), updatedAt: later };
   const location = {
     latitude: 1,
     longitude: 2,
@@ -176,22 +174,22 @@ test('a clock that was set back damages no history', () => {
 
 test('a tombstone keeps only what others still need', () => {
   const span = { startedAt: 1000, expiresAt: 61_000, sequence: 1 };
-  const stop = { id: id(9), time: 2000, stop: { ...span, stoppedAt: 2000 } };
+  const stop = { id: idOf(9), time: 2000, stop: { ...span, stoppedAt: 2000 } };
   const point = { latitude: 1, longitude: 2, accuracy: 3, updatedAt: 1000 };
   const messages = mergeHistories(
     [],
     [
       message(1, { from: 'me', locationPending: stop, readAt: 7, reactions: {}, receivedAt: 3 }),
-      message(2, { locationPending: { id: id(9), time: 2000, location: { ...point, ...span } } }),
+      message(2, { locationPending: { id: idOf(9), time: 2000, location: { ...point, ...span } } }),
     ],
   );
   const deleted = deleteLocalMessages(messages, [
-    { id: id(1), from: 'me' },
-    { id: id(2), from: 'peer' },
+    { id: idOf(1), from: 'me' },
+    { id: idOf(2), from: 'peer' },
   ]);
   expect(deleted).toEqual([
     {
-      id: id(1),
+      id: idOf(1),
       from: 'me',
       time: 1001,
       text: '',
@@ -200,10 +198,10 @@ test('a tombstone keeps only what others still need', () => {
       locationPending: stop,
       readAt: 7,
     },
-    { id: id(2), from: 'peer', time: 1002, text: '', status: 'delivered', deleted: true },
+    { id: idOf(2), from: 'peer', time: 1002, text: '', status: 'delivered', deleted: true },
   ]);
-  expect(deleteLocalMessages(deleted, [{ id: id(1), from: 'me' }])).toBe(deleted);
-  expect(() => deleteLocalMessages(deleted, [{ id: id(1), from: 'you' as 'me' }])).toThrow(
+  expect(deleteLocalMessages(deleted, [{ id: idOf(1), from: 'me' }])).toBe(deleted);
+  expect(() => deleteLocalMessages(deleted, [{ id: idOf(1), from: 'you' as 'me' }])).toThrow(
     'Неверный список сообщений.',
   );
 });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import {
   isReaction,
   newerReaction,
@@ -8,8 +9,7 @@ import {
   type StoredReaction,
 } from './reactions';
 
-const id = (seed: number) => seed.toString(16).padStart(32, '0');
-const thumb: StoredReaction = { emoji: '👍', time: 5, id: id(1) };
+const thumb: StoredReaction = { emoji: '👍', time: 5, id: idOf(1) };
 
 test('only the six reactions, and none, are known', () => {
   expect([isReaction(''), isReaction('\u2764\ufe0f'), isReaction('\u2764'), isReaction('🔥')]).toEqual([
@@ -18,12 +18,12 @@ test('only the six reactions, and none, are known', () => {
     false,
     false,
   ]);
-  expect(parseReaction({ messageId: id(1), author: 'a', emoji: '' }, ['a'])).toEqual({
-    messageId: id(1),
+  expect(parseReaction({ messageId: idOf(1), author: 'a', emoji: '' }, ['a'])).toEqual({
+    messageId: idOf(1),
     author: 'a',
     emoji: '',
   });
-  expect(() => parseReaction({ messageId: id(1), author: 'b', emoji: '' }, ['a'])).toThrow('Неверная реакция.');
+  expect(() => parseReaction({ messageId: idOf(1), author: 'b', emoji: '' }, ['a'])).toThrow('Неверная реакция.');
 });
 
 test('only the own reaction can be pending', () => {
@@ -35,7 +35,7 @@ test('only the own reaction can be pending', () => {
 });
 
 test('of two reactions the same one stands in either order', () => {
-  const withdrawn: StoredReaction = { emoji: '', time: 5, id: id(2) };
+  const withdrawn: StoredReaction = { emoji: '', time: 5, id: idOf(2) };
   expect(newerReaction(thumb, withdrawn)).toBe(withdrawn);
   expect(newerReaction(withdrawn, thumb)).toBe(withdrawn);
   expect(newerReaction(withdrawn, { ...thumb, time: 6 }).emoji).toBe('👍');

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
@@ -8,7 +9,6 @@ import { type BadgeGroups, type BadgeHub, keepBadge } from './badge-keeper';
 import { badgeDeliveries, recordBadgeDelivery } from './delivered-list';
 
 const PEER = 'b'.repeat(64);
-const idOf = (number: number) => number.toString(16).padStart(32, '0');
 const event = (number: number) => `p:${PEER}:${idOf(number)}`;
 const received = (number: number, readAt?: number) =>
   ({ id: idOf(number), from: 'peer', text: '', time: number, ...(readAt && { readAt }) }) as ChatMessage;

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { keyOf } from '@/basics/numbered-ids.fixture';
 import type { HomeAlertCounts } from '@/chat/personal/messenger/home-alerts';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { PeerPresence } from '@/chat/presence-labels';
@@ -18,8 +19,6 @@ import type { GalleryEntry } from '../entries';
 
 const NAMES = ['Anna', 'Boris', 'Claire du Pont', 'Maximilian-Alexander von Hohenstein', 'Oma', 'Юля', 'Wilhelmina'];
 const FAVORITES = 7;
-
-const keyOf = (place: number) => place.toString(16).padStart(64, '0');
 
 /** Some are there, some busy, some away; every third has sent something. */
 function sampleHub(count: number): Messenger {

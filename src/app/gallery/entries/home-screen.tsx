@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { View } from 'react-native';
+import { keyOf } from '@/basics/numbered-ids.fixture';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { createSettings } from '@/core/formats/account-settings';
@@ -17,8 +18,6 @@ const ENDINGS = [
   { reason: 'Не удалось начать звонок.' },
   { reason: 'Собеседник завершил звонок', incoming: true, video: true, duration: 3600 },
 ];
-
-const keyOf = (place: number) => place.toString(16).padStart(64, '0');
 
 const contacts: readonly Contact[] = NAMES.map((name, place) => ({ publicKey: keyOf(place), name, mode: 'vps-relay' }));
 

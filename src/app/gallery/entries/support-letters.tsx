@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { View } from 'react-native';
+import { keyOf } from '@/basics/numbered-ids.fixture';
 import { changeSocial } from '@/chat/envelopes/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { SupportMailbox } from '@/features/envelopes/mailbox/support/support-mailbox';
@@ -7,8 +8,6 @@ import { SOCIAL_LETTER_LIMIT, type SocialLetter } from '@/model/envelopes/social
 import { InsetsProvider, useWindowSize } from '@/platform/window-frame';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import type { GalleryEntry } from '../entries';
-
-const keyOf = (place: number) => place.toString(16).padStart(64, '0');
 
 /** As many as there can be. */
 const letters = Array.from(

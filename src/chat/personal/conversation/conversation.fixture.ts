@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { makeIdentity } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { open, type PeerPacket, type PeerPacketType, seal } from '@/core/crypto/sealed-packets';
@@ -7,6 +8,8 @@ import { randomBytes } from '@/platform/random';
 import type { InboxEnvelope } from '../transport/deliver';
 import { Conversation } from './conversation';
 import type { ConversationHooks } from './hooks';
+
+export { idOf };
 
 /** Somebody at the other end, who seals and opens as their app would. */
 export function newFriend() {
@@ -61,11 +64,6 @@ export async function newChat(friend: Friend = newFriend(), hooks: Partial<Conve
     ...hooks,
   });
   return { chat, friend, shown, identity };
-}
-
-/** 32 hex characters, the same for the same number. */
-export function idOf(number: number): string {
-  return number.toString(16).padStart(32, '0');
 }
 
 export function text(number: number, more: Partial<ChatMessage> = {}): ChatMessage {

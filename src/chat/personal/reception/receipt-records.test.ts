@@ -1,19 +1,19 @@
 import { expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { messageOf } from '@/model/messages/local/stored-chat.fixture';
 import { applyReceipt, parseReceipt } from './receipt-records';
 
-const id = (seed: number) => seed.toString(16).padStart(32, '0');
-const ids = (count: number) => Array.from({ length: count }, (_, seed) => id(seed));
-const packetId = id(500);
+const ids = (count: number) => Array.from({ length: count }, (_, seed) => idOf(seed));
+const packetId = idOf(500);
 
 test.each<[object, object]>([
   [
-    { messageId: id(1), sentBy: 'another version' },
-    { ids: [id(1)], read: false },
+    { messageId: idOf(1), sentBy: 'another version' },
+    { ids: [idOf(1)], read: false },
   ],
   [
-    { messageId: id(1), messageIds: [id(1), id(2)], status: 'read', previewIds: [id(2)] },
-    { ids: [id(1), id(2)], read: true, previewIds: [id(2)] },
+    { messageId: idOf(1), messageIds: [idOf(1), idOf(2)], status: 'read', previewIds: [idOf(2)] },
+    { ids: [idOf(1), idOf(2)], read: true, previewIds: [idOf(2)] },
   ],
   [
     { messageId: packetId, status: 'read', previewReadIds: ids(100) },
@@ -28,16 +28,16 @@ const wrongPreview = 'Неверное подтверждение просмот
 
 test.each<[string, object]>([
   [wrongReceipt, {}],
-  [wrongReceipt, { messageId: id(1), messageIds: [id(2), id(1)] }],
-  [wrongReceipt, { messageId: id(1), messageIds: [id(1), id(1)] }],
-  [wrongReceipt, { messageId: id(0), messageIds: ids(101) }],
-  [wrongReceipt, { messageId: id(1), messageIds: [] }],
-  [wrongReceipt, { messageId: id(10).toUpperCase() }],
-  [wrongReceipt, { messageId: id(1), status: 'seen' }],
-  [wrongReceipt, { messageId: id(1), previewIds: [id(1)] }],
-  [wrongReceipt, { messageId: id(1), status: 'read', previewIds: [id(2)] }],
-  [wrongPreview, { messageId: id(1), status: 'read', previewReadIds: [id(2)] }],
-  [wrongPreview, { messageId: packetId, status: 'read', previewReadIds: [id(2)], messageIds: [packetId] }],
+  [wrongReceipt, { messageId: idOf(1), messageIds: [idOf(2), idOf(1)] }],
+  [wrongReceipt, { messageId: idOf(1), messageIds: [idOf(1), idOf(1)] }],
+  [wrongReceipt, { messageId: idOf(0), messageIds: ids(101) }],
+  [wrongReceipt, { messageId: idOf(1), messageIds: [] }],
+  [wrongReceipt, { messageId: idOf(10).toUpperCase() }],
+  [wrongReceipt, { messageId: idOf(1), status: 'seen' }],
+  [wrongReceipt, { messageId: idOf(1), previewIds: [idOf(1)] }],
+  [wrongReceipt, { messageId: idOf(1), status: 'read', previewIds: [idOf(2)] }],
+  [wrongPreview, { messageId: idOf(1), status: 'read', previewReadIds: [idOf(2)] }],
+  [wrongPreview, { messageId: packetId, status: 'read', previewReadIds: [idOf(2)], messageIds: [packetId] }],
   [wrongPreview, { messageId: packetId, status: 'read', previewReadIds: [packetId] }],
   [wrongPreview, { messageId: packetId, status: 'read', previewReadIds: [] }],
 ])('%s (%#)', (failure, data) => {

@@ -1,22 +1,22 @@
 import { expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { mergeHistories } from '../../messages/history-merge';
 import type { ChatMessage } from '../../messages/message-records';
 import { deleteLocalMessages } from '../../messages/tombstones';
 import { deletedTogetherCard } from './deleted-card';
 
-const id = (seed: number) => seed.toString(16).padStart(32, '0');
 const creator = 'c'.repeat(64);
 const card = {
   v: 1,
-  roomId: id(1),
-  cardId: id(2),
+  roomId: idOf(1),
+  cardId: idOf(2),
   tool: 'point',
   creator,
-  root: { author: creator, id: id(3) },
+  root: { author: creator, id: idOf(3) },
   title: 'Где ключи',
 };
 const write = (value: object) => `Покажи где · Где ключи\n[rivu.together.shared.v1:${JSON.stringify(value)}]`;
-const ref = { id: id(9), from: 'me' as const };
+const ref = { id: idOf(9), from: 'me' as const };
 const remove = (text: string) => {
   const message: ChatMessage = { ...ref, text, status: 'sent', time: 1 };
   return deleteLocalMessages([message], [ref])[0]!;
@@ -26,7 +26,13 @@ test('a deleted card stays known, also when its tombstones are merged', () => {
   const tombstone = remove(write(card));
   const merged = mergeHistories([[tombstone]], JSON.parse(JSON.stringify([tombstone])));
   for (const one of [tombstone, merged[0]!]) {
-    expect(deletedTogetherCard(one)).toEqual({ roomId: id(1), cardId: id(2), creator, root: card.root, tool: 'point' });
+    expect(deletedTogetherCard(one)).toEqual({
+      roomId: idOf(1),
+      cardId: idOf(2),
+      creator,
+      root: card.root,
+      tool: 'point',
+    });
   }
   const altered = {
     ...tombstone,
@@ -41,7 +47,7 @@ test.each([
   write({ ...card, v: 2 }),
   write({ root: card.root, ...titled }),
   write(card).replace('Покажи', 'Покажите'),
-  write({ ...card, root: { author: 'd'.repeat(64), id: id(3) } }),
+  write({ ...card, root: { author: 'd'.repeat(64), id: idOf(3) } }),
 ])('a text that is not exactly a card leaves nothing (%#)', text => {
   expect(remove(text).replyTo).toBeUndefined();
 });

@@ -1,31 +1,30 @@
 import { expect, test } from 'vitest';
+import { idOf, keyOf } from '@/basics/numbered-ids.fixture';
 import type { GroupMessage } from '../message-records';
 import { REACTIONS } from '../reactions';
 import { createSeededRandom } from '../seeded-random.fixture';
 import { mergeGroupMessages } from './group-merge';
 import { compareGroupMessages, deleteGroupMessage, groupMessageBelongsTo, parseGroupMessages } from './group-messages';
 
-const id = (seed: number) => seed.toString(16).padStart(32, '0');
-const key = (seed: number) => seed.toString(16).padStart(64, '0');
-const [own, ...members] = [1, 2, 3, 4].map(key) as [string, ...string[]];
+const [own, ...members] = [1, 2, 3, 4].map(keyOf) as [string, ...string[]];
 
 function message(seed: number, parts: Partial<GroupMessage> = {}): GroupMessage {
   const author = parts.author ?? own;
   const from = author === own ? 'me' : 'peer';
-  return { id: id(seed), author, from, senderEpoch: id(7), text: 'Привет', status: 'pending', time: 5, ...parts };
+  return { id: idOf(seed), author, from, senderEpoch: idOf(7), text: 'Привет', status: 'pending', time: 5, ...parts };
 }
 
 const remote = {
   format: 2 as const,
   seq: 3,
-  groupId: id(1),
-  wireId: id(2),
+  groupId: idOf(1),
+  wireId: idOf(2),
   revision: 1,
   sender: own,
-  senderEpoch: id(7),
+  senderEpoch: idOf(7),
   recipient: own,
-  recipientEpoch: id(7),
-  payloadKey: key(9),
+  recipientEpoch: idOf(7),
+  payloadKey: keyOf(9),
   createdAt: 1,
   expiresAt: 2,
 };
@@ -35,7 +34,7 @@ const attachment = {
   mime: 'image/jpeg',
   bytes: 4,
   parts: 1,
-  digest: key(8),
+  digest: keyOf(8),
   kind: 'image' as const,
   delivery: { v: 1 as const },
 };
@@ -59,7 +58,7 @@ test('in whatever order messages, receipts, reactions and deletions arrive, devi
       const copies = [base];
       for (let change = 0; change < 5; change++) {
         const member = random.pick(members);
-        const reaction = { emoji: random.pick([...REACTIONS, '' as const]), time: random.below(3), id: id(change) };
+        const reaction = { emoji: random.pick([...REACTIONS, '' as const]), time: random.below(3), id: idOf(change) };
         const parts = random.pick<Partial<GroupMessage>>([
           { status: random.pick(['queued', 'sent', 'delivered']) },
           { deliveredTo: [member] },
@@ -98,7 +97,7 @@ test('in whatever order messages, receipts, reactions and deletions arrive, devi
 });
 
 test('a secure message is never mixed with an unprotected copy', () => {
-  const secure = message(1, { text: 'secure', secure: { room: key(5), senderDevice: id(5) } });
+  const secure = message(1, { text: 'secure', secure: { room: keyOf(5), senderDevice: idOf(5) } });
   const plain = message(1, { text: 'plain', forwarded: true, remote });
   expect(mergeGroupMessages([secure], [plain])).toEqual([secure]);
   expect(mergeGroupMessages([secure], [deleteGroupMessage(plain)])).toEqual([secure]);
@@ -109,9 +108,15 @@ test('a secure message is never mixed with an unprotected copy', () => {
 test.each<[string, Partial<GroupMessage>, Partial<GroupMessage>, Partial<GroupMessage>]>([
   [
     'what is known of an unprotected copy counts for the secure one',
-    { text: 'secure', secure: { room: key(5), senderDevice: id(5) } },
+    { text: 'secure', secure: { room: keyOf(5), senderDevice: idOf(5) } },
     { text: 'plain', remote, status: 'sent', readBy: members, localSeenAt: 4 },
-    { text: 'secure', secure: { room: key(5), senderDevice: id(5) }, status: 'sent', readBy: members, localSeenAt: 4 },
+    {
+      text: 'secure',
+      secure: { room: keyOf(5), senderDevice: idOf(5) },
+      status: 'sent',
+      readBy: members,
+      localSeenAt: 4,
+    },
   ],
   ['a file that is here stays here', { attachment }, { attachment, mediaDownload: 'pending' }, { attachment }],
 ])('in both orders, %s', (_, one, two, merged) => {
@@ -121,7 +126,7 @@ test.each<[string, Partial<GroupMessage>, Partial<GroupMessage>, Partial<GroupMe
 });
 
 test('a message whose sending failed is not confirmed', () => {
-  const secure = { room: key(5), senderDevice: id(5) };
+  const secure = { room: keyOf(5), senderDevice: idOf(5) };
   const failed = message(1, { secure, secureFailure: 'closed' });
   expect(mergeGroupMessages([failed], [message(1, { secure })])).toEqual([failed]);
   expect(mergeGroupMessages([message(1, { secure, status: 'sent' })], [failed])[0]!.secureFailure).toBeUndefined();
@@ -140,9 +145,9 @@ test.each<[string, object]>([
   [DAMAGED, { retryBlocked: 1 }],
   ['Неподдерживаемое сообщение общего чата.', { location: {} }],
   ['Неверная ссылка на историю общего чата.', { remote: { ...remote, seq: 0 } }],
-  ['Неверная защита сообщения общего чата.', { remote, secure: { room: key(1), senderDevice: id(1) } }],
+  ['Неверная защита сообщения общего чата.', { remote, secure: { room: keyOf(1), senderDevice: idOf(1) } }],
   ['Неверный статус неотправленного сообщения.', { secureFailure: 'closed' }],
-  ['Неверные реакции.', { groupReactions: { [own]: { emoji: '🔥', id: id(1), time: 1 } } }],
+  ['Неверные реакции.', { groupReactions: { [own]: { emoji: '🔥', id: idOf(1), time: 1 } } }],
   ['Неверное подтверждение общего чата.', { readBy: ['x'] }],
   ['Неверные участники общего чата.', { recipientEpochs: { [own]: 'x' } }],
   ['Неверная отметка просмотра сообщения.', { localSeenAt: 0 }],
@@ -152,10 +157,10 @@ test.each<[string, object]>([
 });
 
 test('a message belongs to the membership that it was sent to', () => {
-  const belongs = (parts: Partial<GroupMessage>, epoch = id(7)) =>
-    groupMessageBelongsTo(message(1, parts), own, id(1), epoch);
+  const belongs = (parts: Partial<GroupMessage>, epoch = idOf(7)) =>
+    groupMessageBelongsTo(message(1, parts), own, idOf(1), epoch);
   expect(belongs({ remote })).toBe(true);
-  expect(belongs({}, id(8))).toBe(false);
-  expect(belongs({ remote: { ...remote, recipientEpoch: id(8) } })).toBe(false);
+  expect(belongs({}, idOf(8))).toBe(false);
+  expect(belongs({ remote: { ...remote, recipientEpoch: idOf(8) } })).toBe(false);
   expect(belongs({ author: members[0], remote })).toBe(false);
 });

@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
+import { idOf, keyOf } from '@/basics/numbered-ids.fixture';
 import { type Group, parseGroup } from './group-record';
 
-const id = (seed: number) => seed.toString(16).padStart(32, '0');
-const key = (seed: number) => seed.toString(16).padStart(64, '0');
-const member = { publicKey: key(1), name: '', role: 'admin', epoch: id(0), colorIndex: 0, joinedAt: 1 };
-const notice = { id: id(1), kind: 'left', name: 'Анна', time: 0 };
+const member = { publicKey: keyOf(1), name: '', role: 'admin', epoch: idOf(0), colorIndex: 0, joinedAt: 1 };
+const notice = { id: idOf(1), kind: 'left', name: 'Анна', time: 0 };
 const group = {
-  id: id(1),
+  id: idOf(1),
   title: 'Семья',
   description: '',
   revision: 1,
@@ -24,10 +23,10 @@ test('a group comes back as it was, with what this device adds', () => {
     ...group,
     muted: true,
     photo: jpeg + 'A'.repeat(89_999 - jpeg.length),
-    members: [{ ...member, photo: pngOf16, cover: { revision: id(1), updatedAt: Date.now() * 2 } }],
-    pendingMembers: [{ publicKey: key(2), name: 'Иван', invitedAt: 1 }],
+    members: [{ ...member, photo: pngOf16, cover: { revision: idOf(1), updatedAt: Date.now() * 2 } }],
+    pendingMembers: [{ publicKey: keyOf(2), name: 'Иван', invitedAt: 1 }],
     membershipNotices: [notice],
-    secureLifecycle: { room: key(3), state: 'active' },
+    secureLifecycle: { room: keyOf(3), state: 'active' },
   };
   expect(parseGroup(JSON.parse(JSON.stringify(whole)))).toEqual(whole);
   const huge = { ...group, members: [{ ...member, photo: pngOf22000 }] };
@@ -38,7 +37,7 @@ test('a group comes back as it was, with what this device adds', () => {
 
 test('the names that others choose stand in one line, and read as they are written', () => {
   const name = '\u202eareV\n';
-  const pendingMembers = [{ publicKey: key(2), name, invitedAt: 1 }];
+  const pendingMembers = [{ publicKey: keyOf(2), name, invitedAt: 1 }];
   const membershipNotices = [{ ...notice, name }];
   const named = { ...group, title: name, members: [{ ...member, name }], pendingMembers, membershipNotices };
   const shown = [{ name: 'areV' }];
@@ -53,24 +52,27 @@ test.each<[string, object]>([
   ['Неверные данные общего чата.', { title: ' ' }],
   ['Неверные данные общего чата.', { description: undefined }],
   ['Неверные данные общего чата.', { createdAt: 1e308 }],
-  ['Неверное назначение общего чата.', { purpose: { kind: 'together', tool: 'gift', cardId: id(1), creator: key(1) } }],
+  [
+    'Неверное назначение общего чата.',
+    { purpose: { kind: 'together', tool: 'gift', cardId: idOf(1), creator: keyOf(1) } },
+  ],
   ['Неверное фото чата.', { photo: jpeg + 'A'.repeat(90_000 - jpeg.length) }],
   ['Неверное фото чата.', { photo: 'data:image/png;base64,AA==' }],
   ['Invalid chat wallpaper.', { wallpaperRevision: -1 }],
   ['Неверная обложка профиля.', { hasCover: 1 }],
-  ['Неверные участники общего чата.', { members: [member, { ...member, publicKey: key(2) }] }],
+  ['Неверные участники общего чата.', { members: [member, { ...member, publicKey: keyOf(2) }] }],
   ['Неверное фото участника.', { members: [{ ...member, photo: 'data:image/gif;base64,AA==' }] }],
-  ['Неверные участники общего чата.', { pendingMembers: [{ publicKey: key(1), name: '', invitedAt: 1 }] }],
+  ['Неверные участники общего чата.', { pendingMembers: [{ publicKey: keyOf(1), name: '', invitedAt: 1 }] }],
   [
     'Неверные участники общего чата.',
-    { state: 'left', pendingMembers: [{ publicKey: key(2), name: '', invitedAt: 1 }] },
+    { state: 'left', pendingMembers: [{ publicKey: keyOf(2), name: '', invitedAt: 1 }] },
   ],
   ['Неверные данные общего чата.', { membershipNotices: [notice, notice] }],
   [
     'Неверные данные общего чата.',
-    { membershipNotices: Array.from({ length: 33 }, (_, at) => ({ ...notice, id: id(at) })) },
+    { membershipNotices: Array.from({ length: 33 }, (_, at) => ({ ...notice, id: idOf(at) })) },
   ],
-  ['Неверное состояние защиты общего чата.', { secureLifecycle: { room: key(3), state: 'active', extra: 1 } }],
+  ['Неверное состояние защиты общего чата.', { secureLifecycle: { room: keyOf(3), state: 'active', extra: 1 } }],
 ])('damaged groups are refused: %s', (failure, parts) => {
   expect(() => parseGroup({ ...group, ...parts })).toThrow(failure);
 });

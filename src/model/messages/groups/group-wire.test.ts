@@ -1,20 +1,20 @@
 import { expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { digestFile } from '@/core/crypto/codecs';
 import { type Identity, makeIdentity } from '@/core/crypto/identity';
 import { type PeerPacket, seal } from '@/core/crypto/sealed-packets';
 import { randomBytes } from '@/platform/random';
 import { createGroupWire, decodeGroupArchive, type GroupWire, sealGroupPayload } from './group-wire';
 
-const id = (seed: number) => seed.toString(16).padStart(32, '0');
 const [anna, boris, vera] = [0, 1, 2].map(() => makeIdentity(randomBytes)) as [Identity, Identity, Identity];
-const members = [boris, anna, vera].map(({ publicKey }, index) => ({ publicKey, epoch: id(index + 1) }));
+const members = [boris, anna, vera].map(({ publicKey }, index) => ({ publicKey, epoch: idOf(index + 1) }));
 const epochOf = ({ publicKey }: Identity) => members.find(member => member.publicKey === publicKey)!.epoch;
 const request = {
-  groupId: id(50),
+  groupId: idOf(50),
   revision: 4,
   epoch: epochOf(anna),
   kind: 'text' as const,
-  messageId: id(60),
+  messageId: idOf(60),
   time: 1234,
   data: { text: 'Привет' },
   members,
@@ -80,8 +80,8 @@ test('a receipt goes to the sender and the author that it answers', async () => 
 });
 
 test('a streaming video keeps the id and key that its parts were sealed under', async () => {
-  const videoReservation = { id: id(70), key: 'a'.repeat(64) };
-  expect(await write({ videoReservation })).toMatchObject({ id: id(70), payloadKey: videoReservation.key });
+  const videoReservation = { id: idOf(70), key: 'a'.repeat(64) };
+  expect(await write({ videoReservation })).toMatchObject({ id: idOf(70), payloadKey: videoReservation.key });
 });
 
 test('rows that were tampered with are refused', async () => {
@@ -90,7 +90,7 @@ test('rows that were tampered with are refused', async () => {
   const swapped = sealGroupPayload({ v: 2 }, wire.payloadKey, randomBytes);
   const long = { nonce: wire.payload.nonce, ciphertext: 'a'.repeat(1_400_001) };
   for (const [failure, parts] of [
-    ['Сообщение относится к другому общему чату.', { recipientEpoch: id(9) }],
+    ['Сообщение относится к другому общему чату.', { recipientEpoch: idOf(9) }],
     ['Сообщение относится к другому общему чату.', { expiresAt: 1 }],
     ['Неизвестная версия истории общего чата.', { format: 3 }],
     ['Повреждённый ключ общего чата.', { payload: swapped }],
@@ -105,7 +105,7 @@ test('rows that were tampered with are refused', async () => {
 test('old rows are read by their recipient, and by the sender through the copy of another member', async () => {
   const packet: PeerPacket = {
     v: 1,
-    id: id(80),
+    id: idOf(80),
     from: anna.publicKey,
     to: boris.publicKey,
     mode: 'vps-relay',
@@ -114,7 +114,7 @@ test('old rows are read by their recipient, and by the sender through the copy o
     data: {
       groupId: request.groupId,
       revision: 4,
-      messageId: id(60),
+      messageId: idOf(60),
       senderEpoch: epochOf(anna),
       recipientEpoch: epochOf(boris),
       text: 'Старое',
@@ -132,7 +132,7 @@ test('old rows are read by their recipient, and by the sender through the copy o
   };
   expect((await read(own, anna)).packet).toEqual(packet);
   // The own copy belongs only to the membership that sent it.
-  await expect(read({ ...own, recipientEpoch: id(9) }, anna, id(9))).rejects.toThrow(
+  await expect(read({ ...own, recipientEpoch: idOf(9) }, anna, idOf(9))).rejects.toThrow(
     'Повреждённое старое сообщение общего чата.',
   );
   await expect(read({ ...own, encryptionRecipient: vera.publicKey }, anna)).rejects.toThrow(

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { encodeMediaBase64, encodeUtf8 } from '@/core/crypto/codecs';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
@@ -26,8 +27,6 @@ let owner = '';
 beforeEach(() => {
   owner = device.identity.publicKey;
 });
-
-const idOf = (number: number) => number.toString(16).padStart(32, '0');
 
 function message(number: number, { type = 'text', account = peer, conversation = room } = {}): SecureRelayEntry {
   const payload = encodeMediaBase64(encodeUtf8(JSON.stringify({ type, number })));

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { digestFile, unhex } from '@/core/crypto/codecs';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { encryptStoryPart, type StoryManifest } from '@/core/crypto/story-packets';
@@ -28,7 +29,6 @@ const archive = createSecureStoryArchive({
 const REJECTED = 'Повреждённая защищённая история.';
 const peer = 'f'.repeat(64);
 const phone = '3'.repeat(32);
-const idOf = (number: number) => number.toString(16).padStart(32, '0');
 
 let owner = '';
 let contextKey = '';

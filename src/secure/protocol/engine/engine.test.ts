@@ -4,6 +4,7 @@ import type { LeafNode } from 'ts-mls/leafNode.js';
 import { encodeMlsMessage } from 'ts-mls/message.js';
 import type { Proposal } from 'ts-mls/proposal.js';
 import { expect, test, vi } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { decodeBase64, encodeMediaBase64, hex, unhex } from '@/core/crypto/codecs';
 import { cipherSuite } from '@/native/secure-engine/cipher-suite';
 import { changeGroup, groupOf, memberAt, readWire, sealMessage } from '@/native/secure-engine/groups';
@@ -22,7 +23,6 @@ import { guardOf, SecurePhone, trustIn } from '../secure-phone.fixture';
 import { parseSecurePolicy } from '../trust/policy';
 
 const group = { kind: 'group', groupId: '3'.repeat(32) } as const;
-const id = (number: number) => number.toString(16).padStart(32, '0');
 
 let relay: MemoryRelay;
 let phones: SecurePhone[];
@@ -70,9 +70,9 @@ test('a group from its beginning to its end', async () => {
   await begin(4);
   const [anna, boris, clara, dora] = phones as [SecurePhone, SecurePhone, SecurePhone, SecurePhone];
   const room = await anna.create(group, [members[1]!]);
-  await anna.say(room, id(1));
+  await anna.say(room, idOf(1));
   await settle();
-  await boris.say(room, id(2));
+  await boris.say(room, idOf(2));
   await settle();
 
   // Clara is let in, but before her invitation leaves, Boris renews his keys.
@@ -83,27 +83,27 @@ test('a group from its beginning to its end', async () => {
   await boris.execute({ op: 'self_update', conversation: room });
   await boris.flush();
   await settle();
-  await clara.say(room, id(3));
+  await clara.say(room, idOf(3));
   await settle();
   expect(dora.chats.size).toBe(0);
-  expect(clara.chats.get(room)).toEqual([{ id: id(3), text: id(3), from: clara.account }]);
+  expect(clara.chats.get(room)).toEqual([{ id: idOf(3), text: idOf(3), from: clara.account }]);
   await expectSound(room);
 
   // The only administrator goes: somebody else has to be one before.
-  await anna.execute({ op: 'request_leave', conversation: room, id: id(9) });
+  await anna.execute({ op: 'request_leave', conversation: room, id: idOf(9) });
   await settle();
-  expect(await anna.room(room)).toMatchObject({ active: false, lifecycle: { state: 'left', operationId: id(9) } });
+  expect(await anna.room(room)).toMatchObject({ active: false, lifecycle: { state: 'left', operationId: idOf(9) } });
   const [heir, other] = (await boris.room(room))!.policy.administrators.includes(members[1]!.device)
     ? [boris, clara]
     : [clara, boris];
   await heir.changeMembers(room, members.slice(1));
   await settle();
-  await dora.say(room, id(4));
-  await expect(other.execute({ op: 'close', conversation: room, id: id(10) })).rejects.toThrow('REFUSED');
+  await dora.say(room, idOf(4));
+  await expect(other.execute({ op: 'close', conversation: room, id: idOf(10) })).rejects.toThrow('REFUSED');
   await expect(other.changeMembers(room, members.slice(1, 3))).rejects.toThrow('REFUSED');
-  await heir.execute({ op: 'close', conversation: room, id: id(10) });
+  await heir.execute({ op: 'close', conversation: room, id: idOf(10) });
   await settle();
-  expect(await dora.room(room)).toMatchObject({ active: false, lifecycle: { state: 'closed', operationId: id(10) } });
+  expect(await dora.room(room)).toMatchObject({ active: false, lifecycle: { state: 'closed', operationId: idOf(10) } });
   await expectSound(room);
 });
 
@@ -113,7 +113,7 @@ test('a phone whose clock is days behind lets others in', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3 * 86_400_000 });
   const room = await anna.create(group, [members[1]!]).finally(() => vi.useRealTimers());
   await settle();
-  await boris.say(room, id(1));
+  await boris.say(room, idOf(1));
   await settle();
   await expectSound(room);
 });
@@ -126,10 +126,16 @@ test('administrators who leave at the same time leave the group to the others', 
   const held = (await anna.room(room))!.policy;
   const administrators = [members[0]!.device, members[1]!.device].sort();
   const policy = { ...held, administrators, revision: 2 };
-  const change = { op: 'update_policy', conversation: room, id: id(1), target: boris.account, role: 'admin' } as const;
+  const change = {
+    op: 'update_policy',
+    conversation: room,
+    id: idOf(1),
+    target: boris.account,
+    role: 'admin',
+  } as const;
   await anna.execute({ ...change, policy });
   await settle();
-  for (const phone of [anna, boris]) await phone.execute({ op: 'request_leave', conversation: room, id: id(2) });
+  for (const phone of [anna, boris]) await phone.execute({ op: 'request_leave', conversation: room, id: idOf(2) });
   await settle();
   for (const phone of [anna, boris]) expect(await phone.room(room)).toMatchObject({ lifecycle: { state: 'left' } });
   const own = members[2]!;
@@ -153,7 +159,7 @@ test('a group takes in one after the other while its members renew their keys', 
     await anna.flush();
   }
   await settle();
-  await phones[8]!.say(room, id(1));
+  await phones[8]!.say(room, idOf(1));
   await settle();
   await expectSound(room);
 });
@@ -164,11 +170,11 @@ test('an app that dies at any write goes on from there', async () => {
     const [anna, boris] = phones as [SecurePhone, SecurePhone];
     const room = await anna.create(group, [members[1]!]);
     await settle();
-    await boris.say(room, id(1));
+    await boris.say(room, idOf(1));
     await boris.synchronize();
     anna.dies = { at: anna.writes + at, isWritten: true };
     const deeds: (() => Promise<unknown>)[] = [
-      () => anna.say(room, id(2)),
+      () => anna.say(room, idOf(2)),
       () => anna.synchronize(),
       async () => (await anna.room(room))!.pendingCommit ?? anna.execute({ op: 'self_update', conversation: room }),
       () => anna.synchronize(),
@@ -195,13 +201,13 @@ test('a phone that has lost its last writes finds back by what the relay has', a
   const room = await anna.create(group, [members[1]!]);
   await settle();
   const disk = new Map(anna.disk.held);
-  await anna.say(room, id(1));
+  await anna.say(room, idOf(1));
   await anna.flush();
   anna.disk.held.clear();
   for (const [name, text] of disk) anna.disk.held.set(name, text);
   anna.restart();
   await anna.synchronize();
-  await anna.say(room, id(2));
+  await anna.say(room, idOf(2));
   await settle();
   expect(boris.chats.get(room)).toHaveLength(2);
   await expectSound(room);
@@ -215,7 +221,7 @@ test.each([1, 2, 3, 4, 5])('whatever breaks off meanwhile, all come to one state
   await settle();
   let said = 0;
   const deeds: ((phone: SecurePhone) => Promise<unknown>)[] = [
-    phone => phone.say(room, id(++said)),
+    phone => phone.say(room, idOf(++said)),
     phone => phone.execute({ op: 'self_update', conversation: room }),
     phone => phone.synchronize(),
     phone => phone.synchronize(),
@@ -255,8 +261,8 @@ test('what others put among the messages changes nothing', async () => {
   await settle();
   for (let round = 0; round < 3; round++) {
     for (const room of rooms) {
-      await anna.say(room, id(3 * round + 1));
-      await anna.say(room, id(3 * round + 2));
+      await anna.say(room, idOf(3 * round + 1));
+      await anna.say(room, idOf(3 * round + 2));
       if (round === 1) await anna.execute({ op: 'self_update', conversation: room });
       await anna.flush();
     }
@@ -271,7 +277,7 @@ test('what others put among the messages changes nothing', async () => {
       }
     }
     await settle();
-    await boris.say(rooms[0], id(3 * round + 3));
+    await boris.say(rooms[0], idOf(3 * round + 3));
     await settle();
   }
   for (const room of rooms) await expectSound(room);
@@ -338,7 +344,7 @@ test('of two engines on one disk only one changes the same state', async () => {
   const room = await anna.create(group, []);
   const { instance, revision } = await anna.status();
   const send = (number: number) =>
-    JSON.stringify({ op: 'send', conversation: room, id: id(number), payload: 'AA==', notify: false });
+    JSON.stringify({ op: 'send', conversation: room, id: idOf(number), payload: 'AA==', notify: false });
   const engines = [anna.module, anna.start()];
   const results = await Promise.allSettled(
     engines.map((engine, at) => engine.execute(anna.account, instance, revision, send(at), null, null, null)),
@@ -375,7 +381,7 @@ test('an invitation leads only into the room that was approved', async () => {
   );
   const damaged = encodeMediaBase64(Uint8Array.of(...decodeBase64(item.payload), 0));
   await expect(join({}, { welcome: damaged })).rejects.toThrow('INVALID');
-  await expect(join({ challenges: [{ nonce: id(1), peer: anna.account, ...members[0]! }] })).rejects.toThrow(
+  await expect(join({ challenges: [{ nonce: idOf(1), peer: anna.account, ...members[0]! }] })).rejects.toThrow(
     'CHALLENGE',
   );
 
@@ -413,13 +419,13 @@ test('what the relay never took is replaced, or given up', async () => {
   await begin(2);
   const [anna, boris] = phones as [SecurePhone, SecurePhone];
   const room = await anna.create(group, [members[1]!]);
-  await anna.say(room, id(1));
+  await anna.say(room, idOf(1));
   const [invitation] = (await anna.list('recoverable', room)) as [SecureRecoverableSend];
   const { genesis: oldGenesis } = readMetadata(invitation.job.metadata) as { genesis: SecureGenesis };
-  const guard = guardOf(invitation, id(7), (await anna.room(room))!);
+  const guard = guardOf(invitation, idOf(7), (await anna.room(room))!);
   const old = {
     conversation: room,
-    id: id(7),
+    id: idOf(7),
     oldGenesis,
     oldWireId: invitation.job.id,
     oldWireDigest: invitation.wireDigest,
@@ -433,7 +439,7 @@ test('what the relay never took is replaced, or given up', async () => {
   const grant = {
     ok: true,
     room,
-    operation: id(7),
+    operation: idOf(7),
     grant: '1'.repeat(64),
     oldAnchor,
     attempt,
@@ -448,23 +454,23 @@ test('what the relay never took is replaced, or given up', async () => {
   const replace = { op: 'replace_unpublished', ...old, attempt, policy, keyPackages } as const;
   await anna.execute(replace, null, null, { ...guard, grant, trust });
   await settle();
-  expect(boris.chats.get(room)).toMatchObject([{ id: id(1) }]);
+  expect(boris.chats.get(room)).toMatchObject([{ id: idOf(1) }]);
 
-  await anna.say(room, id(2));
+  await anna.say(room, idOf(2));
   const { instance, revision } = await anna.status();
   const [job] = (await anna.waiting()) as [QueuedOutboxJob];
   const oldWireDigest = await secureWireDigest(job.wire);
-  const cancelled = { conversation: room, id: id(2), kind: 'application', oldWireId: job.id, oldWireDigest } as const;
+  const cancelled = { conversation: room, id: idOf(2), kind: 'application', oldWireId: job.id, oldWireDigest } as const;
   const [entry] = [{ job, wireDigest: oldWireDigest }];
-  const decided = guardOf(entry, id(8), (await anna.room(room))!);
+  const decided = guardOf(entry, idOf(8), (await anna.room(room))!);
   const { cancellation } = await anna.execute({ op: 'cancel_send', ...cancelled }, null, null, decided);
   expect(cancellation).toMatchObject(cancelled);
-  const given = { operation: id(8), oldQueueId: job.queueId, oldWireDigest };
+  const given = { operation: idOf(8), oldQueueId: job.queueId, oldWireDigest };
   await anna.module.cancelRecovery(anna.account, instance, revision, JSON.stringify(given));
   expect(await anna.waiting()).toEqual([]);
   const records = await anna.list('recoveryArchive');
   expect(records.map(record => parseSecureRecoveryArchiveRecord(record, anna.account).receipt)).toMatchObject([
-    { operation: id(7), disposition: 'superseded', previousAnchor: oldAnchor, newAnchor: trust.anchorDigest },
-    { operation: id(8), disposition: 'retired', logicalId: id(2) },
+    { operation: idOf(7), disposition: 'superseded', previousAnchor: oldAnchor, newAnchor: trust.anchorDigest },
+    { operation: idOf(8), disposition: 'retired', logicalId: idOf(2) },
   ]);
 });
