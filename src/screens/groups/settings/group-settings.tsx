@@ -116,6 +116,7 @@ function Settings(props: SettingsProps) {
     );
   }
 
+  const shared = { hub, group, isAdmin, isSoleAdmin, isBusy, ask: setConfirmation };
   const sections = (
     <>
       <GroupProfileCard
@@ -140,18 +141,13 @@ function Settings(props: SettingsProps) {
         />
       </View>
       <MembersCard
-        hub={hub}
-        group={group}
+        {...shared}
         pending={pending}
         shown={shown}
         online={online}
         nameOf={nameOf}
-        isAdmin={isAdmin}
-        isSoleAdmin={isSoleAdmin}
-        isBusy={isBusy}
         onOpen={setShownMember}
         onAdd={() => setAdding([])}
-        ask={setConfirmation}
       />
       <SectionText style={settingsLooks.detail}>
         {t(
@@ -159,15 +155,7 @@ function Settings(props: SettingsProps) {
           [hub.retentionDays],
         )}
       </SectionText>
-      <LeavingActions
-        hub={hub}
-        group={group}
-        isAdmin={isAdmin}
-        isSoleAdmin={isSoleAdmin}
-        isBusy={isBusy}
-        ask={setConfirmation}
-        onExit={onExit}
-      />
+      <LeavingActions {...shared} onExit={onExit} />
     </>
   );
 
