@@ -40,7 +40,9 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
   const { resumeSecureShareJob } = await import('@/secure/protocol/chat/share-job');
   const { prepareSecureShare, sendSecureShare } = await import('./share/send');
   const { shareSecureStatus } = await import('./share/host');
+  const { listSocialLetters } = await import('@/model/envelopes/letter-store');
   return Object.assign(phone, {
+    letters: listSocialLetters,
     /** Resolves when the server knows which installation to wake for the secure device. */
     async isBound() {
       const { device } = (await secureMessaging.status(phone.key))!.device!;
@@ -230,12 +232,16 @@ test('what waited to be sent when all chats had to become secure arrives, and ho
   const { conversation } = await anna.dialog(boris);
   await conversation.deleteMessages([conversation.messages[0]!], 'all').catch(() => {});
   await conversation.sendText('Unsent').catch(() => {});
+  await conversation.letters.sendSocial({ title: 'For you', text: 'Hello', mode: 'support' }).catch(() => {});
 
   const left = [anna.kill(), boris.kill()];
   await server.requireSecureChats(true);
   anna = await startSecurePhone('Anna', left[0]);
   boris = await startSecurePhone('Boris', left[1]);
   for (const chat of await chatsOf(anna, boris)) await vi.waitFor(() => chat.sendText('And now?'), 40_000);
+  const [letter] = await anna.letters();
+  await (await anna.dialog(boris)).conversation.letters.retrySocial(letter!.id);
+  await vi.waitFor(async () => expect(await boris.letters()).toMatchObject([{ title: 'For you' }]), 20_000);
   await vi.waitFor(async () => {
     for (const { messages, target } of await chatsOf(boris, anna)) {
       const texts = messages.flatMap(({ deleted, mediaDownload, text }) => (deleted || mediaDownload ? [] : text));

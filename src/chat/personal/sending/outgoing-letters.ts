@@ -7,13 +7,19 @@ import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-mess
 import { type LoadedAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
 import { loadVoiceForSend, saveVoice } from '@/core/storage/media/voice-store';
 import {
+  changeSocialLetters,
   findSocialLetter,
   removeSocialLetter,
   saveSocialLetter,
   setSocialStatus,
 } from '@/model/envelopes/letter-store';
 import type { SocialBundleItem } from '@/model/envelopes/social-bundle';
-import { parseSocialContent, type SocialContent, type SocialLetter } from '@/model/envelopes/social-letter';
+import {
+  parseSocialContent,
+  type SocialContent,
+  type SocialLetter,
+  socialLetterRef,
+} from '@/model/envelopes/social-letter';
 import { isSentBefore } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
@@ -89,9 +95,7 @@ async function transmitSocial(chat: LetterSendingChat, id: string): Promise<void
   if (!server) throw new Error('Сначала подключите VPS. Конверт остался на устройстве.');
   if (!(await announce(chat, server, letter))) return;
   try {
-    const audience = await lateAudience(chat, letter);
-    const addressed = withAudience(letter, audience);
-    if (audience) await saveSocialLetter(identity, addressed);
+    const addressed = await addressLate(chat, letter);
     const isDelivered = await transmit(chat, addressed).catch(failure => {
       if (isSentBefore(failure)) return false;
       throw failure;
@@ -101,6 +105,17 @@ async function transmitSocial(chat: LetterSendingChat, id: string): Promise<void
     // Deleted while it was being sent: that has stored some of it again.
     if (!(await findOwn(chat, id))) await removeSocialLetter(identity, letter);
   }
+}
+
+/** A letter that was written before all chats had to be secure leaves through the secure one. */
+async function addressLate(chat: ChatCore, letter: SocialLetter): Promise<SocialLetter> {
+  const audience = await lateAudience(chat, letter);
+  if (!audience) return letter;
+  const ref = socialLetterRef(letter);
+  await changeSocialLetters(chat.identity, letters =>
+    letters.map(each => (socialLetterRef(each) === ref ? withAudience(each, audience) : each)),
+  );
+  return withAudience(letter, audience);
 }
 
 function newLetter(
