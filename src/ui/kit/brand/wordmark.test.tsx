@@ -25,11 +25,17 @@ beforeEach(async () => {
   await saveThemePreference('gray-blue');
 });
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 const wordmark = (view: { getByTestId(id: string): HTMLElement }) => view.getByTestId('reference-rivu-brand');
-const isFlowing = (element: HTMLElement) =>
-  [...element.querySelectorAll('div')].some(({ className }) => className.includes('animationDuration'));
+function isFlowing(element: HTMLElement): boolean {
+  const before = element.innerHTML;
+  vi.advanceTimersByTime(3000);
+  return element.innerHTML !== before;
+}
 
 test('the name is the one of the language, unless another is asked for', () => {
   applyLanguage('de');
@@ -61,6 +67,7 @@ test('pressed, it asks for the list of chats; who stops listening meanwhile stil
 });
 
 test('the gradient flows only in front, in themes that have one, for people who like motion', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
   const view = render(<BrandText />);
   await act(async () => {});
   expect(isFlowing(wordmark(view))).toBe(true);
