@@ -1,4 +1,3 @@
-import { gcm } from '@noble/ciphers/aes.js';
 import { bytesToHex, hexToBytes } from '@noble/ciphers/utils.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 as hash } from '@noble/hashes/sha2.js';
@@ -7,6 +6,7 @@ import { isHex } from '@/basics/record-checks';
 import { randomBytes } from '@/platform/random';
 import { sha256 } from '@/platform/sha256';
 import type { AccountCryptoModule } from '../account-crypto-module';
+import { openForAccount, sealForAccount } from './account-sealing';
 import { passwordBytes } from './password-bytes';
 import { runSealing } from './sealing-runner';
 
@@ -69,15 +69,14 @@ export const accountCryptoStandIn: AccountCryptoModule = {
   digest: async text => bytesToHex(await sha256(utf8(text))),
   async encrypt(text, keyHex, context) {
     const iv = randomBytes(12);
-    const ciphertext = gcm(bytes(keyHex, 32), iv, utf8(context)).encrypt(utf8(text));
+    const ciphertext = await sealForAccount(utf8(text), bytes(keyHex, 32), iv, utf8(context));
     return { iv: bytesToHex(iv), ciphertext: encodeBase64(ciphertext) };
   },
   async decrypt(ciphertext, iv, keyHex, context) {
-    const cipher = gcm(bytes(keyHex, 32), bytes(iv, 12), utf8(context));
-    const sealed = fromBase64(ciphertext);
+    const [key, nonce, sealed] = [bytes(keyHex, 32), bytes(iv, 12), fromBase64(ciphertext)];
     let clear: Uint8Array;
     try {
-      clear = cipher.decrypt(sealed);
+      clear = await openForAccount(sealed, key, nonce, utf8(context));
     } catch {
       throw new Error('Account crypto authentication failed');
     }
