@@ -74,7 +74,9 @@ browserTest('a change that rests on another text is refused whole, and both tabs
   const other = await anna.context().newPage();
   await other.goto(BARE_PAGE.path);
   for (const tab of [anna, other]) await loadDevice(tab);
+  const listInOther = () => other.evaluate(() => device.keyValueStore.getItem('list'));
   await other.evaluate(() => device.keyValueStore.watch(keys => (document.title += keys.length)));
+  expect(await listInOther()).toBe(null);
   const seen = await anna.evaluate(async () => {
     const { keyValueStore: store } = device;
     const told: string[] = [];
@@ -122,6 +124,7 @@ browserTest('a change that rests on another text is refused whole, and both tabs
     told: 8,
   });
   await expect.poll(() => other.title()).toBe('2222');
+  expect(await listInOther()).toBe('3');
 });
 
 browserTest('a profile runs in one tab at a time', async ({ open }) => {

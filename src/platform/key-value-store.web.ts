@@ -10,7 +10,30 @@ const database = createStore('rivu-store', 'values');
 // A tab that takes the profile over hears of what the one before it still writes.
 const listeners: KeyListeners = createListeners();
 const tabs = new BroadcastChannel('rivu-store');
-tabs.onmessage = ({ data }) => listeners.notify(data);
+tabs.onmessage = ({ data }) => {
+  forget(data);
+  listeners.notify(data);
+};
+
+/**
+ * What was read last. The app asks for the same few records again and again, a hundred times while it starts, and each
+ * transaction takes the browser far longer than the text in it.
+ */
+const known = new Map<string, string | null>();
+const MOST_KNOWN = 200;
+const LONGEST_KNOWN = 10_000;
+/** Rises with each change: a reading that it has overtaken tells nothing about the present. */
+let revision = 0;
+
+function forget(keys: readonly string[]): void {
+  revision++;
+  for (const key of keys) known.delete(key);
+}
+
+function remember(texts: readonly [string, string | null][]): void {
+  if (known.size > MOST_KNOWN) known.clear();
+  for (const [key, text] of texts) if ((text?.length ?? 0) <= LONGEST_KNOWN) known.set(key, text);
+}
 
 /**
  * Chromium makes a file of each value of over 64 KB, which takes several times as long. So a longer text lies in pieces
@@ -61,10 +84,16 @@ function write(values: IDBObjectStore, [key, text]: KeyValueChange): void {
 const getKeys = (range: IDBKeyRange) =>
   database('readonly', async values => (await promisifyRequest(values.getAllKeys(range))) as string[]);
 
-const multiGet = (wanted: readonly string[]) =>
-  database('readonly', values =>
+async function multiGet(wanted: readonly string[]): Promise<[string, string | null][]> {
+  const texts = wanted.map(key => [key, known.get(key)] as const);
+  if (texts.every((entry): entry is [string, string | null] => entry[1] !== undefined)) return texts;
+  const before = revision;
+  const found = await database('readonly', values =>
     Promise.all(wanted.map(async key => [key, await read(values, key)] as [string, string | null])),
   );
+  if (before === revision) remember(found);
+  return found;
+}
 
 export const keyValueStore: KeyValueStore = {
   getItem: async key => (await multiGet([key]))[0]![1],
@@ -72,6 +101,7 @@ export const keyValueStore: KeyValueStore = {
   getAllKeys: () => getKeys(ALL),
   getKeys: prefix => getKeys(rangeOf(prefix)),
   ...allWrites((changes, condition) => {
+    forget(changes.map(([key]) => key));
     const written = database('readwrite', async values => {
       // Asked for before the changes and looked at behind them: so it takes no time of its own.
       const holds = condition && isStored(values, condition);
