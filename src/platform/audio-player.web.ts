@@ -37,7 +37,12 @@ export async function prepareShortSounds(): Promise<void> {}
 
 const SILENCE = 'data:audio/wav;base64,UklGRiYAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YQIAAACAgA==';
 
-const playSilence = () => void new Audio(SILENCE).play().catch(() => {});
+function playSilence(): void {
+  const player = createAudioPlayer(SILENCE);
+  // One that is only forgotten keeps the loudspeaker running for another ten seconds.
+  player.watch(({ hasEnded, hasFailed }) => (hasEnded || hasFailed) && player.release());
+  player.play().catch(() => player.release());
+}
 
 export function prepareHiddenSounds(): void {
   if (navigator.userActivation?.hasBeenActive) playSilence();
