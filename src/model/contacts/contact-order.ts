@@ -6,7 +6,13 @@ import type { Contact } from './contact-record';
 /** The two parts of the contacts board. Each orders by a field of its own, and leaves that of the other alone. */
 export type ContactSection = 'favorites' | 'contacts';
 
-const names = new Intl.Collator('ru', { sensitivity: 'base', numeric: true });
+let names: Intl.Collator | undefined;
+
+function compareNames(one: string, other: string): number {
+  // A browser takes so long to make it that whoever has a single contact does without.
+  names ??= new Intl.Collator('ru', { sensitivity: 'base', numeric: true });
+  return names.compare(one.trim(), other.trim());
+}
 
 export function orderField(section: ContactSection): 'favoriteOrder' | 'listOrder' {
   return section === 'favorites' ? 'favoriteOrder' : 'listOrder';
@@ -19,7 +25,7 @@ export function sortContacts(contacts: readonly Contact[], section?: ContactSect
     (a, b) =>
       Number(a.service === 'support') - Number(b.service === 'support') ||
       place(a) - place(b) ||
-      names.compare(a.name.trim(), b.name.trim()) ||
+      compareNames(a.name, b.name) ||
       compareTexts(a.publicKey, b.publicKey),
   );
 }
