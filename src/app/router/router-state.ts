@@ -47,7 +47,7 @@ export function useRouter(): RouterState {
   const { settings, restore } = useStoredSettings();
   const { value: contacts = NOBODY, isUnreadable } = useContacts();
   const [place, setPlace] = useState<Place>();
-  const [tab, setTab] = useState<HomeTab>('Чаты');
+  const [tab, setTab] = useState<HomeTab>('contacts');
   const [error, setError] = useState('');
   const [settingsRequest, setSettingsRequest] = useState<SettingsSection>();
   const hasSettings = typeof settings === 'object';
@@ -59,14 +59,14 @@ export function useRouter(): RouterState {
     const openContact = (peer: string) => setPlace({ kind: 'personal', peer });
     const returnHome = () => {
       closeChat();
-      setTab('Чаты');
+      setTab('contacts');
       setError('');
     };
     return {
       closeChat,
       openContact,
       openGroup(id: string) {
-        setTab('Общие чаты');
+        setTab('groups');
         setPlace({ kind: 'group', id });
       },
       returnHome,
@@ -100,7 +100,7 @@ export function useRouter(): RouterState {
     if (error) setError(error);
     clearLaunch();
   }, [launch, hasSettings]);
-  useBackRequest(tab !== 'Чаты', returnHome);
+  useBackRequest(tab !== 'contacts', returnHome);
   useBackRequest(place !== undefined, closeChat);
 
   const chat = shownPlace(place, contacts);
@@ -115,7 +115,7 @@ export function useRouter(): RouterState {
   const isKnown = contacts.some(({ publicKey }) => publicKey === wish);
   useEffect(() => {
     if (wish === undefined || !isKnown || isLocked) return;
-    setTab('Чаты');
+    setTab('contacts');
     openContact(wish);
     messenger.current().open(undefined);
   }, [wish, isKnown, isLocked, openContact, messenger]);
@@ -126,7 +126,7 @@ export function useRouter(): RouterState {
     owner: hub?.publicKey,
     isCalling: !!hub?.isCalling || chatCovered,
   }));
-  const isQuiet = hasSettings && tab === 'Чаты' && !place && !isCalling;
+  const isQuiet = hasSettings && tab === 'contacts' && !place && !isCalling;
   useIncomingCallSetup(owner, isQuiet);
   useBadgeUpdateSetup(owner, isQuiet);
 
@@ -148,7 +148,7 @@ export function useRouter(): RouterState {
         returnHome();
         const isProfile = target === 'profile' && hasSettings;
         setSettingsRequest(isProfile ? 'account' : undefined);
-        if (isProfile) setTab('Настройки');
+        if (isProfile) setTab('settings');
       }),
     [hasSettings, returnHome],
   );
@@ -159,7 +159,7 @@ export function useRouter(): RouterState {
         if (owner !== messenger.current().hub?.publicKey || !hasSettings) return;
         returnHome();
         setSettingsRequest('security');
-        setTab('Настройки');
+        setTab('settings');
       }),
     [messenger, hasSettings, returnHome],
   );

@@ -75,7 +75,7 @@ async function openApp(): Promise<void> {
       <Content screens={screens} />
     </MessengerProvider>,
   );
-  await sees('home Чаты');
+  await sees('home contacts');
   await waitFor(() => expect(home.contacts).toHaveLength(1));
 }
 
@@ -86,7 +86,7 @@ test('without a name there is the way in; unreadable settings stay, and can be r
   await sees('Не удалось открыть профиль');
   keyValueStore.entries.set('roda.preferences.v1', stored);
   act(() => screen.getByText('Попробовать снова').click());
-  await sees('home Чаты');
+  await sees('home contacts');
   cleanup();
   keyValueStore.entries.delete('roda.preferences.v1');
   render(<Content screens={screens} />);
@@ -99,17 +99,17 @@ test('a chat covers the home screen, in a wide window it stands beside it', asyn
   expect(shown()).toBe('chat with a');
   const chat = screen.getByText('chat with a');
   act(() => window.resize(900));
-  expect(shown()).toBe('home Чаты chat with a');
+  expect(shown()).toBe('home contacts chat with a');
   expect(screen.getByText('chat with a')).toBe(chat);
-  act(() => home.onTabChange('Общие чаты'));
-  expect(shown()).toBe('home Общие чаты ');
-  act(() => home.onTabChange('Звонки'));
+  act(() => home.onTabChange('groups'));
+  expect(shown()).toBe('home groups ');
+  act(() => home.onTabChange('calls'));
   expect(shown()).toContain('Больше важных разговоров');
 });
 
 test('“back” leads from a chat to its tab, from there to the first one, and then out of the app', async () => {
   await openApp();
-  act(() => home.onTabChange('Звонки'));
+  act(() => home.onTabChange('calls'));
   act(() => home.onOpen(anna));
   const steps = [1, 2, 3].map(() => {
     let isTaken = false;
@@ -118,7 +118,7 @@ test('“back” leads from a chat to its tab, from there to the first one, and 
     });
     return isTaken && shown();
   });
-  expect(steps).toEqual(['home Звонки ', 'home Чаты ', false]);
+  expect(steps).toEqual(['home calls ', 'home contacts ', false]);
 });
 
 test('people who have just connected come to their chat', async () => {
@@ -142,11 +142,11 @@ test('a personal link leads to where people connect, and a damaged one says so',
 test('a wish for a chat waits until the contact is there; a removed contact closes the chat', async () => {
   await openApp();
   act(() => requestTogetherChat({ owner: me.publicKey, id: `personal:${boris.publicKey}` }));
-  expect(shown()).toBe('home Чаты ');
+  expect(shown()).toBe('home contacts ');
   await act(() => storeContacts(me, [anna, boris]));
   await sees('chat with b');
   await act(() => storeContacts(me, [anna]));
-  await sees('home Чаты');
+  await sees('home contacts');
 });
 
 test('a wish for a chat waits for the unlock', async () => {
@@ -155,7 +155,7 @@ test('a wish for a chat waits for the unlock', async () => {
   await waitFor(() => expect(entryLock().state).toBe('locked'));
   await openApp();
   act(() => messenger.current().open(anna.publicKey));
-  expect(shown()).toBe('home Чаты ');
+  expect(shown()).toBe('home contacts ');
   await act(unlockEntry);
   await sees('chat with a');
   endGuard();
@@ -166,13 +166,13 @@ test('what people do together opens chats of the own profile only', async () => 
   const id = `group:${'d'.repeat(32)}`;
   act(() => requestTogetherChat({ owner: anna.publicKey, id }));
   act(() => requestTogetherChat({ owner: me.publicKey, id: `${id}0` }));
-  expect(shown()).toBe('home Чаты ');
+  expect(shown()).toBe('home contacts ');
   act(() => requestTogetherChat({ owner: me.publicKey, id }));
   expect(shown()).toBe('group d');
   act(goToAppProfile);
-  expect([shown(), home.settingsRequest]).toEqual(['home Настройки ', 'account']);
+  expect([shown(), home.settingsRequest]).toEqual(['home settings ', 'account']);
   act(goToAppHome);
-  expect([shown(), home.settingsRequest]).toEqual(['home Чаты ', undefined]);
+  expect([shown(), home.settingsRequest]).toEqual(['home contacts ', undefined]);
 });
 
 test('a contact is deleted through the server, and the name changes between calls only', async () => {
@@ -186,7 +186,7 @@ test('a contact is deleted through the server, and the name changes between call
   expect(home.settings.displayName).toBe('Ольга');
   act(() => home.onOpen(anna));
   await act(() => home.onDelete(anna));
-  expect(shown()).toBe('home Чаты ');
+  expect(shown()).toBe('home contacts ');
 });
 
 test('a contact who is changed shows so in the list and in the open chat', async () => {
@@ -213,6 +213,6 @@ test('what the hub changes elsewhere draws neither the home screen nor the open 
   drawn.count = 0;
   act(() => messenger.change());
   expect(drawn.count).toBe(0);
-  act(() => home.onTabChange('Звонки'));
+  act(() => home.onTabChange('calls'));
   expect(drawn.count).toBeGreaterThan(0);
 });

@@ -74,7 +74,7 @@ export function Content({ screens = builtScreens }: { screens?: Screens }) {
     );
   }
   const chatScreen = drawChat(router, screens);
-  const emptyPane = home.tab === 'Общие чаты' ? <View style={looks.emptyPane} /> : <Invitation />;
+  const emptyPane = home.tab === 'groups' ? <View style={looks.emptyPane} /> : <Invitation />;
   // Both have their place in either layout: a phone that is turned must not begin a screen anew.
   return (
     <View style={styles.panes}>

@@ -65,7 +65,7 @@ const insets = { top: 0, right: 0, bottom: 0, left: 0 };
 const nothing = async () => {};
 
 function Home({ source, ...more }: { source: MessengerSource } & Partial<HomeScreenProps>) {
-  const [tab, setTab] = useState<HomeTab>('Чаты');
+  const [tab, setTab] = useState<HomeTab>('contacts');
   return (
     <InsetsProvider initialMetrics={{ frame, insets }}>
       <MessengerProvider value={source}>

@@ -49,8 +49,8 @@ export function HomeScreen(props: HomeScreenProps) {
   const favorites = useFavorites(props.onFavorite);
   const { candidate } = favorites;
   const list = useRef<ContactListHandle>(null);
-  const isBoard = tab === 'Чаты';
-  const isGroups = tab === 'Общие чаты';
+  const isBoard = tab === 'contacts';
+  const isGroups = tab === 'groups';
   const canAdd = isBoard && !(needsAccount && contacts.length === 0);
 
   useEffect(() => {
@@ -72,7 +72,7 @@ export function HomeScreen(props: HomeScreenProps) {
     onHome();
   };
   const changeTab = (next: HomeTab) => {
-    if (next === 'Звонки') messenger.current().hub?.dismissHomeCallAlerts();
+    if (next === 'calls') messenger.current().hub?.dismissHomeCallAlerts();
     onTabChange(next);
     toTop();
   };
@@ -81,7 +81,7 @@ export function HomeScreen(props: HomeScreenProps) {
     say(await placeCall(messenger.current(), publicKey, isVideo));
   };
   useEffect(() => {
-    if (!settingsRequest || tab !== 'Настройки') return;
+    if (!settingsRequest || tab !== 'settings') return;
     openSettings(settingsRequest);
     onSettingsOpened();
   }, [settingsRequest, tab, openSettings, onSettingsOpened]);
@@ -92,7 +92,7 @@ export function HomeScreen(props: HomeScreenProps) {
       onLayout={({ nativeEvent }) => setWidth(Math.floor(nativeEvent.layout.width))}
       style={[styles.screen, { backgroundColor: isBoard ? colors.homeBackground : colors.background }]}
     >
-      <SectionTypography enabled={!isBoard} scale={tab === 'Настройки' ? 1.12 : 1.06}>
+      <SectionTypography enabled={!isBoard} scale={tab === 'settings' ? 1.12 : 1.06}>
         <HomeHeader
           settings={settings}
           isBoard={isBoard}
@@ -104,7 +104,7 @@ export function HomeScreen(props: HomeScreenProps) {
         />
         <AndroidSigningUpdateNotice
           onOpen={() => {
-            changeTab('Настройки');
+            changeTab('settings');
             openSettings('update');
           }}
         />
@@ -121,7 +121,7 @@ export function HomeScreen(props: HomeScreenProps) {
               notices={notices}
             />
           )}
-          {tab === 'Звонки' && (
+          {tab === 'calls' && (
             <CallHistory
               contacts={contacts}
               filter={callFilter}
@@ -136,7 +136,7 @@ export function HomeScreen(props: HomeScreenProps) {
             />
           )}
           {isGroups && <GroupList onOpen={props.onOpenGroup} createRequest={groupRequest} listHeader={notices} />}
-          {tab === 'Настройки' && (
+          {tab === 'settings' && (
             <SettingsPanel
               {...settingsPage}
               settings={settings}

@@ -6,9 +6,8 @@ import type { Contact } from '@/model/contacts/contact-record';
 import type { ContactInvitation } from '@/net/api/access/invitation';
 import type { ServerAccess } from '@/net/api/access/server-access';
 
-/** The tabs of the home screen, which translates their names. */
-const homeTabs = ['Чаты', 'Звонки', 'Общие чаты', 'Настройки'] as const;
-export type HomeTab = (typeof homeTabs)[number];
+/** The tabs of the home screen. */
+export type HomeTab = 'contacts' | 'calls' | 'groups' | 'settings';
 
 /** The pages of the settings, from the one that leads to all others. */
 export type SettingsSection =

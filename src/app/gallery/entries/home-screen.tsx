@@ -67,7 +67,7 @@ function sampleSource(): MessengerSource {
 function Home() {
   const { height } = useWindowSize();
   const [source] = useState(sampleSource);
-  const [tab, setTab] = useState<HomeTab>('Звонки');
+  const [tab, setTab] = useState<HomeTab>('calls');
   const nothing = async () => {};
   return (
     <MessengerProvider value={source}>
@@ -87,7 +87,7 @@ function Home() {
           onDelete={nothing}
           onReorder={nothing}
           onSaveProfile={nothing}
-          onHome={() => setTab('Чаты')}
+          onHome={() => setTab('contacts')}
           externalError=""
           settingsRequest={undefined}
           onSettingsOpened={nothing}

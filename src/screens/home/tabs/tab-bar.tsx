@@ -13,11 +13,19 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
-const tabs: readonly { tab: HomeTab; title: string; icon: IconName }[] = [
-  { tab: 'Чаты', title: 'Близкие', icon: 'people' },
-  { tab: 'Звонки', title: 'Звонки', icon: 'phone' },
-  { tab: 'Общие чаты', title: 'Общие чаты', icon: 'chat' },
-  { tab: 'Настройки', title: 'Настройки', icon: 'settings' },
+type Tab = {
+  tab: HomeTab;
+  title: string;
+  /** Read out in place of the title. */
+  label?: string;
+  icon: IconName;
+};
+
+const tabs: readonly Tab[] = [
+  { tab: 'contacts', title: 'Близкие', label: 'Чаты', icon: 'people' },
+  { tab: 'calls', title: 'Звонки', icon: 'phone' },
+  { tab: 'groups', title: 'Общие чаты', icon: 'chat' },
+  { tab: 'settings', title: 'Настройки', icon: 'settings' },
 ];
 
 type HomeTabBarProps = {
@@ -35,17 +43,17 @@ export function HomeTabBar({ tab: current, onSelect, bottomInset }: HomeTabBarPr
   const unread = useGroups(({ hub }) => sumOf(unreadGroups(hub)));
   return (
     <View accessibilityRole="tablist" style={[looks.bar, { paddingBottom: uiSize(10) + bottomInset }]}>
-      {tabs.map(({ tab, title, icon }) => {
+      {tabs.map(({ tab, title, label = title, icon }) => {
         const selected = tab === current;
         const color = selected ? colors.headerAccent : colors.headerMuted;
-        const isMissed = tab === 'Звонки';
-        const count = isMissed ? missed : tab === 'Общие чаты' ? unread : 0;
+        const isMissed = tab === 'calls';
+        const count = isMissed ? missed : tab === 'groups' ? unread : 0;
         const countLabel = isMissed ? t('Пропущенных звонков: ') : t('Непрочитанных сообщений: ');
         return (
           <Pressable
             key={tab}
             accessibilityRole="tab"
-            accessibilityLabel={t(tab) + (count > 0 ? `. ${countLabel}${count}` : '')}
+            accessibilityLabel={t(label) + (count > 0 ? `. ${countLabel}${count}` : '')}
             aria-selected={selected}
             onPress={() => onSelect(tab)}
             style={styles.tab}
