@@ -23,7 +23,12 @@ type Options = {
   onDraftSaved?: (() => void) | undefined;
 };
 
-export const VALUABLE = 'В конверте могут быть ценные подарки. Подтвердите удаление ещё раз.';
+/** Nothing is removed before the user has confirmed it once more. */
+export class ValuableLetterError extends Error {
+  constructor() {
+    super('В конверте могут быть ценные подарки. Подтвердите удаление ещё раз.');
+  }
+}
 
 /** Whether an own letter can be taken back before its recipient knows of it, and so without the server's consent. */
 export function canWithdrawPendingEnvelope(letter: SocialLetter): boolean {
@@ -44,7 +49,7 @@ export async function removeMailboxEnvelope(
   const api = socialRuntime.current().online ? hub.api : undefined;
   const isPending = canWithdrawPendingEnvelope(letter);
   if (mode === 'legacy' && isPending) {
-    if (letter.mode === 'together' && !isConfirmedTwice) throw new Error(VALUABLE);
+    if (letter.mode === 'together' && !isConfirmedTwice) throw new ValuableLetterError();
     return withdrawOutgoingEnvelope(identity, letter, api, isCurrent);
   }
   const isRecall = mode === 'recall' || mode === 'recall-delete';

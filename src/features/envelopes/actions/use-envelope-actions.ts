@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { resendLetter } from '@/chat/envelopes/letter-retries';
-import { canWithdrawPendingEnvelope, removeMailboxEnvelope, VALUABLE } from '@/chat/envelopes/remove-letter';
+import { canWithdrawPendingEnvelope, removeMailboxEnvelope, ValuableLetterError } from '@/chat/envelopes/remove-letter';
 import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
-import { failureText, useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { deleteConfirmation, isAskedTwice, mailboxRemovalAction, type RemovalStep } from './removal-rules';
 
 export type EnvelopeActionOptions = {
@@ -48,8 +48,8 @@ export function useEnvelopeActions(letter: SocialLetter, options: EnvelopeAction
       try {
         await removeMailboxEnvelope(currentHub(), letter, mode, { isConfirmedTwice, onDraftSaved });
       } catch (failure) {
-        if (failureText(failure) !== VALUABLE) throw failure;
-        sayInSheet(VALUABLE);
+        if (!(failure instanceof ValuableLetterError)) throw failure;
+        sayInSheet(failure.message);
         return setStep('valuable');
       }
       onRemoved?.();
