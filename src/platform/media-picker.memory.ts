@@ -12,6 +12,6 @@ export const mediaPicker: MediaPicker = {
   pickFiles: choice => choose('files', choice),
   pickFromLibrary: (kind, most) => choose('library', kind, most),
   takePhoto: () => choose('camera'),
-  photoLeft: async () => [],
+  takenSince: async () => [],
   takeVideo: () => choose('camera', 'video'),
 };

@@ -26,8 +26,8 @@ export type MediaPicker = {
   pickFromLibrary(kind: 'image' | 'video', most: number): Promise<PickedMedia[]>;
   /** Opens the phone's camera app for one photo; fails with a text for the user who doesn't allow it. */
   takePhoto(): Promise<PickedMedia[]>;
-  /** What the camera app has taken since that time, when the phone had ended this one to make room for it. */
-  photoLeft(since: number): Promise<PickedMedia[]>;
+  /** What the camera app has taken since that time, if the phone had ended this one to make room for it. */
+  takenSince(since: number): Promise<PickedMedia[]>;
   /** The same as `takePhoto` for a video of a minute at most. */
   takeVideo(): Promise<PickedMedia[]>;
 };
@@ -55,12 +55,12 @@ export const mediaPicker: MediaPicker = {
     await requirePermissions('camera');
     return checkPicked(fromLibrary(await launchCameraAsync({ ...PLAIN, mediaTypes: 'images' })));
   },
-  async photoLeft(since) {
+  async takenSince(since) {
     // The library offers what it has lost, but only if the phone has ended no more than the screen.
-    const photos = (await files.list(`${files.cache}ImagePicker`)).filter(
+    const taken = (await files.list(`${files.cache}ImagePicker`)).filter(
       ({ size, modified }) => size > 0 && modified >= since,
     );
-    const newest = photos.sort((one, other) => other.modified - one.modified).slice(0, 1);
+    const newest = taken.sort((one, other) => other.modified - one.modified).slice(0, 1);
     return checkPicked(newest.map(({ uri, name, size }) => ({ uri, name, size })));
   },
   async takeVideo() {

@@ -33,6 +33,6 @@ export const mediaPicker: MediaPicker = {
   pickFiles: ({ types, several }) => choose(types.includes('*/*') ? '' : types.join(), several),
   pickFromLibrary: async (kind, most) => (await choose(`${kind}/*`, most > 1)).slice(0, most),
   takePhoto: () => choose('image/*', false, 'environment'),
-  photoLeft: async () => [],
+  takenSince: async () => [],
   takeVideo: () => choose('video/*', false, 'environment'),
 };

@@ -15,9 +15,9 @@ import {
 import { findSocialLetter, removeSocialLetter, setMailboxFavorites } from '@/model/envelopes/letter-store';
 import { type DescribedMedium, SOCIAL_MEDIA_LIMIT } from '@/model/envelopes/social-bundle';
 import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
+import { takeFor, takenMeanwhile } from '@/screens/media/picking/camera-app';
 import { envelopeActionSound } from '@/ui/sounds/alerts';
 import { letterContacts } from '../runtime/use-letter-contacts';
-import { photoLeftFor, takePhotoFor } from './camera-photo';
 import { hasRoomFor, type LetterIdea, withIdea } from './draft-ideas';
 import { addMedia, newDraftId } from './draft-media';
 import { type MailboxMediaItem, type MediaSource, pickMailboxMedia } from './pickers';
@@ -163,7 +163,7 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
       change({ draft, edited, savedDrafts, ...(isWaited && { page: 'compose' }) });
     }
     change({ loaded: true, saved: true });
-    const photos = initialLetter === undefined ? await photoLeftFor(mailbox) : [];
+    const photos = initialLetter === undefined ? await takenMeanwhile(mailbox) : [];
     if (photos.length === 0) return;
     go('compose');
     await add('image', async () => photos);
@@ -244,7 +244,7 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
     async pick(kind: 'image' | 'video' | 'file', source: 'camera' | 'gallery' = 'gallery'): Promise<void> {
       const { page, loaded } = current();
       if (page !== 'compose' || !loaded) return;
-      await add(kind, source === 'camera' ? () => takePhotoFor(mailbox) : source);
+      await add(kind, source === 'camera' ? () => takeFor(mailbox) : source);
     },
 
     /** Fails with what the recorder has to say: people can then try again with the same recording. */

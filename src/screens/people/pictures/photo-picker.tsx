@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { takeFor, takenMeanwhile } from '@/screens/media/picking/camera-app';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { Button } from '@/ui/kit/pages/button';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -12,7 +13,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { PhotoCropEditor } from './crop-editor';
 import type { PhotoCropRect, PhotoVariant } from './crop-geometry';
-import { type PhotoCropAsset, pickPhoto } from './pick-photo';
+import { type PhotoCropAsset, type PhotoOrder, pickPhoto } from './pick-photo';
 
 type PhotoPickerProps = {
   /** Takes the picture as a data URL. */
@@ -29,16 +30,16 @@ type PhotoPickerProps = {
   icon?: IconName;
   disabled?: boolean;
   variant?: PhotoVariant;
-  /** The photo is taken now, not chosen. */
-  camera?: boolean;
+  /** The photo is taken now, not chosen: names what it is for, see `takeFor`. */
+  takenFor?: string;
 };
 
 /** Lets people set a picture: one photo, cut to the shape that the picture has. */
 export function PhotoPicker(props: PhotoPickerProps) {
-  const { children, link = false, disabled = false, variant = 'avatar', camera = false } = props;
+  const { children, link = false, disabled = false, variant = 'avatar' } = props;
   useLanguage();
   useThemePreference();
-  const { isBusy, asset, pick, settle } = usePhotoPick(props, variant, camera);
+  const { isBusy, asset, pick, settle } = usePhotoPick(props, variant);
   const label = props.label ?? t('Выбрать фото');
   const text = isBusy ? t('Готовим фото…') : label;
   const isOff = isBusy || disabled;
@@ -65,11 +66,7 @@ export function PhotoPicker(props: PhotoPickerProps) {
   );
 }
 
-function usePhotoPick(
-  { onPhoto, onError, onBusy, disabled }: PhotoPickerProps,
-  variant: PhotoVariant,
-  camera: boolean,
-) {
+function usePhotoPick({ onPhoto, onError, onBusy, disabled, takenFor }: PhotoPickerProps, variant: PhotoVariant) {
   const [isBusy, setBusy] = useState(false);
   const [asset, setAsset] = useState<PhotoCropAsset>();
   const isShown = useShown();
@@ -89,7 +86,7 @@ function usePhotoPick(
   const give = useSteadyHandler((photo: string) => onPhoto(photo));
   const fail = useSteadyHandler((text: string) => onError(text));
 
-  const pick = useSteadyHandler(async () => {
+  const pick = useSteadyHandler(async (take: PhotoOrder['take']) => {
     if (isPicking.current || disabled) return;
     isPicking.current = true;
     // Whoever has cut their photo may go on: it's no longer a question.
@@ -99,7 +96,7 @@ function usePhotoPick(
     try {
       const photo = await pickPhoto({
         variant,
-        camera,
+        take,
         isWanted: () => isCut || isShown.current,
         crop: shown =>
           new Promise(resolve => {
@@ -118,7 +115,15 @@ function usePhotoPick(
       if (isShown.current) tell(false);
     }
   });
-  return { isBusy, asset, pick: () => void pick(), settle };
+  useEffect(() => {
+    if (takenFor === undefined) return;
+    const takeUp = async () => {
+      const photos = await takenMeanwhile(takenFor);
+      if (photos.length) await pick(async () => photos);
+    };
+    takeUp().catch(() => {});
+  }, [takenFor, pick]);
+  return { isBusy, asset, pick: () => void pick(takenFor === undefined ? undefined : () => takeFor(takenFor)), settle };
 }
 
 const styles = StyleSheet.create({

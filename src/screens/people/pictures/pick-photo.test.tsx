@@ -14,7 +14,7 @@ async function chooseNext(name: string, content: Uint8Array): Promise<void> {
 }
 
 const whole = { originX: 0, originY: 0, width: 100, height: 100 };
-const order: PhotoOrder = { variant: 'avatar', camera: false, isWanted: () => true, crop: async () => whole };
+const order: PhotoOrder = { variant: 'avatar', isWanted: () => true, crop: async () => whole };
 
 test('a photo is cut by its own size, and no copy of it stays', async () => {
   await chooseNext('a.jpg', jpeg(4000, 3000, 5000));

@@ -3,7 +3,7 @@ import type { Size } from '@/basics/fitted-size';
 import { classifyPicked, discardPicked } from '@/chat/media/prepare/picked-file';
 import { createTemporaryFile } from '@/chat/media/prepare/temporary-file';
 import { files } from '@/platform/files';
-import { mediaPicker } from '@/platform/media-picker';
+import type { PickedMedia } from '@/platform/media-picker';
 import { newCacheFile } from '@/platform/new-cache-file';
 import { type PictureOrder, pictures } from '@/platform/pictures';
 import { pickNativeGallery } from '@/screens/media/picking/gallery';
@@ -17,8 +17,8 @@ export type PhotoCropAsset = Size & {
 
 export type PhotoOrder = {
   variant: PhotoVariant;
-  /** Taken now, not chosen. */
-  camera: boolean;
+  /** Gives the photo; without it people choose one. */
+  take?: (() => Promise<PickedMedia[]>) | undefined;
   /** Asked after each wait: whether anybody still wants the photo. */
   isWanted: () => boolean;
   /** Lets the user choose the part; null when they gave up. */
@@ -44,7 +44,7 @@ const OUTPUTS: { readonly [Variant in PhotoVariant]: { size: Size; quality: numb
  * Lets the user choose or take a photo and cut it. Gives back a JPEG data URL of the size that its use wants, or nothing
  * when they gave up. Fails with a text for the user; no file stays in any case.
  */
-export async function pickPhoto({ variant, camera, isWanted, crop }: PhotoOrder): Promise<string | undefined> {
+export async function pickPhoto({ variant, take, isWanted, crop }: PhotoOrder): Promise<string | undefined> {
   const held: string[] = [];
   const draw = async (source: string, room: number, order: Omit<PictureOrder, 'mostPixels'>) => {
     const target = newCacheFile('.jpg');
@@ -56,7 +56,7 @@ export async function pickPhoto({ variant, camera, isWanted, crop }: PhotoOrder)
     return { ...drawn, uri: target };
   };
   try {
-    const source = await (camera ? takePhoto() : choosePhoto());
+    const source = await (take ? taken(take) : choosePhoto());
     if (!source) return undefined;
     held.push(source.uri);
     if (!isWanted()) return undefined;
@@ -89,9 +89,9 @@ async function choosePhoto(): Promise<Source | undefined> {
   return (await pickNativeGallery({ limit: 1, imagesOnly: true }))[0];
 }
 
-async function takePhoto(): Promise<Source | undefined> {
-  const [taken] = await mediaPicker.takePhoto();
-  return taken && { ...taken, mime: taken.mimeType };
+async function taken(take: () => Promise<PickedMedia[]>): Promise<Source | undefined> {
+  const [photo] = await take();
+  return photo && { ...photo, mime: photo.mimeType };
 }
 
 function explain(failure: Error): never {

@@ -83,6 +83,7 @@ function OwnEntry({ owner }: { owner: string | undefined }) {
           ownPhotoMenu={
             shown === 'menu' && (
               <PhotoMenu
+                owner={owner}
                 hasPhoto={photo !== ''}
                 isHeld={isHeld}
                 error={error}
@@ -103,6 +104,7 @@ function OwnEntry({ owner }: { owner: string | undefined }) {
 }
 
 type PhotoMenuProps = {
+  owner: string;
   hasPhoto: boolean;
   /** A photo is being prepared or saved. */
   isHeld: boolean;
@@ -116,7 +118,7 @@ type PhotoMenuProps = {
 };
 
 /** Where the own photo comes from. */
-function PhotoMenu({ hasPhoto, isHeld, error, onPhoto, onPicking, onError, onClose }: PhotoMenuProps) {
+function PhotoMenu({ owner, hasPhoto, isHeld, error, onPhoto, onPicking, onError, onClose }: PhotoMenuProps) {
   useLanguage();
   const menu = useRef<View>(null);
   const picker = { disabled: isHeld, onBusy: onPicking, onPhoto, onError };
@@ -125,7 +127,7 @@ function PhotoMenu({ hasPhoto, isHeld, error, onPhoto, onPicking, onError, onClo
       <PhotoPicker {...picker} label={t('Галерея')}>
         <MenuRow icon="photo">{t('Галерея')}</MenuRow>
       </PhotoPicker>
-      <PhotoPicker {...picker} camera label={t('Сделать фото')}>
+      <PhotoPicker {...picker} takenFor={`${owner}:own-photo`} label={t('Сделать фото')}>
         <MenuRow icon="video">{t('Сделать фото')}</MenuRow>
       </PhotoPicker>
       {hasPhoto && (

@@ -1,27 +1,32 @@
 import { throwIfAborted } from '@/basics/abort';
 import { type PreparedAttachment, prepareNativeAttachment } from '@/chat/media/prepare/attachment';
-import { discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
+import { discardPicked } from '@/chat/media/prepare/picked-file';
 import { createTemporaryFile } from '@/chat/media/prepare/temporary-file';
 import { fetchMediaQualitySettings } from '@/chat/media/quality/quality-settings';
 import { files } from '@/platform/files';
-import { mediaPicker } from '@/platform/media-picker';
+import type { PickedMedia } from '@/platform/media-picker';
 import { newCacheFile } from '@/platform/new-cache-file';
+import { takeFor } from '@/screens/media/picking/camera-app';
 import { asPicked, pickNativeFiles } from '@/screens/media/picking/pick-files';
 
 /** A photo or video as it will be sent, with a copy to look at. Whoever holds it disposes of it. */
 export type Medium = PreparedAttachment & { uri: string; dispose: () => void };
 
-const pickers = {
-  photo: async () => asPicked(await mediaPicker.takePhoto()),
-  video: async () => asPicked(await mediaPicker.takeVideo()),
-  gallery: () => pickNativeFiles({ most: 1, sources: true, owned: true }),
-} satisfies { [source: string]: () => Promise<PickedFile[]> };
+export type MediumSource = 'photo' | 'video' | 'gallery';
 
-export type MediumSource = keyof typeof pickers;
-
-/** Nothing: people chose none. Nothing is left of what fails or comes too late. */
-export async function pickMedium(source: MediumSource, signal: AbortSignal): Promise<Medium | undefined> {
-  const [file] = await pickers[source]();
+/**
+ * Lets people take or choose a photo or video, unless it is there already. `place` is what `takeFor` wants to know. Nothing: they
+ * chose none. Nothing is left of what fails or comes too late.
+ */
+export async function pickMedium(
+  source: MediumSource | PickedMedia[],
+  place: string,
+  signal: AbortSignal,
+): Promise<Medium | undefined> {
+  const [file] =
+    source === 'gallery'
+      ? await pickNativeFiles({ most: 1, sources: true, owned: true })
+      : await asPicked(typeof source === 'string' ? await takeFor(place, source) : source);
   if (!file) return undefined;
   try {
     throwIfAborted(signal, 'Cancelled');

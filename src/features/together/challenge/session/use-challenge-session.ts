@@ -9,7 +9,10 @@ import { stepAuthor } from '@/model/activities/chat-steps';
 import { entryRef, refKey, sameRef } from '@/model/activities/packet-text';
 import type { MessageRef } from '@/model/messages/message-records';
 import { appState } from '@/platform/app-state';
+import type { PickedMedia } from '@/platform/media-picker';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
+import { takenMeanwhile } from '@/screens/media/picking/camera-app';
+import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
 import { useTask } from '@/ui/kit/pages/use-task';
 import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/sources';
@@ -135,6 +138,26 @@ export function useChallengeSession(props: ChallengePanelProps) {
     if (isInitialStart && !isBusy && pages.length === 1) resume(saved.draft!);
   }, [isInitialStart]);
 
+  /** What the camera is opened for. */
+  const place = `${own}:${chat.contextKey}:${isCreating || !root ? 'challenge' : refKey(root)}`;
+  const pick = (source: MediumSource | PickedMedia[], slot: 'first' | 'example' = 'first') =>
+    perform(async () => {
+      const medium = await pickMedium(source, place, work.current!.signal);
+      if (!medium) return;
+      if (!isShown.current) return medium.dispose();
+      media.put(slot, medium);
+      if (slot === 'example') return;
+      leave('source', 'preview', 'retry');
+      open('preview');
+    });
+  const takeUpPhoto = useSteadyHandler(async () => {
+    const taken = await takenMeanwhile(place);
+    if (taken.length) await pick(taken);
+  });
+  useEffect(() => {
+    if (page === 'source') takeUpPhoto().catch(() => {});
+  }, [page, takeUpPhoto]);
+
   /** Gives the step as the beginning of another challenge. */
   const takeStep = async (step: ChallengeThread['contributions'][number]): Promise<Medium | undefined> => {
     const { meta, bytes } = await chat.attachmentData(step.entry.message, work.current!.signal);
@@ -194,16 +217,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
       clear();
       open('first', 'source');
     },
-    pick: (source: MediumSource, slot: 'first' | 'example' = 'first') =>
-      perform(async () => {
-        const medium = await pickMedium(source, work.current!.signal);
-        if (!medium) return;
-        if (!isShown.current) return medium.dispose();
-        media.put(slot, medium);
-        if (slot === 'example') return;
-        leave('source', 'preview', 'retry');
-        open('preview');
-      }),
+    pick,
     send: () =>
       perform(async () => {
         leave('retry');
