@@ -77,9 +77,11 @@ export function MessageState({
     );
   }
   const { status, readAt } = album ? albumMessageStatus(album) : message;
+  // Nobody else was in the group yet: it counts as done with, and has reached nobody.
+  const isForNobody = 'recipients' in message && message.recipients?.length === 0;
   return (
     <MessageReceipt
-      status={status as AnyMessage['status']}
+      status={isForNobody && status === 'delivered' ? 'sent' : (status as AnyMessage['status'])}
       readAt={readAt}
       media={!!(message.attachment || message.voice)}
       size={size(isLarge ? 14 : 13)}
