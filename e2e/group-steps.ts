@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 
-/** Makes a group of contacts, who join it, and opens its chat for all. */
+/** Makes a group of contacts, who join it: all are in its chat then. */
 export async function openNewGroup(
   title: string,
   maker: Page,
@@ -14,8 +14,7 @@ export async function openNewGroup(
   await maker.getByRole('button', { name: 'Создать чат' }).click();
   const pages = Object.values(others);
   for (const page of pages) await page.getByRole('button', { name: 'Принять' }).click();
-  for (const page of pages) await openGroup(page, title);
-  // Whoever makes a group is in its chat at once.
+  // Whoever makes or joins a group is in its chat at once.
   for (const page of [maker, ...pages]) await page.getByText(`Участников: ${pages.length + 1}`).waitFor();
 }
 

@@ -4,7 +4,6 @@ import { PROJECT } from '../../scripts/run-program';
 import { browserTest } from '../browser-test';
 import { message, write } from '../chat-steps';
 import { fingerOf, middleOf } from '../finger';
-import { openGroup } from '../group-steps';
 import { openChat } from '../home-steps';
 import { drawPhotos, pick } from '../picked-files';
 import { hears, sees, watchCalls } from '../received-media';
@@ -132,13 +131,8 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
     await anna.type('Название чата', 'Weekend');
     for (const name of ['Boris', 'Clara', 'Dora']) await anna.press(name, 'checkbox');
     await anna.press('Создать чат');
-    for (const page of [clara, dora]) {
-      await page.getByRole('button', { name: 'Принять' }).click();
-      await openGroup(page, 'Weekend');
-    }
+    for (const page of [clara, dora]) await page.getByRole('button', { name: 'Принять' }).click();
     await boris.press('Принять');
-    await boris.press('Общие чаты', 'tab');
-    await boris.press('Открыть общий чат: Weekend');
     await anna.sees('Участников: 4');
     await onPhone.write(boris, 'A phone in the group');
     await write(dora, 'A browser in the group');

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { watchTogetherChat } from '../../chat-requests';
 import { groupOf, idOf, newPerson, refusal, scriptedServer } from '../groups.fixture';
 import type { GroupHub } from '../hub/group-hub';
 import { createGroupInvitations, type GroupInvitation, parseInvitations } from './invitations';
@@ -43,7 +44,16 @@ const talk = groupOf([newPerson('Anna')], {
 function follow(...items: GroupInvitation[]) {
   const server = scriptedServer();
   server.answers[LIST] = () => ({ items });
-  const hub = { api: server.client, groups: [talk], assertOpen() {}, refresh: vi.fn(async () => {}) };
+  const hub = {
+    api: server.client,
+    publicKey: 'a'.repeat(64),
+    groups: [talk],
+    assertOpen() {},
+    refresh: vi.fn(async () => {}),
+    async syncGroups() {
+      hub.groups = [talk, groupOf([newPerson('Anna')], { id: idOf(102) })];
+    },
+  };
   let change = () => {};
   const invitations = createGroupInvitations(hub as unknown as GroupHub, listener => {
     change = listener;
@@ -82,7 +92,9 @@ test('many changes cause one look at the list, and nobody looks when it is not f
   expect(reads()).toBe(3);
 });
 
-test('an answer is given once, and the next invitation follows at once', async () => {
+test('an answer is given once, leads into the chat, and the next invitation follows at once', async () => {
+  const opened = vi.fn();
+  onTestFinished(watchTogetherChat(opened));
   const { invitations, server, hub, shown } = follow(invitation(2), invitation(3));
   await vi.advanceTimersByTimeAsync(0);
   server.answers[DECISION] = () => {
@@ -94,6 +106,7 @@ test('an answer is given once, and the next invitation follows at once', async (
   await Promise.all([invitations.answer(true), invitations.answer(true)]);
   expect(server.sent(DECISION)).toEqual(Array(2).fill({ id: idOf(2), accept: true }));
   expect([shown(), invitations.current().error, hub.refresh.mock.calls.length]).toEqual([idOf(3), '', 1]);
+  expect(opened.mock.calls).toEqual([[{ owner: hub.publicKey, id: `group:${idOf(102)}` }]]);
 });
 
 test('whoever has asked many people learns at once what they say', async () => {

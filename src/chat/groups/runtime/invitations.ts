@@ -1,6 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { isHex, isIntegerWithin, isOneOf, isRecord, isTextWithin } from '@/basics/record-checks';
 import { shownName } from '@/core/formats/plain-name';
+import { requestTogetherChat } from '../../chat-requests';
 import type { GroupHub } from '../hub/group-hub';
 
 /** Somebody is asked into a group. Who has asked gets to know the answer. */
@@ -150,7 +151,7 @@ export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: ()
       };
     },
 
-    /** For invitations that the user has sent, `accept` says nothing: their outcome was seen. */
+    /** Whoever joins a group is taken into its chat. For invitations that the user has sent, `accept` says nothing: their outcome was seen. */
     async answer(accept: boolean): Promise<void> {
       const { shown, isAnswering } = state;
       if (!shown.length || isAnswering) return;
@@ -161,9 +162,17 @@ export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: ()
       update({ isAnswering: false, error: isLeft ? 'Не удалось подтвердить. Попробуйте ещё раз.' : '' });
       if (outcomes.every(({ status }) => status === 'rejected')) return;
       read();
+      const [{ direction, groupId }] = shown as [GroupInvitation];
+      if (accept && direction === 'incoming') await enter(groupId).catch(() => {});
       hub.refresh().catch(() => {});
     },
   };
+
+  async function enter(groupId: string): Promise<void> {
+    await hub.syncGroups();
+    const isIn = hub.groups.some(({ id, state }) => id === groupId && state === 'active');
+    if (isIn) requestTogetherChat({ owner: hub.publicKey, id: `group:${groupId}` });
+  }
 
   async function tell(invitation: GroupInvitation, accept: boolean): Promise<void> {
     const { id, direction, state: outcome } = invitation;
