@@ -1,5 +1,6 @@
+import { createContext, useContext } from 'react';
 import { useWindowDimensions } from 'react-native';
-import { initialWindowMetrics } from 'react-native-safe-area-context';
+import { type EdgeInsets, initialWindowMetrics, useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { WindowSize } from './window-size';
 
 export function useWindowSize(): WindowSize {
@@ -14,6 +15,15 @@ export {
   SafeAreaProvider as InsetsProvider,
   useSafeAreaInsets as useInsets,
 } from 'react-native-safe-area-context';
+
+/** What is covered of the whole screen, for what stands in a window that lies between the bars. */
+export const ScreenInsetsContext = createContext<EdgeInsets | undefined>(undefined);
+
+/** For whoever opens a window over the whole screen. */
+export function useScreenInsets(): EdgeInsets {
+  const insets = useSafeAreaInsets();
+  return useContext(ScreenInsetsContext) ?? insets;
+}
 
 /** For the outermost provider, which otherwise draws nothing until it has measured. A browser starts without insets and tells them a moment later. */
 export const initialInsets = initialWindowMetrics ?? {

@@ -1,7 +1,7 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -16,10 +16,17 @@ type AudioSheetProps = { call: ShownCall; isOpen: boolean; onClose: () => void }
 /** Where a video call is heard, and how well. */
 export function AudioSheet({ call, isOpen, onClose }: AudioSheetProps) {
   useLanguage();
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const { session, calls, quality } = call;
   return (
-    <SequencedModal visible={isOpen} transparent animationType="fade" onRequestClose={onClose}>
+    <SequencedModal
+      visible={isOpen}
+      transparent
+      statusBarTranslucent
+      navigationBarTranslucent
+      animationType="fade"
+      onRequestClose={onClose}
+    >
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={t('Закрыть настройки звука')}

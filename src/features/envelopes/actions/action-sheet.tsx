@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
 import { mailboxOpened, type SocialLetter } from '@/model/envelopes/social-letter';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { focusInto, menuKeys } from '@/ui/kit/keyboard/focus';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -20,7 +20,7 @@ type EnvelopeActionSheetProps = { letter: SocialLetter; actions: ReturnType<type
 /** What can be done with a letter, and the questions before one goes. */
 export function EnvelopeActionSheet({ letter, actions }: EnvelopeActionSheetProps) {
   const { id } = useEnvelopeAppearance(letter.mode);
-  const { bottom } = useInsets();
+  const { bottom } = useScreenInsets();
   const card = useRef<View>(null);
   const { step, isBusy, close } = actions;
   if (!step) return null;

@@ -6,7 +6,7 @@ import { deleteServerStory } from '@/chat/stories/removals';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { adoptStorySession, storySessionBuffer } from '@/core/storage/cache/story-buffer';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { useStoryKeyboard } from '@/screens/media/capture/story-keyboard';
 import { failureText } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -46,7 +46,7 @@ export function NativeStoryViewer({
   ...props
 }: StoryViewerProps) {
   useLanguage();
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const page = useStoryKeyboard(true);
   const isOwn = author === 'me';
   const [selected, setSelected] = useState(entries[0]?.id);

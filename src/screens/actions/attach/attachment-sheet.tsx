@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
 import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
@@ -49,7 +49,7 @@ type AttachmentMenuProps = Pick<AttachmentsProps, 'more'> & { attachments: Attac
 function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps) {
   useLanguage();
   const { isBusy, error, close, pick, show } = attachments;
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const card = useRef<View>(null);
   return (
     <SequencedModal

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } fr
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -35,7 +35,7 @@ export function CleanCopyEditor({ input, enabled, onResult }: CleanCopyEditorPro
   const isWanted = enabled && isSame(first, input);
   const { isOpen } = state;
   const content = useRef<View>(null);
-  const insets = useInsets();
+  const insets = useScreenInsets();
 
   useLayoutEffect(() => {
     if (!isWanted) editing.close();

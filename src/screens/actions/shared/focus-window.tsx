@@ -2,7 +2,7 @@ import { type ReactNode, useRef } from 'react';
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop, useAnchorRectangle } from '@/ui/kit/windows/anchored-menu';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -21,7 +21,7 @@ type FocusWindowProps = {
 /** A message above what can be done with it; the rest of the chat steps back. */
 export function FocusWindow({ preview, title, isOwn, busy, onClose, children }: FocusWindowProps) {
   useLanguage();
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const { width, height } = useWindowDimensions();
   const chat = useRef<View>(null);
   // A wide window shows more than the chat.

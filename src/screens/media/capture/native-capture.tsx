@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { keyboard } from '@/platform/keyboard';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -39,7 +39,7 @@ const GREEN = '#43c7a8';
 export function NativeCapture(props: NativeCaptureProps) {
   const { count = 0, recipients, quality, qualityError = '', onRetryQuality, pending, onClose, onView } = props;
   useLanguage();
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const page = useStoryKeyboard(true);
   const capture = useCapture({ ...props, story: true, count, quality, qualityError });
   const { camera, isBusy, isCallBusy, isPreview, isLocked, isFull } = capture;

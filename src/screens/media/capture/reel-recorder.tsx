@@ -3,7 +3,7 @@ import { Path, Svg } from 'react-native-svg';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useInsets, useWindowSize } from '@/platform/window-frame';
+import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
 import { Button } from '@/ui/kit/pages/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -24,7 +24,7 @@ const PADDING = uiSize(18);
 /** Records a round video message, over the chat. */
 export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorderProps) {
   useLanguage();
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const { width } = useWindowSize();
   const capture = useCapture({
     story: false,

@@ -3,14 +3,14 @@ import { StatusBar, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { CONTROLS_FILL_SCREEN, VideoView, type VideoViewProps } from '@/platform/video-view';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 
 /** A video with the device's own controls, which can fill the screen. */
 export function ControlledVideo(props: Omit<VideoViewProps, 'hasControls'>) {
   useLanguage();
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const [isFull, setFull] = useState(false);
   if (CONTROLS_FILL_SCREEN) return <VideoView {...props} hasControls />;
   // A player has one view at a time.

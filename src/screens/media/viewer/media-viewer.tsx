@@ -3,7 +3,7 @@ import { Animated, ScrollView, StatusBar, StyleSheet, View } from 'react-native'
 import { type Attachment, attachmentCaption, fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice, useNoticeVisible } from '@/ui/kit/notices/transient-notice';
@@ -58,7 +58,7 @@ type NativeMediaViewerProps = {
 export function NativeMediaViewer(props: NativeMediaViewerProps) {
   const { uri, meta, celebration = false, fullscreenVideo = false, navigation, backSwipe = false, ratio, spot } = props;
   useLanguage();
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const motion = useViewerMotion();
   const stage = useRef<Box>(undefined);
   const [isSharing, setSharing] = useState(false);

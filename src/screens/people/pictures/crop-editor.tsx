@@ -3,7 +3,7 @@ import { type GestureResponderEvent, type LayoutChangeEvent, Pressable, StyleShe
 import type { Size } from '@/basics/fitted-size';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useInsets } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { Button } from '@/ui/kit/pages/button';
@@ -42,7 +42,7 @@ type PhotoCropEditorProps = {
 /** A window in which people move and zoom a photo until the frame shows what they want of it. */
 export function PhotoCropEditor({ asset, variant, onResult }: PhotoCropEditorProps) {
   useLanguage();
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const [crop, setCrop] = useState(initialPhotoCrop);
   const [picture, setPicture] = useState<'loading' | 'shown' | 'failed'>('loading');
   const [room, setRoom] = useState(noSize);

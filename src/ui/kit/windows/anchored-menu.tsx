@@ -4,7 +4,7 @@ import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { placeOf } from '@/platform/view-place';
-import { useInsets, useWindowSize } from '@/platform/window-frame';
+import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
 import type { WindowSize } from '@/platform/window-size';
 import { focusInto, menuKeys, neverFocused } from '../keyboard/focus';
 import { SequencedModal } from './sequenced-modal';
@@ -52,7 +52,7 @@ type AnchoredMenuProps = {
 export function AnchoredMenu({ anchor, open, onDismiss, label, style, children, testID }: AnchoredMenuProps) {
   useLanguage();
   const window = useWindowSize();
-  const insets = useInsets();
+  const insets = useScreenInsets();
   const rectangle = useAnchorRectangle(anchor, open, `${window.width} ${window.height} ${insets.top} ${insets.bottom}`);
   const box = useRef<View>(null);
   return (

@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import { Modal, StatusBar } from 'react-native';
-import { InsetsProvider, initialInsets } from '@/platform/window-frame';
+import { InsetsProvider, initialInsets, ScreenInsetsContext, useScreenInsets } from '@/platform/window-frame';
 import { useReducedMotion } from '../../theme/reduced-motion';
 import { useBackKey } from './back-key';
 import { coverChatWithMedia } from './chat-cover';
@@ -104,6 +104,7 @@ export function SequencedModal({
     navigationBarTranslucent: true,
   };
   const isWhole = edgeToEdge || rest.statusBarTranslucent;
+  const screenInsets = useScreenInsets();
   return (
     <>
       {barStyle && <StatusBar barStyle={barStyle} />}
@@ -120,13 +121,15 @@ export function SequencedModal({
         onDismiss={reportDismissal}
       >
         <InsetsProvider initialMetrics={isWhole ? undefined : betweenBars}>
-          {isHost ? (
-            <CallOverlayHost modal active={isShown}>
-              {children}
-            </CallOverlayHost>
-          ) : (
-            children
-          )}
+          <ScreenInsetsContext value={isWhole ? undefined : screenInsets}>
+            {isHost ? (
+              <CallOverlayHost modal active={isShown}>
+                {children}
+              </CallOverlayHost>
+            ) : (
+              children
+            )}
+          </ScreenInsetsContext>
         </InsetsProvider>
       </Modal>
     </>
