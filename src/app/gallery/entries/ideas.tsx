@@ -1,6 +1,9 @@
+import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { type IdeaCatalog, newIdea } from '@/features/envelopes/ideas/catalogue';
 import { NativeIdeaGallery } from '@/features/envelopes/ideas/gallery';
+import { MailboxPartnerIdeas } from '@/features/envelopes/ideas/partner-ideas';
 import { InsetsProvider } from '@/platform/window-frame';
+import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import type { GalleryEntry } from '../entries';
 
 const idea = (place: number, title: string, text: string) => ({
@@ -34,11 +37,20 @@ const catalog: IdeaCatalog = {
   ],
 };
 
+const api = {
+  envelopeIdeas: async () => catalog,
+  envelopeIdea: async (kind: string, id: string) => ({ ...catalog.items.find(each => each.id === id), kinds: [kind] }),
+};
+const messenger = createMessengerSource({ hub: { api } as unknown as Messenger });
+
 export const entry: GalleryEntry = {
   title: 'Ideas for letters',
   draw: () => (
-    <InsetsProvider>
-      <NativeIdeaGallery catalog={catalog} busy={false} onSelect={() => {}} />
-    </InsetsProvider>
+    <MessengerProvider value={messenger}>
+      <InsetsProvider>
+        <MailboxPartnerIdeas kind="together" onSelect={() => {}} />
+        <NativeIdeaGallery catalog={catalog} busy={false} onSelect={() => {}} />
+      </InsetsProvider>
+    </MessengerProvider>
   ),
 };
