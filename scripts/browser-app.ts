@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import { exportApp } from './expo-export';
+import { oneAtATime } from './one-at-a-time';
 import { PROJECT, requirePackageProgram } from './run-program';
 
 const SOURCES = [
@@ -58,15 +59,21 @@ export async function buildPhoneApp(): Promise<void> {
   );
 }
 
-/** `build` calls `finish` with the folder of the new build, which is then known as one of these sources. */
+/**
+ * `build` calls `finish` with the folder of the new build, which is then known as one of these sources. Tests that start side by
+ * side want the same build: one makes it, and the others wait.
+ */
 async function buildAfterChanges(
   built: string,
   build: (finish: (folder: string) => void) => Promise<void>,
 ): Promise<void> {
   const digest = sourcesDigest();
   const known = join(built, DIGEST_FILE);
-  if (existsSync(known) && readFileSync(known, 'utf8') === digest) return;
-  await build(folder => writeFileSync(join(folder, DIGEST_FILE), digest));
+  const isBuilt = () => existsSync(known) && readFileSync(known, 'utf8') === digest;
+  if (isBuilt()) return;
+  await oneAtATime(`${built}.lock`, async () => {
+    if (!isBuilt()) await build(folder => writeFileSync(join(folder, DIGEST_FILE), digest));
+  });
 }
 
 /** Files that the browser fetches by name, and the app's names for them. */
