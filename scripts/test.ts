@@ -1,5 +1,6 @@
 // npm test: the checks side by side, then those in a browser; the output of one is shown only when it fails.
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildBrowserApp, buildPhoneApp, packTexts } from './browser-app';
@@ -61,7 +62,7 @@ async function vitest(...projects: string[]) {
         `--outputFile.json=${file}`,
         // What hasn't changed since the last run isn't compiled again. Runs at the same time want a cache each.
         '--experimental.fsModuleCache',
-        `--experimental.fsModuleCachePath=${join(PROJECT, 'build/test-cache', projects.join('-'))}`,
+        `--experimental.fsModuleCachePath=${join(moduleCache(), projects.join('-'))}`,
         ...projects.map(name => `--project=${name}`),
       ],
       { NO_COLOR: '1', FORCE_COLOR: undefined },
@@ -72,6 +73,19 @@ async function vitest(...projects: string[]) {
   } finally {
     rmSync(folder, { recursive: true });
   }
+}
+
+/** A compiled module names the very files that it imports: others stand for the device once a `.memory` file comes or goes. */
+function moduleCache(): string {
+  const sources = readdirSync(join(PROJECT, 'src'), { recursive: true, encoding: 'utf8' });
+  const variants = sources.filter(name => /\.(memory|web)\.tsx?$/.test(name)).sort();
+  const digest = createHash('sha256').update(variants.join()).digest('hex');
+  const caches = join(PROJECT, 'build/test-cache');
+  mkdirSync(caches, { recursive: true });
+  for (const name of readdirSync(caches)) {
+    if (name !== digest) rmSync(join(caches, name), { recursive: true, force: true });
+  }
+  return join(caches, digest);
 }
 
 function readCounts(file: string): Count {
