@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react';
 import { useWindowDimensions } from 'react-native';
-import { type EdgeInsets, initialWindowMetrics, useSafeAreaInsets } from 'react-native-safe-area-context';
+import { type EdgeInsets, initialWindowMetrics, SafeAreaInsetsContext } from 'react-native-safe-area-context';
 import type { WindowSize } from './window-size';
 
 export function useWindowSize(): WindowSize {
@@ -21,8 +21,8 @@ export const ScreenInsetsContext = createContext<EdgeInsets | undefined>(undefin
 
 /** For whoever opens a window over the whole screen. */
 export function useScreenInsets(): EdgeInsets {
-  const insets = useSafeAreaInsets();
-  return useContext(ScreenInsetsContext) ?? insets;
+  const insets = useContext(SafeAreaInsetsContext);
+  return useContext(ScreenInsetsContext) ?? insets ?? initialInsets.insets;
 }
 
 /** For the outermost provider, which otherwise draws nothing until it has measured. A browser starts without insets and tells them a moment later. */
