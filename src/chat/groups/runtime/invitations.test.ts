@@ -1,5 +1,4 @@
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { watchTogetherChat } from '../../chat-requests';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { groupOf, idOf, newPerson, refusal, scriptedServer } from '../groups.fixture';
 import type { GroupHub } from '../hub/group-hub';
 import { createGroupInvitations, type GroupInvitation, parseInvitations } from './invitations';
@@ -46,7 +45,6 @@ function follow(...items: GroupInvitation[]) {
   server.answers[LIST] = () => ({ items });
   const hub = {
     api: server.client,
-    publicKey: 'a'.repeat(64),
     groups: [talk],
     assertOpen() {},
     refresh: vi.fn(async () => {}),
@@ -92,9 +90,7 @@ test('many changes cause one look at the list, and nobody looks when it is not f
   expect(reads()).toBe(3);
 });
 
-test('an answer is given once, leads into the chat, and the next invitation follows at once', async () => {
-  const opened = vi.fn();
-  onTestFinished(watchTogetherChat(opened));
+test('an answer is given once and brings the chat, and the next invitation follows at once', async () => {
   const { invitations, server, hub, shown } = follow(invitation(2), invitation(3));
   await vi.advanceTimersByTimeAsync(0);
   server.answers[DECISION] = () => {
@@ -103,10 +99,9 @@ test('an answer is given once, leads into the chat, and the next invitation foll
   await invitations.answer(true);
   expect(invitations.current()).toMatchObject({ isAnswering: false, error: expect.stringContaining('ещё раз') });
   delete server.answers[DECISION];
-  await Promise.all([invitations.answer(true), invitations.answer(true)]);
+  expect(await Promise.all([invitations.answer(true), invitations.answer(true)])).toEqual([idOf(102), undefined]);
   expect(server.sent(DECISION)).toEqual(Array(2).fill({ id: idOf(2), accept: true }));
   expect([shown(), invitations.current().error, hub.refresh.mock.calls.length]).toEqual([idOf(3), '', 1]);
-  expect(opened.mock.calls).toEqual([[{ owner: hub.publicKey, id: `group:${idOf(102)}` }]]);
 });
 
 test('whoever has asked many people learns at once what they say', async () => {

@@ -1,7 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import { isHex, isIntegerWithin, isOneOf, isRecord, isTextWithin } from '@/basics/record-checks';
 import { shownName } from '@/core/formats/plain-name';
-import { requestTogetherChat } from '../../chat-requests';
 import type { GroupHub } from '../hub/group-hub';
 
 /** Somebody is asked into a group. Who has asked gets to know the answer. */
@@ -151,27 +150,30 @@ export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: ()
       };
     },
 
-    /** Whoever joins a group is taken into its chat. For invitations that the user has sent, `accept` says nothing: their outcome was seen. */
-    async answer(accept: boolean): Promise<void> {
+    /**
+     * Gives the id of the group whose chat is there now. For invitations that the user has sent, `accept` says nothing: their
+     * outcome was seen.
+     */
+    async answer(accept: boolean): Promise<string | undefined> {
       const { shown, isAnswering } = state;
-      if (!shown.length || isAnswering) return;
+      if (!shown.length || isAnswering) return undefined;
       update({ isAnswering: true, error: '' });
       const outcomes = await Promise.allSettled(shown.map(invitation => tell(invitation, accept)));
       const asked = new Set(shown.map(nameOf));
       const isLeft = next().some(invitation => asked.has(nameOf(invitation)));
       update({ isAnswering: false, error: isLeft ? 'Не удалось подтвердить. Попробуйте ещё раз.' : '' });
-      if (outcomes.every(({ status }) => status === 'rejected')) return;
+      if (outcomes.every(({ status }) => status === 'rejected')) return undefined;
       read();
       const [{ direction, groupId }] = shown as [GroupInvitation];
-      if (accept && direction === 'incoming') await enter(groupId).catch(() => {});
+      const isIn = accept && direction === 'incoming' && (await comesIn(groupId).catch(() => false));
       hub.refresh().catch(() => {});
+      return isIn ? groupId : undefined;
     },
   };
 
-  async function enter(groupId: string): Promise<void> {
+  async function comesIn(groupId: string): Promise<boolean> {
     await hub.syncGroups();
-    const isIn = hub.groups.some(({ id, state }) => id === groupId && state === 'active');
-    if (isIn) requestTogetherChat({ owner: hub.publicKey, id: `group:${groupId}` });
+    return hub.groups.some(({ id, state }) => id === groupId && state === 'active');
   }
 
   async function tell(invitation: GroupInvitation, accept: boolean): Promise<void> {

@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { usePart } from '@/basics/use-part';
+import { requestTogetherChat } from '@/chat/chat-requests';
 import { createGroupInvitations, type GroupInvitation, type GroupInvitations } from '@/chat/groups/runtime/invitations';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
@@ -12,8 +13,9 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { cardLooks } from '@/ui/kit/windows/card-looks';
-import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { mediaViewerCount, useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { nativeAlertsBlocked } from '@/ui/sounds/alert-gate';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
@@ -30,13 +32,25 @@ export function GroupJoinNotice() {
 }
 
 function Notice({ invitations }: { invitations: GroupInvitations }) {
+  const owner = useHub(messenger => messenger?.publicKey);
   const { shown, isAnswering, error } = usePart(invitations, state => state);
   const [invitation] = shown;
   if (!invitation) return null;
   const names = shown.flatMap(({ peerName }) => peerName || []).join(', ');
-  const answer = (accept: boolean) => void invitations.answer(accept);
+  const answer = async (accept: boolean) => {
+    // Whoever records, or has a window open below this one, would lose what they are doing there.
+    const isFree = mediaViewerCount() === 1 && !nativeAlertsBlocked();
+    const joined = await invitations.answer(accept);
+    if (joined && isFree && owner) requestTogetherChat({ owner, id: `group:${joined}` });
+  };
   return (
-    <InvitationWindow invitation={invitation} names={names} isBusy={isAnswering} error={error} onAnswer={answer} />
+    <InvitationWindow
+      invitation={invitation}
+      names={names}
+      isBusy={isAnswering}
+      error={error}
+      onAnswer={accept => void answer(accept)}
+    />
   );
 }
 
