@@ -63,7 +63,8 @@ browserTest(
     await anna.getByTestId('surprise-card-task-2').getByText('Clara').waitFor();
     expect(await dora.getByText(/Party|Birthday/).count()).toBe(0);
   },
-  { expected: /status of 404/ },
+  // What a phone was asking for just when somebody left the group.
+  { expected: /status of 40[49]/ },
 );
 
 browserTest('a request for help is answered from its card; what nobody can do any more is only shown', async stage => {
