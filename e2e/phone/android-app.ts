@@ -11,6 +11,9 @@ const NODE_GLOBALS = `process Buffer URL URLSearchParams setTimeout clearTimeout
   .split(/\s+/)
   .join();
 
+/** For whoever waits for the app before the tests: the time of a test isn't meant for a build. */
+export const LONGEST_BUILD_MS = 600_000;
+
 export type AndroidApp = { bundle: string; packaged: string; system: string };
 
 let built: Promise<AndroidApp> | undefined;

@@ -1,7 +1,8 @@
-import { test } from 'vitest';
+import { beforeAll, test } from 'vitest';
 import { type RunningServer, startServer } from '../../server/start';
 import { pictureFile } from '../browser-test';
 import { launchLightBrowser } from '../phone';
+import { androidApp, LONGEST_BUILD_MS } from './android-app';
 import { AndroidPhone, RELEASED_SERVER } from './android-phone';
 
 export type PhoneStage = {
@@ -9,6 +10,8 @@ export type PhoneStage = {
   open(person: string): Promise<AndroidPhone>;
   server: RunningServer;
 };
+
+beforeAll(androidApp, LONGEST_BUILD_MS);
 
 /**
  * A test with people whose phones run the app's Android bundle. It also fails when an app reports an error that `expected`

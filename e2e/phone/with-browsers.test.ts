@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { beforeAll } from 'vitest';
 import { PROJECT } from '../../scripts/run-program';
 import { browserTest } from '../browser-test';
 import { message, write } from '../chat-steps';
@@ -7,6 +8,7 @@ import { fingerOf, middleOf } from '../finger';
 import { openChat } from '../home-steps';
 import { drawPhotos, pick } from '../picked-files';
 import { hears, sees, watchCalls } from '../received-media';
+import { androidApp, LONGEST_BUILD_MS } from './android-app';
 import { AndroidPhone } from './android-phone';
 import * as onPhone from './phone-steps';
 
@@ -69,6 +71,8 @@ async function haveMedia(people: readonly (Page | AndroidPhone)[], count: number
     }
   }
 }
+
+beforeAll(androidApp, LONGEST_BUILD_MS);
 
 browserTest('phones and browsers exchange texts, photos, voice, files and calls, and meet in a group', async stage => {
   const { open, server } = stage;
