@@ -93,7 +93,8 @@ async function openEnvelope(conversation: Conversation, envelope: InboxEnvelope)
 }
 
 function isShownAtOnce({ type, data }: PeerPacket): boolean {
-  return (type === 'text' || type === 'voice') && !data.statusStory && !data.profileCover;
+  // Of somebody who moved for hours hundreds of positions may wait, and what they wrote behind these.
+  return type === 'location' || ((type === 'text' || type === 'voice') && !data.statusStory && !data.profileCover);
 }
 
 /** Signals that leave a trace in the list of calls. */
@@ -113,7 +114,7 @@ async function confirmBehind(
   if (foregroundDeliveryAcks.has(id)) return;
   foregroundDeliveryAcks.add(id);
   try {
-    if (mayGoOn()) await conversation.receivedChatReceipt(packet, false);
+    if (packet.type !== 'location' && mayGoOn()) await conversation.receivedChatReceipt(packet, false);
     if (mayGoOn()) await hooks.processed(id);
     if (mayGoOn()) await server.ack(from, id);
   } catch {

@@ -160,15 +160,19 @@ test('what comes in the ordinary way for a chat that has become a secure one is 
   expect(sent('/api/ack')).toHaveLength(1);
 });
 
-test('texts that the user is waiting for do not wait for the server', async () => {
+test('texts that the user is waiting for do not wait for the server, nor for the positions before them', async () => {
   const { chat, friend, identity, shown } = await connectedChat();
-  const envelopes = [1, 2, 3, 4, 5].map(number =>
-    friend.envelope(friend.packet(identity.publicKey, 'text', { text: `${number}` }, idOf(number))),
-  );
+  const now = Date.now();
+  const place = { latitude: 55, longitude: 37, accuracy: 5, updatedAt: now };
+  const moved = { messageId: idOf(1), location: createSharedLocation(place, 3_600_000, now) };
+  const envelopes = [1, 2, 3, 4, 5].map(number => {
+    const [type, data] = number === 2 ? (['location', moved] as const) : (['text', { text: `${number}` }] as const);
+    return friend.envelope(friend.packet(identity.publicKey, type, data, idOf(number)));
+  });
   server.answer(neverAnswers);
   for (const envelope of envelopes.slice(0, 4)) await chat.deliver(envelope, { fastAck: true });
-  expect(shown.messages).toHaveLength(4);
-  expect(sent('/api/ack')).toEqual([]);
+  expect(shown.messages).toHaveLength(3);
+  expect(chat.foregroundDeliveryAcks.size).toBe(4);
   // Too many are under way: this one takes its time.
   const last = chat.deliver(envelopes[4]!, { fastAck: true });
   const isDone = await Promise.race([last.then(() => true), new Promise(resolve => setTimeout(resolve, 50, false))]);
