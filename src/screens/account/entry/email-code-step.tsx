@@ -34,12 +34,12 @@ export function EmailCodeStep({ entry, compact }: { entry: AccountEntry; compact
             autoFocus={secondsLeft > 0}
           />
           <FieldIssue text={issues.emailCode} />
+          <FieldIssue text={letter.failure} />
           <View style={styles.start}>
             <Button secondary compact disabled={isBusy || !letter.canAccept} onPress={entry.acceptCode}>
               {t(token ? 'Код принят' : 'Принять код')}
             </Button>
           </View>
-          <FieldIssue text={letter.failure} />
           {token !== '' && (
             <SectionText accessibilityLiveRegion="polite" style={g.good}>
               {t('E-mail подтверждён.')}

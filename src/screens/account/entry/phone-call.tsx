@@ -69,9 +69,11 @@ export function RegistrationCall(props: RegistrationCallProps) {
           {say(call.isRequesting ? 'Подождите…' : 'Получить проверочный номер')}
         </Button>
       )}
-      <SectionText matchIos style={looks.hint}>
-        {say('Позвоните с вашего номера, указанного выше. После звонка вернитесь в Rivu')}
-      </SectionText>
+      {!call.isConfirmed && (
+        <SectionText matchIos style={looks.hint}>
+          {say('Позвоните с вашего номера, указанного выше. После звонка вернитесь в Rivu')}
+        </SectionText>
+      )}
       <FieldIssue text={call.failure} />
     </View>
   );

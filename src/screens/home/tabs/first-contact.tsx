@@ -26,6 +26,13 @@ export function FirstContact() {
 }
 
 const styles = StyleSheet.create({
-  words: { alignItems: 'center', gap: uiSize(10), paddingVertical: uiSize(64), paddingHorizontal: uiSize(16) },
+  words: {
+    alignItems: 'center',
+    gap: uiSize(10),
+    // Above lies the first hint, which leads to the button that is spoken of.
+    paddingTop: uiSize(160),
+    paddingBottom: uiSize(64),
+    paddingHorizontal: uiSize(16),
+  },
   centred: { textAlign: 'center' },
 });
