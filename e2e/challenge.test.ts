@@ -84,7 +84,7 @@ browserTest(
     await boris.getByText('Шаг 1').waitFor();
     for (const _ of ['challenge', 'list']) await press(anna, 'activity-back');
     await toGroups(anna);
-    await anna.getByText('◉ Приглашение в челендж · Challenge invitation', { exact: true }).waitFor();
+    await anna.getByText('◉ Приглашение в челендж', { exact: true }).waitFor();
     const unread = anna.getByRole('tab', { name: 'Общие чаты. Непрочитанных сообщений: 1' });
     await unread.waitFor();
     await openGroup(anna, 'Family');

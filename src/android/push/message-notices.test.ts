@@ -85,6 +85,7 @@ test.each([
   ['geo:55.7558,37.6173;u=12', `📍 ${t('Место на карте')}`],
   ['📍 Геопозиция', `📍 ${t('Геопозиция')}`],
   ['Раунд 1\n\n[RIVU:GAME:1]{"v":1}', 'Раунд 1'],
+  ['◉ Челендж · Challenge\nЗакат · море\n\n[RIVU:CHALLENGE:1]{"v":1}', '◉ Challenge'],
 ])('%j shows as %j', (text, preview) => {
   expect(notificationPreview(text)).toBe(preview);
 });

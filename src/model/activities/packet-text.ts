@@ -79,6 +79,16 @@ export function readableText(text: string): string {
   return withoutPacket(text);
 }
 
+/** What an activity is called in its first line, in Russian and in English. */
+const BOTH_NAMES = /^(\P{L}*)([^\n·]+) · ([^\n·]+)/u;
+
+/** What stands for a message in lists and notices, where one name of an activity is enough. */
+export function previewText(text: string): string {
+  const readable = readableText(text);
+  if (!text.includes('\n\n[RIVU:')) return readable;
+  return readable.replace(BOTH_NAMES, language() === 'ru' ? '$1$2' : '$1$3');
+}
+
 /** Whether the text of this message may hold a packet at all. Only a challenge rides on attachments. */
 export function carriesPacket(message: AnyMessage, withAttachment = false): boolean {
   return !(

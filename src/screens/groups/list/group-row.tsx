@@ -4,7 +4,7 @@ import { groupLifecycleLabel } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { readableText } from '@/model/activities/packet-text';
+import { previewText } from '@/model/activities/packet-text';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { clockTime } from '@/screens/message/bubble/meta-line';
@@ -64,7 +64,7 @@ function secondLine(group: Group, last: GroupMessage | undefined): string {
   if (!last) return t('Участников: {0}', [group.members.length]);
   if (last.voice) return t('Голосовое сообщение');
   if (last.attachment) return last.attachment.name;
-  return last.sharedContact ? t('Контакт: ') + last.sharedContact.name : readableText(last.text);
+  return last.sharedContact ? t('Контакт: ') + last.sharedContact.name : previewText(last.text);
 }
 
 const styles = StyleSheet.create({
