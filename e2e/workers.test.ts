@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { setHidden } from './notice-drawer';
 
 type Exports = { steadyTimers: typeof import('@/platform/steady-timers').steadyTimers } & {
   accountCryptoStandIn: import('@/native/account-crypto-module').AccountCryptoModule;
@@ -24,7 +25,7 @@ async function findBuilt(page: Page, name: keyof Exports): Promise<void> {
       const lines = (await Promise.all(scripts.values())).flatMap(script => script.split('\n'));
       const module = lines.find(line => line.includes(`e.${wanted}=`));
       try {
-        page.built = { ...page.built, ...page.__r(Number(/.*\},(\d+),[[{]/.exec(module!)![1])) };
+        page.built = { ...page.built, ...page.__r(Number(/.*\}\)?,(\d+),[[{]/.exec(module!)![1])) };
         return;
       } catch {
         await new Promise(resolve => setTimeout(resolve, 100));
@@ -45,6 +46,8 @@ for (const [title, areGone] of [
       await findBuilt(anna, 'steadyTimers');
       await findBuilt(anna, 'accountCryptoStandIn');
       if (areGone) await anna.route(/(sealing-worker|steady-clock)/, route => route.abort());
+      // Its own timers do while the page is seen.
+      await setHidden(anna, true);
       const opened = await anna.evaluate(async () => {
         const [key, job] = ['ab'.repeat(32), 'cd'.repeat(16)];
         await new Promise<void>(resolve => built.steadyTimers.after(1, resolve));

@@ -3,47 +3,75 @@ import type { SteadyTimers } from './steady-timers';
 
 type Timer = { delayMs: number; repeats: boolean; run: () => void; end: () => void };
 
-const startPlain = ({ delayMs, repeats, run }: Timer) => plainTimers[repeats ? 'every' : 'after'](delayMs, run);
+const isSeen = () => document.visibilityState === 'visible';
 
-// After five minutes out of sight a page's own timers run once a minute. Those of a worker keep their pace.
+/**
+ * After five minutes out of sight a page's own timers run once a minute. Those of a worker keep their pace: it is started
+ * when the page goes out of sight for the first time.
+ */
 function createWorkerTimers(): SteadyTimers {
-  const timers = new Map<number, Timer>();
+  const timers = new Set<Timer>();
+  const inWorker = new Map<number, Timer>();
   let clock: Worker | undefined;
   let hasFailed = false;
   let count = 0;
 
   function start(): Worker {
     const started = new Worker(new URL('./steady-clock', location.href));
-    started.onmessage = ({ data: number }: MessageEvent<number>) => timers.get(number)?.run();
+    started.onmessage = ({ data: number }: MessageEvent<number>) => inWorker.get(number)?.run();
     started.onerror = event => {
       // A page that is older than the server's files finds its worker gone. Slow timers are better than none.
       event.preventDefault();
       hasFailed = true;
-      for (const timer of timers.values()) timer.end = startPlain(timer);
+      for (const timer of inWorker.values()) startPlain(timer);
+      inWorker.clear();
     };
     return started;
   }
 
-  function begin(delayMs: number, repeats: boolean, run: () => void): () => void {
+  function startPlain(timer: Timer): void {
+    timer.end = plainTimers[timer.repeats ? 'every' : 'after'](timer.delayMs, timer.run);
+  }
+
+  function startInWorker(timer: Timer): void {
     const number = ++count;
+    const { delayMs, repeats } = timer;
+    clock ??= start();
+    clock.postMessage({ number, delayMs, repeats });
+    inWorker.set(number, timer);
+    timer.end = () => {
+      inWorker.delete(number);
+      clock?.postMessage({ number });
+    };
+  }
+
+  document.addEventListener('visibilitychange', () => {
+    if (isSeen() || hasFailed) return;
+    // What runs only once does so in time: five minutes are longer than any of them.
+    for (const timer of timers) {
+      if (!timer.repeats) continue;
+      timer.end();
+      startInWorker(timer);
+    }
+  });
+
+  function begin(delayMs: number, repeats: boolean, run: () => void): () => void {
+    const end = () => {
+      if (timers.delete(timer)) timer.end();
+    };
     const timer: Timer = {
       delayMs,
       repeats,
       run() {
-        if (!repeats) timers.delete(number);
+        if (!repeats) end();
         run();
       },
-      end: () => clock?.postMessage({ number }),
+      end: () => {},
     };
-    timers.set(number, timer);
-    if (hasFailed) timer.end = startPlain(timer);
-    else {
-      clock ??= start();
-      clock.postMessage({ number, delayMs, repeats });
-    }
-    return () => {
-      if (timers.delete(number)) timer.end();
-    };
+    timers.add(timer);
+    if (isSeen() || hasFailed) startPlain(timer);
+    else startInWorker(timer);
+    return end;
   }
 
   return {
