@@ -56,6 +56,7 @@ export function newFileServer(friend: Friend = newFriend()) {
       server.calls.push(name);
       await server.before(name);
     },
+    blocklist: async () => ({ peers: [] }),
     async beginFile(_peer: string, id: string, _bytes: number, count: number, header: SealedBox) {
       await server.call('start');
       const file = files.get(id) ?? { header: header.ciphertext, count, parts: new Map(), isTaken: false };
