@@ -49,6 +49,7 @@ const looks = themedStyles(() => ({
     minHeight: uiSize(54),
     paddingHorizontal: uiSize(14),
     paddingVertical: uiSize(8),
+    marginBottom: uiSize(8),
     borderRadius: uiSize(16),
     overflow: 'hidden',
   },
