@@ -20,22 +20,35 @@ function rootFolder(): Promise<FileSystemDirectoryHandle> {
 
 /** The folder that stands for these names in the browser's own file system; null when it is missing. */
 export async function folderHandle(names: string[], create: boolean): Promise<FileSystemDirectoryHandle | null> {
-  let folder = await rootFolder();
-  for (const name of names) {
-    try {
-      folder = await folder.getDirectoryHandle(name, { create });
-    } catch (error) {
-      if (isNotFound(error) || (!create && otherKind(error))) return null;
-      throw error;
-    }
+  const name = names.at(-1);
+  if (name === undefined) return rootFolder();
+  const above = names.slice(0, -1);
+  try {
+    const folder = await (create ? folderHandle(above, true) : folderAbove(above));
+    return (await folder?.getDirectoryHandle(name, { create })) ?? null;
+  } catch (error) {
+    if (isNotFound(error) || (!create && otherKind(error))) return null;
+    throw error;
   }
+}
+
+const passed = new Map<string, FileSystemDirectoryHandle>();
+
+/**
+ * The folder in which something is looked for. Each step to it is a question to another process, and a row of a chat looks for
+ * several files, so the way is gone once. A handle is no more than a path: when its folder has gone since, the look itself fails.
+ */
+async function folderAbove(names: string[]): Promise<FileSystemDirectoryHandle | null> {
+  const path = names.join('/');
+  const folder = passed.get(path) ?? (await folderHandle(names, false));
+  if (folder) passed.set(path, folder);
   return folder;
 }
 
 export async function fileHandle(uri: string): Promise<FileSystemFileHandle | null> {
   const names = namesOf(uri);
   const name = names.pop();
-  const folder = name ? await folderHandle(names, false) : null;
+  const folder = name ? await folderAbove(names) : null;
   try {
     return (await folder?.getFileHandle(name!)) ?? null;
   } catch (error) {
