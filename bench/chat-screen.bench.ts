@@ -10,7 +10,7 @@ import { SLOWDOWN } from './lost-pictures';
 import { mediaOf, mixed, talk } from './mixed-chat';
 
 const ROUNDS = 21;
-const MOST_MISSED_MS = 200;
+const MOST_LATE_MS = 200;
 
 await buildBrowserApp();
 const server = await startServer({ site: BROWSER_APP, development: true, asksConsent: true, log: () => {} });
@@ -60,12 +60,12 @@ await device.send('Emulation.setCPUThrottlingRate', { rate: 1 });
 // A mouse would stay over the rows, which follow it while they pass.
 await page.getByRole('button', { name: 'Открыть диалог: Dora' }).last().tap();
 await page.getByText('The end with Dora').waitFor();
-const { work, missed } = await compareFlings(bare, page, 'up');
+const { work, late } = await compareFlings(bare, page, 'up');
 judge('2,000 mixed messages are flung, against as many bare texts', 1 / 1.5, work);
 judge(
-  `pictures missed meanwhile, against ${MOST_MISSED_MS} ms more than with bare texts`,
+  `lateness of its pictures, against ${MOST_LATE_MS} ms more than with bare texts`,
   1,
-  missed.map(([bare, chat]) => [bare + MOST_MISSED_MS, chat]),
+  late.map(([bare, chat]) => [bare + MOST_LATE_MS, chat]),
 );
 await browser.close();
 await server.close();

@@ -4,7 +4,7 @@ import { launchBrowser, openPhone } from '../e2e/phone';
 import { BROWSER_APP, buildBrowserApp } from '../scripts/browser-app';
 import { startServer } from '../server/start';
 import { judge } from './compare';
-import { timeLost, watchPictures } from './lost-pictures';
+import { timePictures, watchPictures } from './lost-pictures';
 
 const PLACE = { latitude: 55.75, longitude: 37.62 };
 const DRAGS = 8;
@@ -73,7 +73,7 @@ for (const each of [bare, page]) {
 }
 const losses: [bare: number, map: number][] = [];
 for (let round = 0; round < 5; round++) {
-  losses.push([await timeLost(bare, drag), await timeLost(page, drag)]);
+  losses.push([(await timePictures(bare, drag)).late, (await timePictures(page, drag)).late]);
 }
 judge('pictures missed while a map is dragged, against its tiles as one picture', 1 / 2, losses);
 await browser.close();

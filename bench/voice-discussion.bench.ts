@@ -11,7 +11,7 @@ import { launchBrowser, openPhone } from '../e2e/phone';
 import { BROWSER_APP, buildBrowserApp } from '../scripts/browser-app';
 import { startServer } from '../server/start';
 import { judge } from './compare';
-import { timeLost, watchPictures } from './lost-pictures';
+import { timePictures, watchPictures } from './lost-pictures';
 
 const ROUNDS = 7;
 const LENGTHS: { readonly [contact: string]: number } = { Boris: 100, Clara: 10_000 };
@@ -67,7 +67,7 @@ for (let round = 0; round <= ROUNDS; round++) {
   for (const name of Object.keys(LENGTHS)) {
     await openChat(page, name);
     await page.waitForTimeout(2000);
-    lost.push(await timeLost(page, writeOne));
+    lost.push((await timePictures(page, writeOne)).late);
     await page.getByRole('button', { name: 'К списку собеседников' }).click();
   }
   // The first opening reads the history.
