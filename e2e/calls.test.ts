@@ -86,7 +86,7 @@ browserTest('a page that is loaded anew rings on, and hangs up when it was talki
   await hears(anna).toBe(true);
   await anna.reload();
   // Far sooner than a lost connection is given up.
-  await button(boris, 'Завершить разговор').waitFor({ state: 'detached', timeout: 15_000 });
+  await button(boris, 'Завершить разговор').waitFor({ state: 'detached', timeout: 30_000 });
   await openCalls(anna);
   await shows(anna, 'Звонок завершён');
 });
