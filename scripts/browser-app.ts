@@ -108,22 +108,24 @@ function addBesidePages(folder: string): void {
 const FIRST_SCRIPTS = 3;
 
 /**
- * Nearly all of the first page's script runs at once. So it is cut into several, which Chromium compiles side by side while they
- * load, and with this first line whole: not function by function when each is called.
+ * Nearly all modules of the first page's script run at once, though not all that is in them. So it is cut into several, which
+ * Chromium compiles side by side while they load, and the function of each module stands in parentheses: by these it knows
+ * what to compile right away, and not only when it is called.
  */
 function compileFirstScriptAhead(folder: string): void {
   const page = join(folder, 'index.html');
   const html = readFileSync(page, 'utf8');
   const [tag, path] = /<script src="([^"]*\/index-\w+\.js)" defer><\/script>/.exec(html)!;
-  const script = readFileSync(join(folder, path!), 'utf8');
+  // Modules begin on lines of their own.
+  const modules = readFileSync(join(folder, path!), 'utf8').split(/^(?=__d\()/m);
+  const script = modules.map(module => module.replace(/^__d\((function[\s\S]*\}),(?=\d+,)/, '__d(($1),')).join('');
   const tags: string[] = [];
   for (let at = 0; at < script.length; ) {
     const wanted = at + Math.ceil(script.length / FIRST_SCRIPTS);
-    // Modules begin on lines of their own.
     const next = script.indexOf('\n__d(', wanted);
     const end = next < 0 ? script.length : next + 1;
     const part = path!.replace('/index-', `/index${tags.length + 1}-`);
-    writeFileSync(join(folder, part), `//# allFunctionsCalledOnLoad\n${script.slice(at, end)}`);
+    writeFileSync(join(folder, part), script.slice(at, end));
     tags.push(tag.replace(path!, part));
     at = end;
   }
