@@ -1,3 +1,4 @@
+import { stillScreen } from '@/basics/still-screen';
 import { mediaResourceKey, type ResourceMessage, retainedMediaResourceKeys } from './media-resource-keys';
 import { loadMediaResource, type MediaResource, type MediaSource } from './media-resource-loading';
 import { MediaResourceCache } from './resource-cache';
@@ -7,6 +8,8 @@ const resources = new MediaResourceCache<MediaResource>(resource => resource.dis
   maxBytes: 2 ** 30,
   concurrency: 1,
   cancelUnused: true,
+  // Photos that only fly past are gone before they are loaded.
+  mayLoad: stillScreen,
   refsChanged: (resource, count) => resource.cacheRefs?.(count),
 });
 

@@ -65,6 +65,20 @@ test('a load that nobody waits for stops, and a failed one begins anew', async (
   expect(await again.promise).toMatchObject({ name: 'failing' });
 });
 
+test('what is given back before loads may begin is never loaded', async () => {
+  let begin = () => {};
+  const mayLoad = () => new Promise<void>(resolve => (begin = resolve));
+  const { loads, acquire } = createCache({ concurrency: 1, cancelUnused: true, mayLoad });
+  const [passing, stays] = ['passing', 'stays'].map(acquire);
+  passing!.release();
+  begin();
+  await turn();
+  begin();
+  await turn();
+  expect([...loads.keys()]).toEqual(['stays']);
+  stays!.release();
+});
+
 test('over its limits the cache gives up what nobody holds, the least recently used first', async () => {
   const { cache, disposed, load } = createCache({ maxBytes: 10, maxEntries: 3 });
   const held = await load('held', 4);

@@ -8,6 +8,8 @@ export type ResourceCacheOptions<Value> = {
   concurrency?: number;
   /** Stops a load when the last one who wanted it has gone. */
   cancelUnused?: boolean;
+  /** Each load waits for it. */
+  mayLoad?(): Promise<void>;
   /** Told how many hold a loaded value, whenever that changes. */
   refsChanged?(value: Value, count: number): void;
 };
@@ -52,7 +54,14 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
     private readonly dispose: (value: Value) => void,
     options: ResourceCacheOptions<Value> = {},
   ) {
-    this.options = { maxBytes: 33_554_432, maxEntries: 48, concurrency: 3, cancelUnused: false, ...options };
+    this.options = {
+      maxBytes: 33_554_432,
+      maxEntries: 48,
+      concurrency: 3,
+      cancelUnused: false,
+      mayLoad: async () => {},
+      ...options,
+    };
   }
 
   /** The value if it is loaded. It isn't held by that. */
@@ -162,7 +171,7 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
   private async run(entry: Entry<Value>): Promise<void> {
     try {
       // Whoever starts a load first gets to know its promise.
-      await Promise.resolve();
+      await this.options.mayLoad();
       if (entry.removed) throw unavailable();
       const value = await entry.load(entry.controller.signal);
       if (entry.removed) {

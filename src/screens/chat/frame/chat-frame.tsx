@@ -83,7 +83,6 @@ export function ChatTimeline<Message extends AnyMessage, Row extends ChatRow<Mes
               onNewestSeen={view.frame.setTailSeen}
               onScroll={useSteadyHandler((distance: number) => {
                 onScroll?.(distance);
-                view.frame.onScroll(distance);
                 glass.onScroll(distance);
                 scrollDay.onScroll();
                 visibility.refresh();

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import type { View } from 'react-native';
 import { useScrollDay } from '@/screens/message/days/scroll-day';
 import { useBarHeight } from '../glass/glass-layout';
@@ -15,10 +15,6 @@ type ChatFrameOptions = {
   canSee: boolean;
 };
 
-/** From so near to its newest end a chat goes along with it. */
-const NEAR_END = 80;
-const SETTLED_MS = 60;
-
 const nobodySeen: ReadonlySet<string> = new Set();
 
 /** What the bars of an open chat and its timeline know of each other. */
@@ -29,15 +25,6 @@ export function useChatFrame({ isVisible, isSearching, canSee }: ChatFrameOption
   const [bottom, onBottomLayout] = useBarHeight('bottom');
   const [isTailSeen, setTailSeen] = useState(true);
   const [seen, setSeen] = useState(nobodySeen);
-  const distance = useRef(Number.POSITIVE_INFINITY);
-  // A strip below the header that goes as a row comes in looks to the list as if the user had scrolled away from its end.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when that bar changes
-  useEffect(() => {
-    const timer = setTimeout(() => {
-      if (distance.current < NEAR_END && !isSearching) list.current?.showNewest();
-    }, SETTLED_MS);
-    return () => clearTimeout(timer);
-  }, [top]);
   return {
     list,
     viewport,
@@ -58,9 +45,5 @@ export function useChatFrame({ isVisible, isSearching, canSee }: ChatFrameOption
     scrollDay: useScrollDay(isVisible),
     isTailSeen,
     setTailSeen,
-    /** How far the newest end is away. */
-    onScroll(away: number) {
-      distance.current = away;
-    },
   };
 }
