@@ -92,7 +92,7 @@ export function GroupList({ onOpen, createRequest, listHeader }: GroupListProps)
 function NoGroups({ isSearch }: { isSearch: boolean }) {
   useLanguage();
   return (
-    <View aria-live="polite" style={styles.empty}>
+    <View aria-live="polite" style={[styles.empty, !isSearch && styles.belowHint]}>
       <Icon name={isSearch ? 'search' : 'people'} size={54} color={colors.blue} />
       <SectionText style={[g.label, styles.centred]}>
         {isSearch ? t('Общие чаты не найдены.') : t('Здесь будут ваши общие чаты.')}
@@ -108,5 +108,7 @@ const styles = StyleSheet.create({
   body: { flex: 1 },
   head: { gap: uiSize(12), paddingHorizontal: uiSize(18), paddingVertical: uiSize(12) },
   empty: { alignItems: 'center', gap: uiSize(10), paddingVertical: uiSize(64), paddingHorizontal: uiSize(16) },
+  // The first hint lies above, and leads to the button that is spoken of.
+  belowHint: { paddingTop: uiSize(160) },
   centred: { textAlign: 'center' },
 });
