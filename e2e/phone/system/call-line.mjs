@@ -2,7 +2,6 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import {
   IceCandidate,
-  PictureLossIndication,
   ProtectionProfileAes128CmHmacSha1_80 as PROTECTION,
   RTCDtlsFingerprint,
   RTCDtlsParameters,
@@ -10,7 +9,6 @@ import {
   RTCIceGatherer,
   RTCIceParameters,
   RTCIceTransport,
-  RtcpPayloadSpecificFeedback,
   RtpHeader,
 } from 'werift';
 
@@ -20,16 +18,35 @@ const PICTURE = 96;
 const SOUND = Buffer.from('989c1cc681c40a0bf92bdbbdb7db259ef69ab5cfd1', 'hex');
 const SOUND_MS = 20;
 const SAMPLES = 960;
-const WHOLE_PICTURE_MS = 500;
+/** A grey square in VP8, after the byte that tells where a picture begins. Whole and tiny: it costs nobody anything. */
+const SQUARE = Buffer.from('101002009d012a1000100000070885858899848801241000606b00feeb5a00', 'hex');
+const PICTURE_MS = 100;
+const PICTURE_TICKS = 90 * PICTURE_MS;
 
 const tell = news => parentPort.postMessage(news);
 const tellState = state => tell({ kind: 'state', state });
 
 // The network of a phone lets nothing through but what goes to the relay of the test's server.
-const gatherer = new RTCIceGatherer({ ...workerData, forceTurn: true, useIpv4: true, useIpv6: false });
+const gatherer = new RTCIceGatherer({
+  ...workerData,
+  forceTurn: true,
+  useIpv4: true,
+  useIpv6: false,
+  filterStunResponse(_request, [, port]) {
+    follow(port);
+    return true;
+  },
+});
 const ice = new RTCIceTransport(gatherer);
 const certificate = await RTCDtlsTransport.SetupCertificate();
 const dtls = new RTCDtlsTransport({}, ice, certificate, [PROTECTION]);
+
+/** A browser with two networks has two ways to here, and closes one of them soon: it goes on asking only on the other. */
+function follow(port) {
+  const { connection } = ice;
+  const way = connection.checkList.find(({ remoteCandidate, nominated }) => nominated && remoteCandidate.port === port);
+  if (connection.nominated && way) connection.nominated = way;
+}
 
 /** Packets so far. */
 const traffic = { sent: 0, heard: 0, filmed: 0, seen: 0 };
@@ -46,20 +63,11 @@ function speak() {
   traffic.sent++;
 }
 
-/** When a whole picture was asked for. */
-let askedAt = Number.NEGATIVE_INFINITY;
-
-/** The camera films a mirror: the other one sees what comes from there. */
-function film({ header, payload }) {
-  const { marker, sequenceNumber, timestamp } = header;
-  void dtls.sendRtp(payload, new RtpHeader({ payloadType: PICTURE, ssrc: 2, marker, sequenceNumber, timestamp }));
+function film() {
+  const { filmed } = traffic;
+  const [sequenceNumber, timestamp] = [filmed & 0xffff, (filmed * PICTURE_TICKS) >>> 0];
+  void dtls.sendRtp(SQUARE, new RtpHeader({ payloadType: PICTURE, ssrc: 2, marker: true, sequenceNumber, timestamp }));
   traffic.filmed++;
-  // Most pictures only tell what has changed since the last. Whole ones are large: a busy machine doesn't get through many.
-  if (performance.now() - askedAt > WHOLE_PICTURE_MS) {
-    askedAt = performance.now();
-    const feedback = new PictureLossIndication({ senderSsrc: 2, mediaSsrc: header.ssrc });
-    void dtls.sendRtcp([new RtcpPayloadSpecificFeedback({ feedback })]);
-  }
 }
 
 const orders = {
@@ -80,14 +88,13 @@ const orders = {
       if (devices.microphone) speak();
       tell({ kind: 'traffic', traffic });
     }, SOUND_MS);
+    setInterval(() => devices.camera && film(), PICTURE_MS);
   },
 };
 parentPort.on('message', ({ kind, ...order }) => orders[kind](order)?.catch(() => tellState('failed')));
 
-dtls.onRtp.subscribe(packet => {
-  const { payloadType } = packet.header;
-  traffic[payloadType === VOICE ? 'heard' : 'seen']++;
-  if (payloadType === PICTURE && devices.camera) film(packet);
+dtls.onRtp.subscribe(({ header }) => {
+  traffic[header.payloadType === VOICE ? 'heard' : 'seen']++;
 });
 ice.onIceCandidate.subscribe(found =>
   tell(found ? { kind: 'candidate', candidate: `candidate:${found.toJSON().candidate}` } : { kind: 'gathered' }),

@@ -80,7 +80,7 @@ function relayOf({ iceServers: [server] }: Configuration) {
 
 /**
  * The native half of `react-native-webrtc`: it negotiates as a phone does. The microphone beeps, and the camera films
- * a mirror. `script` is the one of the thread in which a connection carries both.
+ * a grey wall. `script` is the one of the thread in which a connection carries both.
  */
 export function webrtcModule(script: string, emit: (event: string, value: object) => void) {
   const tracks = new Map<string, Track>();
