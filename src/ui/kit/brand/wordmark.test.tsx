@@ -25,17 +25,11 @@ beforeEach(async () => {
   await saveThemePreference('gray-blue');
 });
 
-afterEach(() => {
-  cleanup();
-  vi.useRealTimers();
-});
+afterEach(cleanup);
 
 const wordmark = (view: { getByTestId(id: string): HTMLElement }) => view.getByTestId('reference-rivu-brand');
-function isFlowing(element: HTMLElement): boolean {
-  const before = element.innerHTML;
-  vi.advanceTimersByTime(3000);
-  return element.innerHTML !== before;
-}
+const isFlowing = (element: HTMLElement) =>
+  [...element.querySelectorAll('div')].some(({ className }) => className.includes('animationDuration'));
 
 test('the name is the one of the language, unless another is asked for', () => {
   applyLanguage('de');
@@ -67,7 +61,6 @@ test('pressed, it asks for the list of chats; who stops listening meanwhile stil
 });
 
 test('the gradient flows only in front, in themes that have one, for people who like motion', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
   const view = render(<BrandText />);
   await act(async () => {});
   expect(isFlowing(wordmark(view))).toBe(true);
