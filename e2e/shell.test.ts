@@ -116,7 +116,7 @@ browserTest('a locked app shows nothing until the device has recognised its pers
 });
 
 browserTest('the gallery shows its entries in a frame of the chosen width', async ({ open }) => {
-  const builder = await open('builder', { path: '/?gallery', width: 900 });
+  const builder = await open('builder', { path: '/?gallery=app-icon', width: 900 });
   await builder.frameLocator('iframe').getByText('App icon').waitFor();
   await builder.getByLabel('width').selectOption('320 px');
   expect(await builder.locator('iframe').evaluate(frame => frame.clientWidth)).toBe(320);
