@@ -140,7 +140,10 @@ type PageProps = {
   medium?: Medium | undefined;
 };
 
-function Page({ page, entries = [], more, medium }: PageProps) {
+/** Always the same one: another list is another chat, which reads its draft anew. */
+const noEntries: readonly ToolEntry[] = [];
+
+function Page({ page, entries = noEntries, more, medium }: PageProps) {
   const chat = useMemo(() => chatOf(entries), [entries]);
   const session = useChallengeSession({
     chat,
