@@ -1,4 +1,4 @@
-import { StyleSheet, View, type ViewStyle } from 'react-native';
+import { Easing, StyleSheet, View, type ViewStyle } from 'react-native';
 import type { FlowingLettersProps } from './flowing-letters';
 import { rivuBrandFlow, rivuBrandGradient } from './wordmark-artwork';
 
@@ -22,18 +22,26 @@ export function FlowingLetters({ box, outline, width, height, isMoving }: Flowin
 }
 
 const { band, angle, wayMs } = rivuBrandFlow;
+const easing = Easing.bezier(0.42, 0, 0.58, 1);
+/**
+ * The colours move by a pixel or two each time, six times a second. No eye tells that from a steady flow, and the browser
+ * needn't draw the letters anew for each picture of the screen, as long as the page is open.
+ */
+const [PARTS, STEPS] = [10, 9];
+const way = Array.from({ length: PARTS + 1 }, (_, part) => {
+  const left = (100 * (1 - band) * easing(part / PARTS)) / band;
+  return [`${(100 * part) / PARTS}%`, { transform: `translateX(${left}%)` }];
+});
+
 const stops = rivuBrandGradient.map(([offset, colour]) => `${colour} ${offset * 100}%`);
 const styles = StyleSheet.create({
   band: { backgroundImage: `linear-gradient(${angle}deg, ${stops.join(', ')})` } as ViewStyle,
   moving: {
-    animationKeyframes: {
-      from: { transform: 'translateX(0)' },
-      to: { transform: `translateX(${(100 * (1 - band)) / band}%)` },
-    },
+    animationKeyframes: Object.fromEntries(way),
     animationDuration: `${wayMs}ms`,
     animationDirection: 'alternate',
     animationIterationCount: 'infinite',
-    animationTimingFunction: 'cubic-bezier(0.42, 0, 0.58, 1)',
+    animationTimingFunction: `steps(${STEPS})`,
     willChange: 'transform',
   } as ViewStyle,
 });
