@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { advanceAgreement, buildAgreementIndex, createAgreement, encodeAgreement } from '@/model/activities/agreement';
 import { challengeRef, encodeChallenge } from '@/model/activities/challenge/packet';
 import {
@@ -35,7 +36,7 @@ const groupId = 'd'.repeat(32);
 let count = 0;
 function say(author: string, text: string, replyTo?: ReplyReference, options: Partial<ChatMessage> = {}): ToolEntry {
   count++;
-  const id = count.toString(16).padStart(32, '0');
+  const id = idOf(count);
   const message: ChatMessage = { id, from: 'peer', text, status: 'delivered', time: NOW + count, ...options };
   if (replyTo) message.replyTo = replyTo;
   return { author, message };

@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { fillPhone, People } from '../e2e/people';
 import { launchLightBrowser, openPhone } from '../e2e/phone';
@@ -12,7 +13,7 @@ const ROUNDS = 15;
 function sentFiles(count: number, newest: string): ChatMessage[] {
   const now = Date.now();
   return Array.from({ length: count }, (_, index) => ({
-    id: (index + 1).toString(16).padStart(32, '0'),
+    id: idOf(index + 1),
     from: 'peer',
     text: '',
     time: now - (count - index) * 3_600_000,

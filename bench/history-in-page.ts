@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { type Identity, makeIdentity } from '@/core/crypto/identity';
 import { writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -25,7 +26,7 @@ export type Times = {
 const [digest, room, senderDevice] = ['d'.repeat(64), 'e'.repeat(64), 'f'.repeat(32)];
 
 function message(index: number, isFile = false): ChatMessage {
-  const id = (index + 1).toString(16).padStart(32, '0');
+  const id = idOf(index + 1);
   const text: ChatMessage = { id, from: 'me', text: '', status: 'sent', time: 1_760_000_000_000 + index };
   if (!isFile) return { ...text, text: `Сообщение ${index}: увидимся завтра у входа?` };
   const attachment = { name: 'a.pdf', mime: 'application/pdf', bytes: 10, parts: 1, digest, kind: 'file' as const };

@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { digestFile } from '@/core/crypto/codecs';
 import { partCount } from '@/core/formats/attachment-limits';
 import { attachmentPrefix } from '@/core/storage/media/attachment-store';
@@ -14,7 +15,7 @@ const VOICE = { mime: 'audio/mp4', duration: 60_000, bytes: 9000 } as const;
 export function talk(count: number, newest: string): ChatMessage[] {
   const now = Date.now();
   return Array.from({ length: count }, (_, index) => ({
-    id: (index + 1).toString(16).padStart(32, '0'),
+    id: idOf(index + 1),
     from: index % 3 ? 'me' : 'peer',
     text: index === count - 1 ? newest : words.slice(0, 1 + (index % words.length)).join(' '),
     time: now - (count - index) * 600_000,

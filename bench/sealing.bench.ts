@@ -1,5 +1,6 @@
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { bytesToHex, hexToBytes } from '@noble/ciphers/utils.js';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { hex, unhex } from '@/core/crypto/codecs';
 import { makeIdentity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
@@ -17,7 +18,7 @@ const packets = Array.from(
   { length: 1000 },
   (_, index): PeerPacket => ({
     v: 1,
-    id: index.toString(16).padStart(32, '0'),
+    id: idOf(index),
     from: identity.publicKey,
     to: peer,
     mode: 'vps-relay',

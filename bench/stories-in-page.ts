@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { sharedTime } from '@/basics/shared-time';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { serverStoryEntries } from '@/chat/stories/feed';
@@ -118,7 +119,7 @@ export async function storeChats(count: number, length: number): Promise<void> {
   for (let chat = 0; chat < count; chat++) {
     const key = `roda.history.v1:${owner}:${makeIdentity(randomBytes).publicKey}:vps-relay`;
     const messages = Array.from({ length }, (_, index): ChatMessage => {
-      const id = (index + 1).toString(16).padStart(32, '0');
+      const id = idOf(index + 1);
       const text = `Сообщение ${index}: увидимся завтра у входа?`;
       const message: ChatMessage = { id, from: 'me', text, status: 'sent', time: 1_760_000_000_000 + index };
       if (chat % 10 || index !== 500) return message;

@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { Conversation } from '@/chat/personal/conversation/conversation';
 import type { ConversationHooks } from '@/chat/personal/conversation/hooks';
 import { type Identity, makeIdentity } from '@/core/crypto/identity';
@@ -24,7 +25,7 @@ async function openChat(own: Identity, { publicKey }: Identity): Promise<Convers
   const chat = new Conversation(own, publicKey, 'vps-relay', hooks);
   await chat.initialize();
   const messages = Array.from({ length: 1000 }, (_, number): ChatMessage => {
-    const id = (number + 1).toString(16).padStart(32, '0');
+    const id = idOf(number + 1);
     return { id, from: 'peer', text: `Сообщение ${number}`, status: 'delivered', time: 1000 * number + 1 };
   });
   await chat.serialize(() => chat.commit(messages));

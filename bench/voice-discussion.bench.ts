@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { Page } from 'playwright-core';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { voiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
 import { writeLocalHistory } from '@/core/storage/history/history-envelope';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -20,7 +21,7 @@ const QUESTION = voiceDiscussionQuote({ kind: 'question', atMs: 14_000 }, 'ru');
 /** Voice messages, each with a question about a moment and two answers. */
 function talk(count: number, own: string, peer: string): ChatMessage[] {
   const now = Date.now();
-  const id = (index: number) => (index + 1).toString(16).padStart(32, '0');
+  const id = (index: number) => idOf(index + 1);
   return Array.from({ length: count }, (_, index): ChatMessage => {
     const place = index % 4;
     const time = now - (count - index) * 60_000;

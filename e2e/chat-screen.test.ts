@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
 import { message, messageField, write } from './chat-steps';
@@ -8,7 +9,7 @@ import { openChat } from './home-steps';
 import { choose, drawPhotos } from './picked-files';
 
 const said = (text: string, number = 1): ChatMessage => ({
-  id: number.toString(16).padStart(32, '0'),
+  id: idOf(number),
   from: 'peer',
   text,
   time: Date.now() - 3_600_000 + number,

@@ -12,16 +12,22 @@ import {
   RtpHeader,
 } from 'werift';
 
-const VOICE = 111;
-const PICTURE = 96;
 /** A beep, in Opus. */
-const SOUND = Buffer.from('989c1cc681c40a0bf92bdbbdb7db259ef69ab5cfd1', 'hex');
-const SOUND_MS = 20;
-const SAMPLES = 960;
+const VOICE = {
+  payloadType: 111,
+  ssrc: 1,
+  payload: Buffer.from('989c1cc681c40a0bf92bdbbdb7db259ef69ab5cfd1', 'hex'),
+  everyMs: 20,
+  ticks: 960,
+};
 /** A grey square in VP8, after the byte that tells where a picture begins. Whole and tiny: it costs nobody anything. */
-const SQUARE = Buffer.from('101002009d012a1000100000070885858899848801241000606b00feeb5a00', 'hex');
-const PICTURE_MS = 100;
-const PICTURE_TICKS = 90 * PICTURE_MS;
+const PICTURE = {
+  payloadType: 96,
+  ssrc: 2,
+  payload: Buffer.from('101002009d012a1000100000070885858899848801241000606b00feeb5a00', 'hex'),
+  everyMs: 100,
+  ticks: 9000,
+};
 
 const tell = news => parentPort.postMessage(news);
 const tellState = state => tell({ kind: 'state', state });
@@ -53,21 +59,13 @@ const traffic = { sent: 0, heard: 0, filmed: 0, seen: 0 };
 /** Which of its devices are on. */
 let devices = { microphone: true, camera: false };
 
-function speak() {
-  const { sent } = traffic;
-  const [sequenceNumber, timestamp] = [sent & 0xffff, (sent * SAMPLES) >>> 0];
-  void dtls.sendRtp(
-    SOUND,
-    new RtpHeader({ payloadType: VOICE, ssrc: 1, marker: sent === 0, sequenceNumber, timestamp }),
-  );
-  traffic.sent++;
-}
-
-function film() {
-  const { filmed } = traffic;
-  const [sequenceNumber, timestamp] = [filmed & 0xffff, (filmed * PICTURE_TICKS) >>> 0];
-  void dtls.sendRtp(SQUARE, new RtpHeader({ payloadType: PICTURE, ssrc: 2, marker: true, sequenceNumber, timestamp }));
-  traffic.filmed++;
+/** Sends the packet of a stream that comes after `count` others. */
+function send(stream, count) {
+  const { payloadType, ssrc, payload, ticks } = stream;
+  const [sequenceNumber, timestamp] = [count & 0xffff, (count * ticks) >>> 0];
+  // It ends a picture, or begins a sound.
+  const marker = stream === PICTURE || count === 0;
+  void dtls.sendRtp(payload, new RtpHeader({ payloadType, ssrc, marker, sequenceNumber, timestamp }));
 }
 
 const orders = {
@@ -85,16 +83,16 @@ const orders = {
     await dtls.start();
     tellState('connected');
     setInterval(() => {
-      if (devices.microphone) speak();
+      if (devices.microphone) send(VOICE, traffic.sent++);
       tell({ kind: 'traffic', traffic });
-    }, SOUND_MS);
-    setInterval(() => devices.camera && film(), PICTURE_MS);
+    }, VOICE.everyMs);
+    setInterval(() => devices.camera && send(PICTURE, traffic.filmed++), PICTURE.everyMs);
   },
 };
 parentPort.on('message', ({ kind, ...order }) => orders[kind](order)?.catch(() => tellState('failed')));
 
 dtls.onRtp.subscribe(({ header }) => {
-  traffic[header.payloadType === VOICE ? 'heard' : 'seen']++;
+  traffic[header.payloadType === VOICE.payloadType ? 'heard' : 'seen']++;
 });
 ice.onIceCandidate.subscribe(found =>
   tell(found ? { kind: 'candidate', candidate: `candidate:${found.toJSON().candidate}` } : { kind: 'gathered' }),
