@@ -1,5 +1,6 @@
 import { keyValueStore } from '@/platform/key-value-store';
 import { isIntegerWithin } from './record-checks';
+import { within } from './within';
 
 const KEY = 'rivu.server-offset.v1';
 /** With more between the two clocks the server's may be the wrong one, and would put all that is new into another year. */
@@ -30,7 +31,7 @@ export function hearServerTime(serverTime: unknown, askedAt: number): void {
   // The first fails when the device's clock was set back meanwhile.
   if (!(least <= most && least >= -FURTHEST_MS && most <= FURTHEST_MS)) return;
   // A slow reply leaves what is known as it is, unless that can't be right.
-  serverOffset = Math.min(Math.max(serverOffset ?? 0, least), most);
+  serverOffset = within(serverOffset ?? 0, least, most);
   if (Math.abs(serverOffset - stored) < WORTH_STORING_MS) return;
   stored = serverOffset;
   keyValueStore.setItem(KEY, String(stored)).catch(() => {});

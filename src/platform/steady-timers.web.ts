@@ -47,9 +47,11 @@ function createWorkerTimers(): SteadyTimers {
 
   document.addEventListener('visibilitychange', () => {
     if (isSeen() || hasFailed) return;
-    // What runs only once does so in time: five minutes are longer than any of them.
+    // To start one anew that is there already would put it off, each time that the page goes out of sight.
+    const moved = new Set(inWorker.values());
     for (const timer of timers) {
-      if (!timer.repeats) continue;
+      // What runs only once does so in time: five minutes are longer than any of them.
+      if (!timer.repeats || moved.has(timer)) continue;
       timer.end();
       startInWorker(timer);
     }

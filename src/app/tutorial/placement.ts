@@ -1,4 +1,5 @@
 import { within } from '@/basics/within';
+
 export type Rectangle = { x: number; y: number; width: number; height: number };
 type Point = { x: number; y: number };
 
