@@ -1,4 +1,5 @@
 import { Animated, PanResponder } from 'react-native';
+import { within } from '@/basics/within';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { ignoreClickOfDrag } from '@/ui/kit/windows/stray-clicks';
 
@@ -19,7 +20,7 @@ export function createTileDrag(size: { width: number; height: number }) {
 
   const place = (x: number, y: number) => {
     if (!room) return;
-    at = { x: within(x, room.x), y: within(y, room.y) };
+    at = { x: within(x, 0, room.x), y: within(y, 0, room.y) };
     position.setValue(at);
   };
 
@@ -48,12 +49,10 @@ export function createTileDrag(size: { width: number; height: number }) {
     /** The first time in the lower right corner, later in the same part of the frame. */
     fit(frame: { width: number; height: number }): void {
       const before = room;
-      room = { x: frame.width - size.width, y: frame.height - size.height };
+      room = { x: Math.max(0, frame.width - size.width), y: Math.max(0, frame.height - size.height) };
       if (!before) place(room.x - MARGIN, room.y - MARGIN);
       else place((at.x / Math.max(1, before.x)) * room.x, (at.y / Math.max(1, before.y)) * room.y);
     },
   };
   return drag;
 }
-
-const within = (value: number, room: number) => Math.min(Math.max(0, room), Math.max(0, value));

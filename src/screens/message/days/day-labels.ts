@@ -1,4 +1,5 @@
 import { within } from '@/basics/within';
+
 /** Equal for two times of one calendar day, by the device's clock. */
 export function chatCalendarDay(date: Date): string {
   return `${date.getFullYear()}:${date.getMonth()}:${date.getDate()}`;
