@@ -214,7 +214,8 @@ async function hasLeft({ owner, manifest, peers }: SecureStoryDraft): Promise<bo
   const status = await readEngineStatus(owner);
   if (!status) return false;
   const { coordinator } = await secureMessagingSession(owner);
-  for (const { room } of peers.map(({ checkpoint }) => checkpoint)) {
+  for (const { checkpoint } of peers) {
+    const { room } = checkpoint;
     const waiting = await secureMessaging.pending(owner, status.instance, false, room);
     const isWaiting = waiting.some(({ id, logicalId = id }) => logicalId === manifest.story.id);
     if (isWaiting && !coordinator.roomDeliveryStatus(room).blocked) return false;

@@ -1,5 +1,6 @@
 import { CALL_DECLINED } from '@/calls/state/call-ends';
 import type { CallLogEntry, UntoldEnd } from '@/calls/state/call-log-entry';
+import { tryAll } from '../changes/try-all';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Messenger } from '../messenger/messenger';
 
@@ -12,13 +13,14 @@ export function noteUntold(hub: Messenger, session: string, end: UntoldEnd): voi
  * Otherwise they would go on ringing or talking to nobody.
  */
 export async function tellEnds(hub: Messenger): Promise<void> {
-  for (const line of hub.logs.filter(({ untold }) => untold)) {
+  const lines = hub.logs.filter(({ untold }) => untold);
+  await tryAll(lines, async line => {
     const dialog = hub.dialogs.get(line.peer);
-    if (!dialog) continue;
+    if (!dialog) return;
     await hub.initializeDialog(dialog);
     await tellEnd(dialog.conversation, line);
     changeLine(hub, line.id, ({ untold, ...told }) => told);
-  }
+  });
 }
 
 async function tellEnd(chat: ChatCore, { id: session, time, video, reason, untold }: CallLogEntry): Promise<void> {

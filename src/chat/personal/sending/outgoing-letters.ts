@@ -7,7 +7,7 @@ import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-mess
 import { type LoadedAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
 import { loadVoiceForSend, saveVoice } from '@/core/storage/media/voice-store';
 import {
-  changeSocialLetters,
+  changeSocialLetter,
   findSocialLetter,
   removeSocialLetter,
   saveSocialLetter,
@@ -111,10 +111,7 @@ async function transmitSocial(chat: LetterSendingChat, id: string): Promise<void
 async function addressLate(chat: ChatCore, letter: SocialLetter): Promise<SocialLetter> {
   const audience = await lateAudience(chat, letter);
   if (!audience) return letter;
-  const ref = socialLetterRef(letter);
-  await changeSocialLetters(chat.identity, letters =>
-    letters.map(each => (socialLetterRef(each) === ref ? withAudience(each, audience) : each)),
-  );
+  await changeSocialLetter(chat.identity, socialLetterRef(letter), stored => withAudience(stored, audience));
   return withAudience(letter, audience);
 }
 
