@@ -1,4 +1,5 @@
 import { areDistinct, isOneOf } from '@/basics/record-checks';
+import { within } from '@/basics/within';
 import {
   invalid,
   readBox,
@@ -98,7 +99,7 @@ export const groupHistory: Area = {
             return text === null ? undefined : readQueryInteger(text, HIGHEST_SEQ);
           };
           const deletionAfter = cursor('deletionAfter');
-          const limit = Math.min(Math.max(cursor('limit') ?? 50, 1), 100);
+          const limit = within(cursor('limit') ?? 50, 1, 100);
           const { items, first, last, hasMore } = readHistory(server, member, {
             limit,
             before: cursor('before'),

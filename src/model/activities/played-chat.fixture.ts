@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import type { ChatMessage } from '../messages/message-records';
 import { createSeededRandom } from '../messages/seeded-random.fixture';
 import { messageTombstone } from '../messages/tombstones';
@@ -20,7 +21,7 @@ export class PlayedChat {
 
   say(author: string, text: string, options: Partial<ChatMessage> = {}): ToolEntry {
     const count = this.entries.length + 1;
-    const id = count.toString(16).padStart(32, '0');
+    const id = idOf(count);
     const message: ChatMessage = { id, from: 'peer', text, status: 'delivered', time: 1000 + count, ...options };
     const entry = { author, message };
     this.entries.push(entry);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { letter } from './letters.fixture';
 import {
   mailboxOpened,
@@ -136,9 +137,7 @@ test.each<[Partial<SocialLetter>, Partial<SocialLetter>, string]>([
 });
 
 test('a full mailbox takes no new letter, but what is known of its own', () => {
-  const full = Array.from({ length: SOCIAL_LETTER_LIMIT }, (_, index) =>
-    letter('1', { id: index.toString(16).padStart(32, '0') }),
-  );
+  const full = Array.from({ length: SOCIAL_LETTER_LIMIT }, (_, index) => letter('1', { id: idOf(index) }));
   expect(() => mergeSocialLetter(full, letter('f'))).toThrow('Достигнут лимит: 500 конвертов.');
   expect(mergeSocialLetter(full, { ...full[7]!, status: 'queued' })[7]!.status).toBe('queued');
 });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { mergeHistories } from './history-merge';
 import { sameUpTo } from './list-successors';
 import type { ChatMessage } from './message-records';
@@ -8,7 +9,7 @@ import { messageTombstone } from './tombstones';
 test('lists that came of each other are the same up to where they say', () => {
   const { below, pick } = createSeededRandom(7);
   const text = (number: number): ChatMessage => {
-    const id = (number + 1).toString(16).padStart(32, '0');
+    const id = idOf(number + 1);
     return { id, from: 'me', text: `${number}`, status: 'pending', time: below(4) ? number : below(number + 1) };
   };
   const lists = [

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { keyOf } from '@/basics/numbered-ids.fixture';
 import type { Attachment } from '@/core/formats/attachment';
 import type { ChatMessage, MessageRef } from '../../messages/message-records';
 import { entryKey, type ToolEntry } from '../packet-text';
@@ -123,7 +124,7 @@ test('a start rides on a photo or video, a launch on nothing', () => {
 });
 
 test('a challenge of many people runs from its start to its finish', () => {
-  const people = Array.from({ length: 41 }, (_, index) => (index + 1).toString(16).padStart(64, '0'));
+  const people = Array.from({ length: 41 }, (_, index) => keyOf(index + 1));
   const [owner, second] = people as [string, string];
   const chat = new PlayedChallenge(people);
   expect(challengeSummary(chat.thread)).toMatchObject({ launched: false, uncertain: true });
@@ -275,7 +276,7 @@ test('of a challenge only launch and finish are news, and what does not fit in',
     const loud = chat.entries.filter(entry => !quiet.has(`${entry.author}:${entry.message.id}`));
     return loud.map(({ message }) => challengeMessage(message)?.kind);
   };
-  const crowd = Array.from({ length: 41 }, (_, index) => (index + 1).toString(16).padStart(64, '0'));
+  const crowd = Array.from({ length: 41 }, (_, index) => keyOf(index + 1));
   const long = new PlayedChallenge(crowd).start().answer(...crowd.slice(1));
   const { thread } = long;
   long.finish(crowd[1]!);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { signedInDevice } from '@/core/crypto/profile/device.fixture';
 import type { Attachment } from '@/core/formats/attachment';
 import { keyValueStore } from '@/platform/key-value-store.memory';
@@ -19,7 +20,7 @@ test('a long draft is kept whole, and one that is damaged can be removed', async
     participants,
     first,
     example: null,
-    priorRoots: Array.from({ length: 2000 }, (_, index) => index.toString(16).padStart(32, '0')),
+    priorRoots: Array.from({ length: 2000 }, (_, index) => idOf(index)),
   };
   const stored = () => keyValueStore.getKeys('roda.challenge-draft');
   await saveChallengeDraft(place, { ...draft, priorRoots: [] });

@@ -1,3 +1,4 @@
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { type PhotoPoint, photoPointComparisonCaption, photoPointPhotoCaption } from '@/core/formats/photo-point';
 import type { ChatMessage } from '../../messages/message-records';
 import { entryRef, type ToolEntry } from '../packet-text';
@@ -11,7 +12,7 @@ export function createPhotoChat() {
   const entries: ToolEntry[] = [];
   const say = (author: string, options: Partial<ChatMessage> = {}): ToolEntry => {
     const time = entries.length + 1;
-    const id = time.toString(16).padStart(32, '0');
+    const id = idOf(time);
     const message: ChatMessage = { id, from: 'peer', text: 'Вот', status: 'delivered', time, ...options };
     const entry = { author, message };
     entries.push(entry);

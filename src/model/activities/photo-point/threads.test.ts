@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { createSeededRandom } from '../../messages/seeded-random.fixture';
 import { entryKey, type ToolEntry } from '../packet-text';
 import { anna, boris, createPhotoChat, start, vera } from './chat.fixture';
@@ -209,7 +210,7 @@ test('an agreement may have moved any number of times, and in a ring', () => {
 
   const ring = createPhotoChat();
   const photo = ring.root(anna);
-  const ahead = { message: { id: (3).toString(16).padStart(32, '0') } } as ToolEntry;
+  const ahead = { message: { id: idOf(3) } } as ToolEntry;
   const one = ring.decide(boris, 'agree', photo, photo, start, ahead);
   ring.decide(boris, 'agree', photo, photo, start, one);
   expect(threadOf(ring.entries, photo).agreements.size).toBe(0);

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { idOf, keyOf } from '@/basics/numbered-ids.fixture';
 import { getIdentity, nativeProfile, provideProfileServices } from '@/core/crypto/profile/native-profile';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import type { ChatMessage } from '../../messages/message-records';
@@ -25,7 +26,7 @@ beforeAll(async () => {
 });
 
 beforeEach(() => {
-  const id = (++cards).toString(16).padStart(32, '0');
+  const id = idOf(++cards);
   card = { v: 1, roomId: id, cardId: id, tool: 'point', creator, root: { author: creator, id }, title: 'Ключи' };
 });
 
@@ -37,7 +38,7 @@ function chatWith(peer: string, change: Partial<CardRecipient> = {}) {
     messages: () => messages,
     async sendText(text, onSaved) {
       await Promise.resolve();
-      const id = (messages.length + 1).toString(16).padStart(32, '0');
+      const id = idOf(messages.length + 1);
       messages = [...messages, { id, from: 'me', text, status: 'pending', time: 1 }];
       onSaved(id);
       throw new Error('The network is gone');
@@ -133,7 +134,7 @@ test('receipts are read only whole and only by their owner', async () => {
   expect(isTogetherCardReceiptKey(key, creator)).toBe(true);
   expect(isTogetherCardReceiptKey(key, boris)).toBe(false);
   expect(isTogetherCardReceiptKey(key.replace(card.roomId, '0'.repeat(32)), creator)).toBe(false);
-  const people = Array.from({ length: 101 }, (_, seed) => (seed + 1).toString(16).padStart(64, '0'));
+  const people = Array.from({ length: 101 }, (_, seed) => keyOf(seed + 1));
   for (const damaged of [{}, [boris, boris], [creator], ['b'], people]) {
     expect(() => parseTogetherCardReceipt(key, JSON.stringify(damaged), creator)).toThrow('Invalid card receipt');
   }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { makeIdentity } from '@/core/crypto/identity';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { createSecureMedia } from '@/core/formats/secure-media';
@@ -21,7 +22,7 @@ const keyOf = (digit: string) => `roda.history.v1:${identity.publicKey}:${digit.
 const [key, other] = [keyOf('a'), keyOf('b')];
 
 const text = (number: number, changes: Partial<ChatMessage> = {}): ChatMessage => ({
-  id: (number + 1).toString(16).padStart(32, '0'),
+  id: idOf(number + 1),
   from: number % 3 ? 'me' : 'peer',
   text: `Сообщение ${number}`,
   status: 'sent',

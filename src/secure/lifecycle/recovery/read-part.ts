@@ -1,4 +1,5 @@
 import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { within } from '@/basics/within';
 import { decodeBase64 } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { open, openOwnShare, type PeerPacket } from '@/core/crypto/sealed-packets';
@@ -31,7 +32,7 @@ export function readPart(
 ): Uint8Array {
   demandWhole(meta !== undefined);
   const { localMedia, manifest, packet, remote } = opened as Opened;
-  const size = Math.min(FILE_PART_BYTES, Math.max(0, meta.bytes - index * FILE_PART_BYTES));
+  const size = within(meta.bytes - index * FILE_PART_BYTES, 0, FILE_PART_BYTES);
   if (localMedia) {
     demandWhole(part.nonce === PLAIN_NONCE);
     const bytes = decodeBase64(part.ciphertext);

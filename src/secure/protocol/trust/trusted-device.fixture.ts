@@ -1,4 +1,5 @@
 import { ed25519 } from '@noble/curves/ed25519.js';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { hex } from '@/core/crypto/codecs';
 import type {
   SecureAdmission,
@@ -25,7 +26,7 @@ export class TestDevice {
   ) {
     this.#key = new Uint8Array(32).fill(number);
     const signatureKey = hex(ed25519.getPublicKey(this.#key));
-    this.member = { account, device: number.toString(16).padStart(32, '0'), signatureKey };
+    this.member = { account, device: idOf(number), signatureKey };
     this.accountId = account.slice(0, 32);
   }
 
