@@ -1,4 +1,5 @@
 import { createKeptRecord, type KeptRecord } from '@/basics/use-part';
+import { within } from '@/basics/within';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import type { VoiceDiscussionQuestion, VoiceDiscussionThread } from './discussion-index';
 
@@ -126,7 +127,7 @@ export function createListening(
     watch: record.watch,
     seek(ms) {
       const { duration } = thread().root.message.voice!;
-      const to = Math.max(0, Math.min(duration, Math.floor(ms / 1000) * 1000));
+      const to = within(Math.floor(ms / 1000) * 1000, 0, duration);
       hearFrom(to);
       rest({ atMs: to, question: undefined });
     },

@@ -1,3 +1,4 @@
+import { within } from '@/basics/within';
 import { gripOf } from '@/screens/media/viewer/zoom-model';
 import { type MapPoint, mapCoordinate, mapPixel } from './tile-math';
 
@@ -8,7 +9,7 @@ type Finger = { readonly x: number; readonly y: number };
 
 const [FURTHEST, NEAREST] = [2, 19];
 
-export const boundZoom = (zoom: number): number => Math.min(NEAREST, Math.max(FURTHEST, zoom));
+export const boundZoom = (zoom: number): number => within(zoom, FURTHEST, NEAREST);
 
 /** Lets the map follow one finger, or two that also draw it near. */
 export function createMapGesture() {

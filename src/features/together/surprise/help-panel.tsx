@@ -7,7 +7,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { TogetherWarmArt } from '../tools/warm-art';
-import { Chip, type HelpPartProps, Paper, WarmButton } from './help-parts';
+import { Chip, type HelpPartProps, helpStyles, Paper, WarmButton } from './help-parts';
 import { NewHelpRequest } from './new-help-request';
 import { newestThreads } from './newest-threads';
 import { type Experiment, WRONG_NUMBER } from './use-experiment';
@@ -26,10 +26,10 @@ export function HelpPanel({ request, index }: HelpPanelProps) {
   return (
     <View testID="experiment-panel-help" style={styles.column}>
       <Paper palette={palette} fill={palette.honey}>
-        <View style={styles.row}>
-          <View style={styles.grown}>
-            <SectionText style={[styles.small, { color: accent }]}>{`${t('ТЕСТ')} · RIVU`}</SectionText>
-            <SectionText style={[styles.title, { color: ink }]}>{t('Наши помогут')}</SectionText>
+        <View style={helpStyles.row}>
+          <View style={helpStyles.grown}>
+            <SectionText style={[helpStyles.small, { color: accent }]}>{`${t('ТЕСТ')} · RIVU`}</SectionText>
+            <SectionText style={[helpStyles.title, { color: ink }]}>{t('Наши помогут')}</SectionText>
           </View>
           <TogetherWarmArt kind="help" size={94} />
         </View>
@@ -75,7 +75,7 @@ export function HelpPanel({ request, index }: HelpPanelProps) {
         </SectionText>
         <History request={request} threads={newestThreads(index, 'help')} palette={palette} />
       </View>
-      <SectionText style={[styles.small, quiet]}>
+      <SectionText style={[helpStyles.small, quiet]}>
         {t(
           'Статус складывается из загруженной истории этого чата. Это тестовый совместный инструмент, а не глобальный журнал.',
         )}
@@ -101,21 +101,21 @@ function Request({ request, thread, palette }: HelpPartProps & { thread: Experim
   const isHelping = volunteers.includes(own);
   return (
     <View testID="experiment-current" style={styles.column}>
-      <SectionText accessibilityRole="header" style={[styles.title, { color: ink }]}>
+      <SectionText accessibilityRole="header" style={[helpStyles.title, { color: ink }]}>
         {title}
       </SectionText>
       {note !== '' && <SectionText style={{ color: muted }}>{note}</SectionText>}
       <Paper palette={palette} fill={palette.mint} id="experiment-helper-board">
-        <View style={styles.row}>
+        <View style={helpStyles.row}>
           <TogetherWarmArt kind="help" size={62} />
-          <View style={styles.grown}>
+          <View style={helpStyles.grown}>
             {items.map(item => (
               <SectionText key={item} style={{ color: ink }}>{`✧ ${item}`}</SectionText>
             ))}
           </View>
         </View>
         {volunteers.length ? (
-          <View style={styles.chips}>
+          <View style={helpStyles.chips}>
             {volunteers.map((key, place) => (
               <Chip key={key} palette={palette} place={place} label={`♡ ${key === own ? t('Вы') : nameOf(key)}`} />
             ))}
@@ -128,7 +128,7 @@ function Request({ request, thread, palette }: HelpPartProps & { thread: Experim
             {`${t('Решение найдено')} ♡`}
           </SectionText>
         ) : (
-          <View style={styles.chips}>
+          <View style={helpStyles.chips}>
             <WarmButton
               isMain
               palette={palette}
@@ -174,10 +174,5 @@ function History({ request, threads, palette }: HelpPartProps & { threads: reado
 
 const styles = StyleSheet.create({
   column: { gap: uiSize(12) },
-  row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(10) },
-  grown: { flex: 1 },
-  chips: { flexDirection: 'row', flexWrap: 'wrap', gap: uiSize(8) },
-  title: { fontSize: uiSize(22), fontWeight: '700' },
   heading: { fontSize: uiSize(16), fontWeight: '700' },
-  small: { fontSize: uiSize(12) },
 });

@@ -67,6 +67,15 @@ export function WarmButton({
   );
 }
 
+/** What the panel and its form share. */
+export const helpStyles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(10) },
+  grown: { flex: 1 },
+  chips: { flexDirection: 'row', flexWrap: 'wrap', gap: uiSize(8) },
+  title: { fontSize: uiSize(22), fontWeight: '700' },
+  small: { fontSize: uiSize(12) },
+});
+
 const styles = StyleSheet.create({
   chip: { paddingHorizontal: uiSize(11), paddingVertical: uiSize(6), borderRadius: uiSize(14) },
   paper: { gap: uiSize(10), padding: uiSize(14), borderWidth: StyleSheet.hairlineWidth, borderRadius: uiSize(18) },

@@ -9,7 +9,7 @@ import {
 } from '@/model/activities/experiment/packet';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { Chip, type HelpPartProps, Paper, tint, WarmButton } from './help-parts';
+import { Chip, type HelpPartProps, helpStyles, Paper, tint, WarmButton } from './help-parts';
 
 /** The form in which somebody asks for help. */
 export function NewHelpRequest({ request, palette }: HelpPartProps) {
@@ -28,7 +28,7 @@ export function NewHelpRequest({ request, palette }: HelpPartProps) {
         value={draft.title}
         onChangeText={title => edit({ title })}
         maxLength={EXPERIMENT_TITLE_LIMIT}
-        style={[styles.title, styles.field, { color: ink }]}
+        style={[helpStyles.title, styles.field, { color: ink }]}
       />
       <SectionTextInput
         {...field}
@@ -41,15 +41,15 @@ export function NewHelpRequest({ request, palette }: HelpPartProps) {
         maxLength={EXPERIMENT_NOTE_LIMIT}
         style={[styles.field, { color: ink }]}
       />
-      <View style={styles.chips}>
+      <View style={helpStyles.chips}>
         {items.map((item, place) => (
           <View
             // biome-ignore lint/suspicious/noArrayIndexKey: what is written goes from field to field, the fields stay
             key={place}
             style={[styles.item, { backgroundColor: tint(palette, place), borderColor: palette.line }]}
           >
-            <View style={styles.row}>
-              <SectionText style={[styles.small, styles.grown, { color: muted }]}>
+            <View style={helpStyles.row}>
+              <SectionText style={[helpStyles.small, helpStyles.grown, { color: muted }]}>
                 {`${String(place + 1).padStart(2, '0')} ✦`}
               </SectionText>
               {items.length > 1 && (
@@ -79,7 +79,7 @@ export function NewHelpRequest({ request, palette }: HelpPartProps) {
           </View>
         ))}
       </View>
-      <View style={styles.chips}>
+      <View style={helpStyles.chips}>
         {items.length < EXPERIMENT_MAX_ITEMS && (
           <WarmButton
             palette={palette}
@@ -104,7 +104,7 @@ export function NewHelpRequest({ request, palette }: HelpPartProps) {
         />
       </View>
       <SectionText style={{ color: muted }}>{t('Вместе с вами')}</SectionText>
-      <View style={styles.chips}>
+      <View style={helpStyles.chips}>
         {people.map(({ publicKey, name }, place) => (
           <Chip key={publicKey} palette={palette} place={place} label={publicKey === own ? t('Вы') : name} />
         ))}
@@ -123,9 +123,6 @@ export function NewHelpRequest({ request, palette }: HelpPartProps) {
 }
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(10) },
-  grown: { flex: 1 },
-  chips: { flexDirection: 'row', flexWrap: 'wrap', gap: uiSize(8) },
   item: {
     flexGrow: 1,
     flexBasis: '44%',
@@ -135,6 +132,4 @@ const styles = StyleSheet.create({
     borderRadius: uiSize(14),
   },
   field: { padding: 0, minHeight: 36, textAlignVertical: 'top' },
-  title: { fontSize: uiSize(22), fontWeight: '700' },
-  small: { fontSize: uiSize(12) },
 });

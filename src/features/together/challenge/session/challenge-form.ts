@@ -20,10 +20,10 @@ export function emptyForm(own: string): ChallengeForm {
   return { title: '', description: '', comment: '', mode: 'ordered', people: [own], source: null };
 }
 
-/** The form as it was when the draft was made. */
-export function formOfDraft({ plan, participants }: ChallengeDraft): ChallengeForm {
-  const { title, description, comment, mode, source } = plan;
-  return { title, description, comment, mode, source, people: participants };
+/** The form once more, from a draft or a challenge that was made of it. */
+export function formOf(written: Omit<ChallengeForm, 'people'>, people: readonly string[]): ChallengeForm {
+  const { title, description, comment, mode, source } = written;
+  return { title, description, comment, mode, source, people };
 }
 
 type ChallengePlace = { groupId: string; own: string; index: ChallengeIndex };

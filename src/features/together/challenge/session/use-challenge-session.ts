@@ -19,7 +19,7 @@ import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/s
 import { keepMedium, type Medium, type MediumSource, pickMedium } from '../media/medium';
 import { CHAT_CHANGED, chosenPeople, findStep } from '../sending/put-steps';
 import { answerChallenge, finishChallenge, hasAnswered, launchChallenge } from '../sending/send-challenge';
-import { type ChallengeForm, draftOfForm, emptyForm, fileOf, formOfDraft } from './challenge-form';
+import { type ChallengeForm, draftOfForm, emptyForm, fileOf, formOf } from './challenge-form';
 import { useChatChallenges, useReadSteps } from './use-chat-challenges';
 import { useMedia } from './use-media';
 import { type ChallengePageName, usePages } from './use-pages';
@@ -128,7 +128,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
   };
   const resume = (draft: ChallengeDraft) => {
     media.clear();
-    setForm(formOfDraft(draft));
+    setForm(formOf(draft.plan, draft.participants));
     show(['list', 'config', 'first']);
   };
 
@@ -209,8 +209,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
         const first = await takeStep(root);
         if (!first) return;
         media.put('first', first);
-        const { title, description, comment, mode, source } = root.packet;
-        setForm({ title, description, comment, mode, source, people: chosenPeople(chat, root) });
+        setForm(formOf(root.packet, chosenPeople(chat, root)));
         show(['list', 'config']);
       }),
     answer() {

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Image, ScrollView, StyleSheet, View } from 'react-native';
+import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
@@ -22,7 +23,7 @@ export function ChatPhotos({ entries, disabled, onChoose }: ChatPhotosProps) {
   const { width, height } = useWindowSize();
   const [selected, select] = useState('');
   const chosen = entries.find(entry => entryKey(entry) === selected);
-  const rowHeight = Math.min(170, Math.max(104, (Math.min(width, 600) - 72) / 2.35));
+  const rowHeight = within((Math.min(width, 600) - 72) / 2.35, 104, 170);
   return (
     <>
       <ScrollView

@@ -1,4 +1,5 @@
 import type { Size } from '@/basics/fitted-size';
+import { within } from '@/basics/within';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import type { PhotoPointTheme } from '../look/appearance';
 
@@ -64,8 +65,8 @@ export function loupeView({ x, y }: PhotoPoint, { photo, look, scale, lens, pict
   const place = look
     ? rimInside({ x: x * photo.width, y: y * photo.height }, photo, look.rim, lens, scale)
     : aside(x, photo, lens);
-  const left = Math.min(0, Math.max(lens.width - picture.width, lens.width / 2 - x * picture.width));
-  const top = Math.min(0, Math.max(lens.height - picture.height, lens.height / 2 - y * picture.height));
+  const left = within(lens.width / 2 - x * picture.width, lens.width - picture.width, 0);
+  const top = within(lens.height / 2 - y * picture.height, lens.height - picture.height, 0);
   return { ...place, left, top, tipX: left + x * picture.width, tipY: top + y * picture.height };
 }
 

@@ -1,4 +1,5 @@
 import type { AccessibilityActionEvent, ViewProps } from 'react-native';
+import { within } from '@/basics/within';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
 
@@ -19,8 +20,7 @@ const STEP = 0.02;
 /** `step` is a part of the photo's side. */
 export function movedPoint(point: PhotoPoint, direction: Direction, step = STEP): PhotoPoint {
   const { x, y } = moves[direction];
-  const within = (share: number) => Math.min(1, Math.max(0, share));
-  return { ...point, x: within(point.x + x * step), y: within(point.y + y * step) };
+  return { ...point, x: within(point.x + x * step, 0, 1), y: within(point.y + y * step, 0, 1) };
 }
 
 /** For those who have no finger on the photo: a screen reader's actions, and the arrow keys of a browser. */
