@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { idOf } from '@/basics/numbered-ids.fixture';
 import type { Attachment } from '@/core/formats/attachment';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
@@ -109,7 +108,7 @@ const addToChat = async ([peer, from, count]: [peer: string, from: number, count
   const identity = await content.getIdentity();
   const history = new content.ChatHistory(content.personalHistoryKeys(identity.publicKey, peer)[2], identity);
   const messageOf = (number: number): ChatMessage => ({
-    id: idOf(number),
+    id: number.toString(16).padStart(32, '0'),
     from: 'me',
     text: 'Привет',
     status: 'sent',
