@@ -28,11 +28,12 @@ export const outcomes: Outcome[] = [];
  */
 export async function compare(name: string, { wanted, baseline, candidate }: Contest): Promise<void> {
   const ways = [baseline, candidate];
-  const repeats = [await repeatsPerRound(baseline), await repeatsPerRound(candidate)];
+  const clock = await clockFor(ways);
+  const repeats = [await repeatsPerRound(baseline, clock), await repeatsPerRound(candidate, clock)];
   const times: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round++) {
     for (const way of round % 2 ? [1, 0] : [0, 1]) {
-      times[way as 0 | 1].push((await time(ways[way]!, repeats[way]!)) / repeats[way]!);
+      times[way as 0 | 1].push((await time(ways[way]!, repeats[way]!, clock)) / repeats[way]!);
     }
   }
   judge(
@@ -57,23 +58,47 @@ export function judge(
   });
 }
 
+type Clock = () => number;
+
+const wallClock: Clock = () => performance.now();
+
+/**
+ * How long this process has worked. It stands still while the machine does something else; but helpers that wait for each
+ * other would still count, so `npm run bench` has garbage collected by one thread alone.
+ */
+function processorClock(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1000;
+}
+
+/** What waits for nothing but the processor is measured by its work alone. */
+async function clockFor(ways: readonly (() => unknown)[]): Promise<Clock> {
+  let clock: Clock = processorClock;
+  for (const way of ways) {
+    const result = way();
+    if (result instanceof Promise) clock = wallClock;
+    await result;
+  }
+  return clock;
+}
+
 /** So many that a whole round takes long enough. Also warms the code up. */
-async function repeatsPerRound(work: () => unknown): Promise<number> {
-  const start = performance.now();
-  while (performance.now() - start < WARM_UP_MILLISECONDS) await work();
+async function repeatsPerRound(work: () => unknown, clock: Clock): Promise<number> {
+  const start = clock();
+  while (clock() - start < WARM_UP_MILLISECONDS) await work();
   for (let repeats = 1; ; repeats *= 2) {
-    if ((await time(work, repeats)) >= ROUND_MILLISECONDS) return repeats;
+    if ((await time(work, repeats, clock)) >= ROUND_MILLISECONDS) return repeats;
   }
 }
 
-async function time(work: () => unknown, repeats: number): Promise<number> {
-  const start = performance.now();
+async function time(work: () => unknown, repeats: number, clock: Clock): Promise<number> {
+  const start = clock();
   for (let done = 0; done < repeats; done++) {
     const result = work();
     // Waiting for what is already there would cost more than most work that is measured.
     if (result instanceof Promise) await result;
   }
-  return performance.now() - start;
+  return clock() - start;
 }
 
 export function median(values: readonly number[]): number {

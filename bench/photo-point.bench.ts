@@ -26,7 +26,10 @@ await compare('all threads of a long chat', {
   wanted: 1 / 5,
   baseline: () => {
     let newest = 0;
-    for (const { message } of entries) if (message.time > newest) newest = message.time;
+    for (let place = 0; place < entries.length; place++) {
+      const { message } = entries[place]!;
+      if (message.time > newest) newest = message.time;
+    }
     return newest;
   },
   candidate: () => buildPhotoPointIndex(entries),

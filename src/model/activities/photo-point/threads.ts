@@ -115,10 +115,14 @@ function findCandidates(entries: readonly ToolEntry[], now: number): { photos: P
   return { photos: photos.sort(byTime), replies: replies.sort(byTime) };
 }
 
-/** Nearly all messages of a chat end here, so this is a bare loop: `filter` takes three times as long. */
+/**
+ * Nearly all messages of a chat end here, so this is a bare loop. `filter` takes three times as long, and so does `for … of`
+ * whenever the engine compiles it badly.
+ */
 function withoutPlainTexts(entries: readonly ToolEntry[]): ToolEntry[] {
   const others: ToolEntry[] = [];
-  for (const entry of entries) {
+  for (let place = 0; place < entries.length; place++) {
+    const entry = entries[place]!;
     const { message } = entry;
     // A tombstone may be a copy of a message that takes part.
     if (message && (message.replyTo || message.attachment || message.deleted)) others.push(entry);
