@@ -72,7 +72,7 @@ export function ownerActions({
     /** The key or gesture that leads back. The keyboard goes first, then a window above the app. */
     goBack() {
       if (tree.hasKeyboard) return tree.showKeyboard(false);
-      const front = tree.surfaces().at(-1)!.node;
+      const front = tree.surfaces().at(-1)!;
       if (front.name === 'RCTModalHostView') tree.dispatch(front, 'topRequestClose', {});
       else instance.emit('hardwareBackPress');
     },
@@ -92,7 +92,10 @@ export function ownerActions({
     tapNotice: (title: string) => notices.tap(title),
     badge: () => around.badge,
     hears: () => calls.receives('heard'),
-    sees: () => calls.receives('seen'),
+    async sees() {
+      const nodes = tree.roots.flatMap(root => [...root.all()]);
+      return nodes.some(({ props }) => calls.isReceived(props.streamURL)) && calls.receives('seen');
+    },
     /** Its owner carries it there. */
     move: location.move,
     runTask,

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { setImmediate } from 'node:timers';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 
 type Kind = 'audio' | 'video';
@@ -85,6 +85,8 @@ function relayOf({ iceServers: [server] }: Configuration) {
 export function webrtcModule(script: string, emit: (event: string, value: object) => void) {
   const tracks = new Map<string, Track>();
   const connections = new Map<number, Connection>();
+  /** Those with what comes from the other side. */
+  const receivedStreams = new Set<string>();
 
   class Connection {
     readonly transceivers: Transceiver[] = [];
@@ -361,8 +363,10 @@ export function webrtcModule(script: string, emit: (event: string, value: object
     },
     enumerateDevices: (tell: (devices: object[]) => void) => setImmediate(tell, []),
     mediaStreamCreate() {},
-    mediaStreamRelease() {},
-    mediaStreamAddTrack() {},
+    mediaStreamRelease: (id: string) => void receivedStreams.delete(id),
+    mediaStreamAddTrack(id: string, connection: number) {
+      if (connection !== -1) receivedStreams.add(id);
+    },
     mediaStreamRemoveTrack() {},
     mediaStreamTrackRelease: (id: string) => void tracks.delete(id),
     mediaStreamTrackSetEnabled(_connection: number, id: string, isEnabled: boolean) {
@@ -402,7 +406,12 @@ export function webrtcModule(script: string, emit: (event: string, value: object
     peerConnectionCreateAnswer: async (id: number) => at(id).result(await at(id).describe('answer')),
     peerConnectionSetLocalDescription: async (id: number, description: Description | null) =>
       at(id).setLocal(description),
-    peerConnectionSetRemoteDescription: async (id: number, description: Description) => at(id).setRemote(description),
+    async peerConnectionSetRemoteDescription(id: number, description: Description) {
+      const result = at(id).setRemote(description);
+      // The app must have heard of the tracks by then: later it misses them.
+      await nextTurn();
+      return result;
+    },
     peerConnectionAddICECandidate: async (id: number, { candidate }: { candidate: string }) => at(id).learn(candidate),
     peerConnectionGetStats: async (id: number) => at(id).statistics(),
     peerConnectionRestartIce() {},
@@ -430,6 +439,7 @@ export function webrtcModule(script: string, emit: (event: string, value: object
   };
   return {
     module,
+    isReceived: (stream: unknown) => receivedStreams.has(stream as string),
     /** Whether a voice, or a picture, is coming from the other side. */
     async receives(what: 'heard' | 'seen') {
       const call = [...connections.values()].at(-1);
