@@ -1,4 +1,4 @@
-import { createContext, useContext } from 'react';
+import { useContext } from 'react';
 import { useWindowDimensions } from 'react-native';
 import { type EdgeInsets, initialWindowMetrics, SafeAreaInsetsContext } from 'react-native-safe-area-context';
 import type { WindowSize } from './window-size';
@@ -16,13 +16,9 @@ export {
   useSafeAreaInsets as useInsets,
 } from 'react-native-safe-area-context';
 
-/** What is covered of the whole screen, for what stands in a window that lies between the bars. */
-export const ScreenInsetsContext = createContext<EdgeInsets | undefined>(undefined);
-
-/** For whoever opens a window over the whole screen. */
+/** As `useInsets`, also where nothing measures them. */
 export function useScreenInsets(): EdgeInsets {
-  const insets = useContext(SafeAreaInsetsContext);
-  return useContext(ScreenInsetsContext) ?? insets ?? initialInsets.insets;
+  return useContext(SafeAreaInsetsContext) ?? initialInsets.insets;
 }
 
 /** For the outermost provider, which otherwise draws nothing until it has measured. A browser starts without insets and tells them a moment later. */

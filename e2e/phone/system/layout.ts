@@ -37,26 +37,22 @@ export class Layout {
   }
 
   /**
-   * `place` gets each node with its frame inside its parent. Windows have their own `windowHeight`, and begin at their
-   * own corner.
+   * `place` gets each node with its frame inside its parent. Windows fill the screen, whatever they ask for: the project
+   * that Expo makes has `edgeToEdgeEnabled`.
    */
-  calculate(
-    roots: readonly ShadowNode[],
-    windowHeight: (window: ShadowNode) => number,
-    place: (node: ShadowNode, frame: Frame) => void,
-  ): void {
+  calculate(roots: readonly ShadowNode[], place: (node: ShadowNode, frame: Frame) => void): void {
     const { yoga } = this;
-    const layOut = (nodes: readonly ShadowNode[], height: number) => {
+    const layOut = (nodes: readonly ShadowNode[]) => {
       const root = yoga.Node.create(this.config);
       root.setWidth(SCREEN.width);
-      root.setHeight(height);
+      root.setHeight(SCREEN.height);
       const built: [ShadowNode, YogaNode][] = [];
       for (const node of nodes) root.insertChild(this.build(node, built), root.getChildCount());
-      root.calculateLayout(SCREEN.width, height, yoga.DIRECTION_LTR);
+      root.calculateLayout(SCREEN.width, SCREEN.height, yoga.DIRECTION_LTR);
       for (const [node, box] of built) {
         if (node.name === 'RCTModalHostView') {
-          place(node, { x: 0, y: 0, width: SCREEN.width, height: windowHeight(node) });
-          layOut(node.children, windowHeight(node));
+          place(node, { x: 0, y: 0, ...SCREEN });
+          layOut(node.children);
         } else {
           const { left, top, width, height } = box.getComputedLayout();
           place(node, { x: left, y: top, width, height });
@@ -65,7 +61,7 @@ export class Layout {
       }
       root.freeRecursive();
     };
-    layOut(roots, SCREEN.height);
+    layOut(roots);
   }
 
   private innerFrame(box: YogaNode): Frame {

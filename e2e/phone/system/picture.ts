@@ -20,7 +20,7 @@ export type Equipment = {
 /** A page that looks as the phone's screen does now. */
 export function pictureOf(tree: ShadowTree, { fonts, pictures, hasLightBar }: Equipment): string {
   const painter = new Painter(tree.texts, pictures);
-  const surfaces = tree.surfaces().map(({ node, y }) => painter.paint(node, 0, y));
+  const surfaces = tree.surfaces().map(node => painter.paint(node, 0, 0));
   const faces = WEIGHTS.map((_, index) => {
     const weight = (index + 1) * 100;
     const source = pathToFileURL(`${fonts}/${fontFile(weight)}`);

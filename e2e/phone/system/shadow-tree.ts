@@ -77,10 +77,10 @@ export class ShadowTree {
     return { x, y, width, height };
   }
 
-  /** What is drawn, from the lowest to the highest, and how far below the screen's edge it begins. */
-  surfaces(): { node: ShadowNode; y: number }[] {
+  /** What is drawn, from the lowest to the highest. Each fills the screen, also below the system's bars and the keyboard. */
+  surfaces(): ShadowNode[] {
     this.layOut();
-    return [...this.roots.map(node => ({ node, y: 0 })), ...this.windows.map(node => ({ node, y: windowTop(node) }))];
+    return [...this.roots, ...this.windows];
   }
 
   get keyboardTop(): number {
@@ -95,9 +95,7 @@ export class ShadowTree {
 
   /** What a finger touches there, in the window in front. */
   touchedAt(x: number, y: number): ShadowNode | undefined {
-    const front = this.surfaces().at(-1)!;
-    if (y + front.y >= this.keyboardTop) return undefined;
-    return topmostAt(front.node, x, y);
+    return y < this.keyboardTop ? topmostAt(this.surfaces().at(-1)!, x, y) : undefined;
   }
 
   /** Drags the lists around an element until it can be seen. */
@@ -171,9 +169,8 @@ export class ShadowTree {
       ...this.windows.flatMap(({ tag }) => shown.get(tag) ?? []),
       ...[...shown.values()].filter(node => isWindow(node) && !before.has(node.tag)),
     ];
-    const heightOf = (window: ShadowNode) => windowBottom(window, this.keyboardTop) - windowTop(window);
     const changed: ShadowNode[] = [];
-    this.layout.calculate(this.roots, heightOf, (node, frame) => {
+    this.layout.calculate(this.roots, (node, frame) => {
       const { family } = node;
       const old = before.has(node.tag) ? family.frame : undefined;
       family.frame = frame;
@@ -204,15 +201,13 @@ export class ShadowTree {
   /** What the system's bars cover of a view. */
   private tellInsets(node: ShadowNode): void {
     const { x, y, width, height } = this.frameOf(node);
-    const window = this.windowOf(node);
-    const top = y + (window ? windowTop(window) : 0);
     const insets = {
-      top: Math.max(0, BARS.top - top),
-      bottom: Math.max(0, top + height - SCREEN.height + BARS.bottom),
+      top: Math.max(0, BARS.top - y),
+      bottom: Math.max(0, y + height - SCREEN.height + BARS.bottom),
       left: 0,
       right: 0,
     };
-    this.dispatch(node, 'topInsetsChange', { insets, frame: { x, y: top, width, height } });
+    this.dispatch(node, 'topInsetsChange', { insets, frame: { x, y, width, height } });
   }
 
   private appeared(node: ShadowNode): void {
@@ -376,11 +371,6 @@ function isInside({ family }: ShadowNode, outer: ShadowNode): boolean {
 }
 
 const isWindow = ({ name }: ShadowNode) => name === 'RCTModalHostView';
-
-/** Windows lie between the system's bars and above the keyboard, unless they ask for the whole screen. */
-const windowTop = ({ props }: ShadowNode) => (props.statusBarTranslucent ? 0 : BARS.top);
-const windowBottom = ({ props }: ShadowNode, keyboardTop: number) =>
-  props.navigationBarTranslucent ? SCREEN.height : Math.min(keyboardTop, SCREEN.height - BARS.bottom);
 
 /** How far something must go to be in the middle. */
 const middle = (start: number, size: number, outerStart: number, outerSize: number) =>

@@ -1,11 +1,13 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ContactChanges } from '@/model/contacts/contact-list';
 import { type Contact, validBirthday, validContactPhone } from '@/model/contacts/contact-record';
 import { PhotoPicker } from '@/screens/people/pictures/photo-picker';
+import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { focusInto } from '@/ui/kit/keyboard/focus';
+import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -55,16 +57,31 @@ export function ContactEditor({ contact, onSave, onClose }: ContactEditorProps) 
       await onSave({ ...changesOf(opened, edited), ...(chosenPhoto !== undefined && { photo: chosenPhoto }) });
       onClose();
     }, setError);
+  const viewport = useComposerViewport();
   const close = () => {
     if (!isBusy) onClose();
   };
   return (
-    <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(card.current)}>
+    <SequencedModal
+      transparent
+      animationType="fade"
+      onRequestClose={close}
+      onShow={() => {
+        viewport.reveal();
+        focusInto(card.current);
+      }}
+    >
       <SectionTypography enabled>
-        <View aria-modal style={styles.window}>
+        <View
+          ref={viewport.ref}
+          aria-modal
+          onLayout={viewport.onLayout}
+          collapsable={false}
+          style={[styles.window, viewport.style]}
+        >
           <MenuBackdrop onDismiss={close} disabled color="#102b4480" />
           <View ref={card} style={looks.card}>
-            <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
+            <ServiceScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.content}>
               <SectionText accessibilityRole="header" style={g.heading}>
                 {t('Ваш близкий')}
               </SectionText>
@@ -146,7 +163,7 @@ export function ContactEditor({ contact, onSave, onClose }: ContactEditorProps) 
               <Button secondary disabled={isBusy} onPress={onClose}>
                 {t('Отмена')}
               </Button>
-            </ScrollView>
+            </ServiceScrollView>
           </View>
         </View>
       </SectionTypography>

@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import { Modal, StatusBar } from 'react-native';
-import { InsetsProvider, initialInsets, ScreenInsetsContext, useScreenInsets } from '@/platform/window-frame';
+import { InsetsProvider, initialInsets } from '@/platform/window-frame';
 import { useReducedMotion } from '../../theme/reduced-motion';
 import { useBackKey } from './back-key';
 import { coverChatWithMedia } from './chat-cover';
@@ -45,9 +45,6 @@ let callOverlay: CallOverlay = {
 export function provideCallOverlay(overlay: CallOverlay): void {
   callOverlay = overlay;
 }
-
-/** A phone's window lies between the bars unless it asks for the whole screen: nothing of it is covered. */
-const betweenBars = { ...initialInsets, insets: { top: 0, right: 0, bottom: 0, left: 0 } };
 
 // Longer than any window takes to leave.
 const LONGEST_EXIT_MS = 400;
@@ -103,8 +100,6 @@ export function SequencedModal({
     statusBarTranslucent: true,
     navigationBarTranslucent: true,
   };
-  const isWhole = edgeToEdge || rest.statusBarTranslucent;
-  const screenInsets = useScreenInsets();
   return (
     <>
       {barStyle && <StatusBar barStyle={barStyle} />}
@@ -120,16 +115,14 @@ export function SequencedModal({
         onRequestClose={tellWindow}
         onDismiss={reportDismissal}
       >
-        <InsetsProvider initialMetrics={isWhole ? undefined : betweenBars}>
-          <ScreenInsetsContext value={isWhole ? undefined : screenInsets}>
-            {isHost ? (
-              <CallOverlayHost modal active={isShown}>
-                {children}
-              </CallOverlayHost>
-            ) : (
-              children
-            )}
-          </ScreenInsetsContext>
+        <InsetsProvider initialMetrics={initialInsets}>
+          {isHost ? (
+            <CallOverlayHost modal active={isShown}>
+              {children}
+            </CallOverlayHost>
+          ) : (
+            children
+          )}
         </InsetsProvider>
       </Modal>
     </>
