@@ -44,7 +44,7 @@ function Clock({ size, room }: { size: number; room: { width: number; height: nu
   return (
     <Svg
       role="img"
-      aria-label={t('Ждёт отправки')}
+      accessibilityLabel={t('Ждёт отправки')}
       width={size}
       height={size}
       viewBox="0 0 20 20"

@@ -14,7 +14,7 @@ export function Ticks({ label, color, paths, width, height, before }: TicksProps
   return (
     <Svg
       role="img"
-      aria-label={label}
+      accessibilityLabel={label}
       width={width}
       height={height}
       viewBox={`0 0 ${paths.length > 1 ? 24 : 20} 20`}
