@@ -99,6 +99,8 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
     await lookAndListen(anna);
     await sendFromPhone(anna, 'Clara');
     await haveMedia([anna, clara], 2);
+    await clara.getByRole('button', { name: 'Воспроизвести' }).last().click();
+    await clara.getByText(/^0:01 . 0:01$/).waitFor();
 
     const press = (name: string) => clara.getByRole('button', { name, exact: true }).click();
     for (const [again, answer] of [

@@ -3,18 +3,41 @@ import fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { clearInterval, setInterval } from 'node:timers';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { BufferTarget, EncodedAudioPacketSource, EncodedPacket, Mp4OutputFormat, Output } from 'mediabunny';
 import { NativeFailure, nativeModule, SharedObject } from './expo-core';
 
-/** How an MPEG-4 file begins that this phone has recorded. Nothing is to be heard in it, but it lasts as long as was spoken. */
-const OPENING = Buffer.from('0000001c667479704d344120000000004d34412069736f6d69736f32', 'hex');
-const BYTES_A_SECOND = 4000;
-/** All other sounds are over at once. */
+const SAMPLES_A_SECOND = 44_100;
+const PACKET_SECONDS = 1024 / SAMPLES_A_SECOND;
+const SILENT_PACKET = Buffer.from('00c800802380', 'hex');
+const SOUND_FORMAT = {
+  codec: 'mp4a.40.2',
+  numberOfChannels: 1,
+  sampleRate: SAMPLES_A_SECOND,
+  description: Buffer.from('1208', 'hex'),
+};
+
+/** What the microphone has recorded: nothing is to be heard in it, but it lasts as long as was spoken, and plays anywhere. */
+async function recording(seconds: number): Promise<Uint8Array> {
+  const target = new BufferTarget();
+  const output = new Output({ format: new Mp4OutputFormat(), target });
+  const sound = new EncodedAudioPacketSource('aac');
+  output.addAudioTrack(sound);
+  await output.start();
+  for (let time = 0; time < seconds; time += PACKET_SECONDS) {
+    await sound.add(new EncodedPacket(SILENT_PACKET, 'key', time, PACKET_SECONDS), { decoderConfig: SOUND_FORMAT });
+  }
+  await output.finalize();
+  return new Uint8Array(target.buffer!);
+}
+
+/** Sounds that don't begin with their length are over at once. */
 const SHORT = 0.1;
 
 function secondsOf(uri = ''): number {
   if (!uri.startsWith('file:') || !fs.existsSync(fileURLToPath(uri))) return SHORT;
   const sound = fs.readFileSync(fileURLToPath(uri));
-  return sound.indexOf(OPENING) === 0 ? (sound.length - OPENING.length) / BYTES_A_SECOND : SHORT;
+  const header = sound.indexOf('mvhd');
+  return header < 0 ? SHORT : sound.readUInt32BE(header + 20) / sound.readUInt32BE(header + 16) || SHORT;
 }
 
 class AudioPlayer extends SharedObject {
@@ -106,7 +129,7 @@ export function audioModule(folder: string, mayRecord: () => boolean) {
       if (!mayRecord()) throw new NativeFailure('ERR_AUDIO_PERMISSION', 'Missing audio recording permissions.');
       const path = join(folder, 'cache/Audio', `recording-${randomUUID()}.m4a`);
       fs.mkdirSync(dirname(path), { recursive: true });
-      fs.writeFileSync(path, OPENING);
+      fs.writeFileSync(path, '');
       this.uri = pathToFileURL(path).href;
     }
     record() {
@@ -119,8 +142,7 @@ export function audioModule(folder: string, mayRecord: () => boolean) {
     }
     async stop() {
       this.pause();
-      const silence = Buffer.alloc(Math.ceil((this.recordedMs * BYTES_A_SECOND) / 1000));
-      fs.appendFileSync(fileURLToPath(this.uri), silence);
+      fs.writeFileSync(fileURLToPath(this.uri), await recording(this.recordedMs / 1000));
       return { canRecord: false, isRecording: false, durationMillis: this.recordedMs, url: this.uri };
     }
     getStatus() {
