@@ -8,9 +8,9 @@ export type Contest = {
 export type Outcome = {
   name: string;
   wanted: number;
-  /** How many times as fast the candidate is: the median over all rounds. */
+  /** How many times as fast the candidate is. */
   ratio: number;
-  /** Median time of one piece of work in milliseconds. */
+  /** The time of one piece of work in milliseconds. */
   baseline: number;
   candidate: number;
 };
@@ -23,8 +23,8 @@ const WARM_UP_MILLISECONDS = 100;
 export const outcomes: Outcome[] = [];
 
 /**
- * Measures two ways to do the same. They take turns in short rounds, and each round has its own ratio: what else the
- * machine does meanwhile slows both alike, so the ratio holds on any machine where the times don't.
+ * Measures two ways to do the same. They take turns in short rounds, and the fastest round of each counts: a machine that does
+ * something else, a late compiler or garbage of the other way only ever slow a round down.
  */
 export async function compare(name: string, { wanted, baseline, candidate }: Contest): Promise<void> {
   const ways = [baseline, candidate];
@@ -36,14 +36,12 @@ export async function compare(name: string, { wanted, baseline, candidate }: Con
       times[way as 0 | 1].push((await time(ways[way]!, repeats[way]!, clock)) / repeats[way]!);
     }
   }
-  judge(
-    name,
-    wanted,
-    times[0].map((milliseconds, round) => [milliseconds, times[1][round]!]),
-  );
+  const [fastest, fastestCandidate] = [Math.min(...times[0]), Math.min(...times[1])];
+  const ratio = fastest / fastestCandidate;
+  outcomes.push({ name, wanted, ratio, baseline: fastest, candidate: fastestCandidate });
 }
 
-/** The same for a piece of work that measures itself, once in each round. */
+/** The same for a piece of work that measures itself, once in each round: the median of all rounds counts. */
 export function judge(
   name: string,
   wanted: number,
