@@ -152,13 +152,13 @@ export const contactCodes: Area = {
           const token = readText(body.token, 97, 97);
           const row = findCode(server, token.slice(0, 32));
           if (!row || !isSame(token, setupTokenOf(server, row.issuer, row.id)) || row.issuer === caller.key) {
-            throw new Refusal(404, 'Приглашение уже использовано или устарело. Попросите новое.');
+            throw usedInvitation();
           }
           if (row.state === 'ready') {
             sql('UPDATE contact_codes SET waiting = ?, waiting_name = ? WHERE id = ?').run(caller.key, name, row.id);
             server.events.changed([row.issuer, caller.key], 'personal');
           } else if (!isClaimedBy(server, caller.key, row)) {
-            throw usedCode();
+            throw usedInvitation();
           }
           return { state: row.state, peer: { name: row.issuer_name } };
         }),
@@ -223,6 +223,11 @@ function findTypedCode(server: Server, caller: string, typed: unknown): CodeRow 
 
 function usedCode(): Refusal {
   return new Refusal(409, 'Код уже использован. Попросите новый.');
+}
+
+/** By this status a device knows that it can forget the invitation. */
+function usedInvitation(): Refusal {
+  return new Refusal(410, 'Приглашение уже использовано или устарело. Попросите новое.');
 }
 
 /** An accepted code leaves the list with its pair: one card with an old epoch would stop the reader's whole run. */

@@ -24,9 +24,12 @@ type Caller = {
 type News = { mark: string; text: string; name: string; added?: SharedContact };
 
 const runs = createSerialQueue();
-const notices = createListeners<[text: string, name: string]>();
+const notices = createListeners<[text: string, name?: string]>();
 
-/** Calls `listener` with a text to be translated and the name that it is about. Gives back the function that ends it. */
+/**
+ * Calls `listener` with a text to be translated and the name that it is about; a failure is about nobody. Gives back the
+ * function that ends it.
+ */
 export const watchInvitationNotices = notices.add;
 export const announceInvitation = notices.notify;
 

@@ -1,11 +1,14 @@
 import { afterEach, expect, test } from 'vitest';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { listContacts } from '@/model/contacts/contact-list';
+import { incomingLinks } from '@/platform/incoming-links.memory';
 import { registeredPerson } from '../../../server/testing/test-person';
 import { accountServerBeforeEach, register, takePhone } from '../account.fixture';
+import { captureInvitationLink, pendingInvitationLink } from '../invitation-link';
 import { syncAccount } from '../vault/vault-sync';
 import { codeList } from './code-list';
 import { readContactCodes } from './contact-code';
+import { acceptInvitation } from './invitation-answer';
 import { processAccountInvitations, watchInvitationNotices } from './invitation-progress';
 import { issueContactCode } from './own-code';
 
@@ -17,7 +20,7 @@ afterEach(() => endWatch());
 async function annasPhone(): Promise<string[]> {
   await register(server);
   const notices: string[] = [];
-  const endNotices = watchInvitationNotices((text, name) => notices.push(text.replace('{0}', name)));
+  const endNotices = watchInvitationNotices((text, name) => notices.push(text.replace('{0}', name ?? '')));
   const endList = codeList.watch(() => {});
   endWatch = () => {
     endNotices();
@@ -48,6 +51,19 @@ test('whoever enters the code becomes a contact, once', async () => {
   const next = await issueContactCode(await codeList.client(), 'Анна');
   expect(next).toMatchObject({ state: 'ready' });
   expect(next.id).not.toBe(code.id);
+});
+
+test('the link to a code that somebody else has used is offered no longer', async () => {
+  const notices = await annasPhone();
+  captureInvitationLink();
+  const [peer, quickest] = [await boris(), await boris()];
+  const request = { id: '1'.repeat(32), name: peer.name, automatic: true };
+  const { code, setupToken } = (await peer.post('/api/contact-codes/create', request)).body;
+  incomingLinks.open(`rivu://invite#invite=${setupToken}`);
+  await quickest.post('/api/contact-codes/claim', { code, name: quickest.name, automatic: true });
+  await acceptInvitation(pendingInvitationLink()!);
+  expect(pendingInvitationLink()).toBeNull();
+  expect(notices).toEqual(['Приглашение уже использовано или устарело. Попросите новое.']);
 });
 
 const accepted = (digit: string, name: string) => ({

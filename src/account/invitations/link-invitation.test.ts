@@ -3,8 +3,10 @@ import { makeIdentity } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { listContacts } from '@/model/contacts/contact-list';
 import { parseInvitation } from '@/net/api/access/invitation';
+import { incomingLinks } from '@/platform/incoming-links.memory';
 import { randomBytes } from '@/platform/random';
 import { accountServerBeforeEach, register, takePhone } from '../account.fixture';
+import { captureInvitationLink, launchLink } from '../invitation-link';
 import { nativeServerOrigin } from '../service/origin';
 import { join, linkInvitation, watchAnswer } from './link-invitation';
 import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
@@ -12,7 +14,7 @@ import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt
 const server = accountServerBeforeEach();
 const FOXES = '🦊'.repeat(40);
 
-test('whoever follows the link is named to its sender, and knows them', async () => {
+test('whoever follows the link is named to its sender, and knows them; nobody else can', async () => {
   const url = nativeServerOrigin();
   await register(server);
   const anna = await getIdentity();
@@ -25,6 +27,13 @@ test('whoever follows the link is named to its sender, and knows them', async ()
   const invitation = parseInvitation(sent.code);
   expect(await join(invitation.access!, invitation, FOXES)).toMatchObject({ publicKey: anna.publicKey, name: 'Анна' });
   expect(await listContacts()).toMatchObject([{ publicKey: anna.publicKey }]);
+
+  await takePhone();
+  await register(server);
+  captureInvitationLink();
+  incomingLinks.open(sent.code);
+  await expect(join(invitation.access!, invitation, 'Вера')).rejects.toThrow('Приглашение уже использовано');
+  expect(launchLink()).toBeNull();
 
   await takePhone(annasPhone);
   const peer = await new Promise<PairingReceipt>((joined, failed) => {

@@ -9,6 +9,7 @@ import { accessClient, pendingInvitation, prepareAccess } from '@/net/api/access
 import { type ContactInvitation, makeInvitation, parseInvitation } from '@/net/api/access/invitation';
 import { webOrigin } from '@/net/api/access/launch-link';
 import type { ServerAccess } from '@/net/api/access/server-access';
+import { isRefusal } from '@/net/api/client/request-errors';
 import { clearLaunch } from '../invitation-link';
 import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
 
@@ -98,7 +99,13 @@ export async function join(
   const pairing = invitation?.pairing;
   const receipt =
     pairing && sealPairing({ publicKey, name, mode: MODE, invitationId: pairing.id }, pairing.key, random);
-  await prepareAccess(access, MODE, name, invitation?.publicKey, receipt);
+  try {
+    await prepareAccess(access, MODE, name, invitation?.publicKey, receipt);
+  } catch (failure) {
+    // A link that was used is offered no more.
+    if (isRefusal(failure)) clearLaunch();
+    throw failure;
+  }
   clearLaunch();
   if (!invitation) return undefined;
   const contact: Contact = { publicKey: invitation.publicKey, name: invitation.name, mode: MODE };

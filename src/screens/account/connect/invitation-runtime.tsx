@@ -33,7 +33,7 @@ export function InvitationRuntime() {
 function Announcement({ isHeld }: { isHeld: boolean }) {
   useLanguage();
   useThemePreference();
-  const [news, setNews] = useState<{ text: string; name: string }>();
+  const [news, setNews] = useState<{ text: string; name?: string }>();
   useEffect(() => watchInvitationNotices((text, name) => setNews({ text, name })), []);
   useEffect(() => {
     if (!news || isHeld) return;
@@ -43,8 +43,8 @@ function Announcement({ isHeld }: { isHeld: boolean }) {
   if (!news || isHeld) return null;
   return (
     <View style={[g.card, styles.card, styles.news]}>
-      <SectionText accessibilityLiveRegion="polite" style={[g.good, styles.text]}>
-        {t(news.text, [news.name])}
+      <SectionText accessibilityLiveRegion="polite" style={[news.name ? g.good : g.error, styles.text]}>
+        {t(news.text, [news.name ?? ''])}
       </SectionText>
       <Button compact secondary onPress={() => setNews(undefined)}>
         {t('Закрыть')}
