@@ -14,7 +14,8 @@ export async function takeFor(place: string, kind: 'photo' | 'video' = 'photo'):
     return await (kind === 'photo' ? mediaPicker.takePhoto() : mediaPicker.takeVideo());
   } finally {
     await noted;
-    await keyValueStore.removeItem(keyOf(place));
+    // A note that stays only offers the photo once more.
+    await keyValueStore.removeItem(keyOf(place)).catch(() => {});
   }
 }
 
