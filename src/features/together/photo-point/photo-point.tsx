@@ -28,7 +28,8 @@ export type OpenPhotoPoint = 'new' | { root: string; question?: string | undefin
 /** People ask where something is on a photo, and others show it. */
 export const usePhotoPoint: ChatTool<OpenPhotoPoint> = tool => {
   const { chat, entries, nameOf, open, openMessage } = tool;
-  const presentation = useMemo(() => photoPointPresentation(entries), [entries]);
+  const isRoom = !!chat?.summary?.purpose;
+  const presentation = useMemo(() => photoPointPresentation(entries, isRoom), [entries, isRoom]);
   const threads = useWatched(presentation);
   const { shown, onShown } = useShownEntries();
   const rootKeys = [...presentation.roots.keys()].join();

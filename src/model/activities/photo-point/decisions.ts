@@ -32,14 +32,16 @@ export type ThreadState = {
 
 /**
  * Plays the steps of one thread, and marks which are accepted and removed. They come with the question of the photo itself
- * first, then by time.
+ * first, then by time. What was said before its author knew of the end becomes an ordinary message; in a room, where nobody
+ * would see that, it still belongs to the thread.
  */
-export function playThread(steps: readonly ThreadStep[]): ThreadState {
+export function playThread(steps: readonly ThreadStep[], isRoom = false): ThreadState {
   const initial = steps.find(step => step.kind === 'question');
   const state: ThreadState = { initial, agreements: new Map() };
   for (const step of inCausalOrder(steps)) {
-    step.accepted = play(step, state);
-    if (state.finish) break;
+    if (state.finish && !isRoom) break;
+    const isDecision = step.kind === 'response' && step.response.action;
+    step.accepted = !(state.finish && isDecision) && play(step, state);
   }
   return state;
 }

@@ -14,8 +14,9 @@ export type PhotoPointPresentation = {
   rootOf: Map<string, string>;
 };
 
-export function photoPointPresentation(entries: readonly ToolEntry[], now = Date.now()): PhotoPointPresentation {
-  const index = buildPhotoPointIndex(entries, now);
+/** `isRoom`: the chat is there for its threads alone, and has no timeline. */
+export function photoPointPresentation(entries: readonly ToolEntry[], isRoom = false): PhotoPointPresentation {
+  const index = buildPhotoPointIndex(entries, Date.now(), isRoom);
   const presentation: PhotoPointPresentation = { index, hidden: new Set(), roots: new Map(), rootOf: new Map() };
   const { hidden, roots, rootOf } = presentation;
   for (const [root, thread] of index.threads) {

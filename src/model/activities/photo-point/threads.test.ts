@@ -46,6 +46,19 @@ test('a thread from its photo to its end', () => {
   for (const entry of ignored) expect(index.targets.get(entryKey(entry))?.thread).not.toBe(thread);
 });
 
+test('what was said before its author knew of the end stays in the thread of a room, which shows nothing else', () => {
+  const chat = createPhotoChat();
+  const root = chat.root(anna);
+  const finish = chat.decide(anna, 'finish', root, root, start);
+  const comment = chat.comment(boris, root);
+  const question = chat.ask(boris, root, there);
+  chat.decide(vera, 'agree', root, root, start);
+  chat.decide(anna, 'finish', root, question, there);
+  const thread = buildPhotoPointIndex(chat.entries, 0, true).threads.get(entryKey(root))!;
+  expect([thread.finished?.entry, responses(thread)]).toEqual([finish, [finish, comment]]);
+  expect([thread.questions[1]?.entry, thread.agreements.size]).toEqual([question, 0]);
+});
+
 test('questions keep their numbers when others go', () => {
   const chat = createPhotoChat();
   const root = chat.root(anna);

@@ -23,7 +23,7 @@ type Question = QuestionStep & { gathering: Gathering };
  * Every thread of a chat, whatever the order of `entries`. A message that fits into none, or breaks the rules of its
  * thread, is in neither map. `now` tells which photos are statuses that have ended: their threads end with them.
  */
-export function buildPhotoPointIndex(entries: readonly ToolEntry[], now = Date.now()): PhotoPointIndex {
+export function buildPhotoPointIndex(entries: readonly ToolEntry[], now = Date.now(), isRoom = false): PhotoPointIndex {
   const { photos, replies } = findCandidates(entries, now);
   const gatherings = new Map<string, Gathering>();
   const asked = new Map<string, Question>();
@@ -64,7 +64,7 @@ export function buildPhotoPointIndex(entries: readonly ToolEntry[], now = Date.n
   }
 
   const index: PhotoPointIndex = { threads: new Map(), targets: new Map() };
-  for (const [key, gathering] of gatherings) index.threads.set(key, settle(gathering, index.targets));
+  for (const [key, gathering] of gatherings) index.threads.set(key, settle(gathering, index.targets, isRoom));
   return index;
 }
 
@@ -178,8 +178,12 @@ function isSamePoint(one: PhotoPoint, other: PhotoPoint): boolean {
   return one.x === other.x && one.y === other.y && one.photo === other.photo;
 }
 
-function settle({ photo, comparison, steps }: Gathering, targets: PhotoPointIndex['targets']): PhotoPointThread {
-  const { initial, agreements, finish } = playThread(steps);
+function settle(
+  { photo, comparison, steps }: Gathering,
+  targets: PhotoPointIndex['targets'],
+  isRoom: boolean,
+): PhotoPointThread {
+  const { initial, agreements, finish } = playThread(steps, isRoom);
   const thread: PhotoPointThread = { root: photo.entry, questions: [], removedQuestions: [], agreements: new Map() };
   if (initial) thread.initialQuestion = initial.entry;
   for (const [member, agreement] of agreements) thread.agreements.set(member, choiceOf(agreement));
@@ -205,7 +209,7 @@ function settle({ photo, comparison, steps }: Gathering, targets: PhotoPointInde
     targets.set(step.key, target);
   }
 
-  // Nothing is added to a finished thread.
+  // No photo is added to a finished thread.
   if (comparison && !(finish && byTime(comparison, finish) > 0)) {
     thread.comparison = comparison.entry;
     targets.set(comparison.role.key, { thread, point: { x: 0.5, y: 0.5, photo: 1 } });

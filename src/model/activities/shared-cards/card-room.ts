@@ -40,7 +40,7 @@ export function readTogetherRoom(
   entries: readonly ToolEntry[],
 ): (card: TogetherSharedCardRecord) => SharedCardDiscussion | undefined {
   const isAboutPhotos = purpose?.tool === 'point';
-  const photos = isAboutPhotos ? photoPointPresentation(entries).roots : undefined;
+  const photos = isAboutPhotos ? photoPointPresentation(entries, true).roots : undefined;
   const surprises = isAboutPhotos ? undefined : surprisePresentation(entries, members).roots;
   return ({ creator, root: { author, id } }) => {
     const key = refKey({ author, id });
