@@ -3,6 +3,7 @@ import { type Attachment, attachmentLabel, parseAttachment } from '@/core/format
 import { partCount } from '@/core/formats/attachment-limits';
 import { shownName } from '@/core/formats/plain-name';
 import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
+import { timeInChat } from '@/model/messages/arrival-time';
 import { findGroupMessage, isSentAgain } from '@/model/messages/groups/group-merge';
 import { deleteGroupMessage, groupMessageOptions, parseGroupMessages } from '@/model/messages/groups/group-messages';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
@@ -77,7 +78,7 @@ function openContent(
     author: sender,
     senderEpoch: remote.senderEpoch,
     from: isOwn ? 'me' : 'peer',
-    time,
+    time: timeInChat(time, remote.createdAt),
     status: isOwn ? 'queued' : 'delivered',
     text: '',
     remote,

@@ -3,6 +3,7 @@ import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-pack
 import { attachmentLabel, parseAttachment, parseFilePart } from '@/core/formats/attachment';
 import { shownName } from '@/core/formats/plain-name';
 import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
+import { timeInChat } from '@/model/messages/arrival-time';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupMessageOptions, parseGroupMessages } from '@/model/messages/groups/group-messages';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
@@ -126,7 +127,7 @@ function readContent(
     authorName: member?.name ?? name,
     authorColorIndex: member?.colorIndex ?? colour,
     from: 'peer',
-    time,
+    time: timeInChat(time),
     status: 'delivered',
     text: '',
   };

@@ -67,6 +67,15 @@ test('messages come in once, are confirmed to their authors, and alert the user'
   expect(chat.controls).toEqual([]);
 });
 
+test('what comes from a clock far ahead stands where the server took it', async () => {
+  const { write, deliver, texts } = await start();
+  await deliver(
+    await write(boris, 'text', 400_000, { text: 'From tomorrow' }),
+    await write(clara, 'text', 2, { text: 'Hey' }),
+  );
+  expect(texts()).toEqual(['From tomorrow', 'Hey']);
+});
+
 test('a message alerts the user once, also when the history was faster than the inbox', async () => {
   const received = vi.fn();
   const { chat, hub, write, deliver, show } = await start({ received });

@@ -4,6 +4,7 @@ import { attachmentLabel, parseAttachment } from '@/core/formats/attachment';
 import { shownName } from '@/core/formats/plain-name';
 import { parseSecureMedia } from '@/core/formats/secure-media';
 import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
+import { timeInChat } from '@/model/messages/arrival-time';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { groupMessageOptions } from '@/model/messages/groups/group-messages';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
@@ -38,7 +39,7 @@ export async function receiveSecure(chat: GroupConversation, message: SecureRece
     }
     if (known?.deleted) return;
     checkSource(known, message);
-    const { content, recording } = await readContent(chat, message);
+    const { content, recording } = await readContent(chat, message, known);
     await store(chat, message, content, recording, known);
   });
   chat.deferSecureFlush();
@@ -74,7 +75,7 @@ function checkSource(known: GroupMessage | undefined, { senderDevice }: SecureRe
   }
 }
 
-async function readContent(chat: GroupConversation, source: SecureReceivedMessage) {
+async function readContent(chat: GroupConversation, source: SecureReceivedMessage, known: GroupMessage | undefined) {
   const { id, room, sender, senderDevice, own, published, payload } = source;
   const { type, time, data } = payload;
   const content: GroupMessage = {
@@ -84,7 +85,7 @@ async function readContent(chat: GroupConversation, source: SecureReceivedMessag
     senderEpoch: data.senderEpoch as string,
     ...authorOf(source),
     from: own ? 'me' : 'peer',
-    time,
+    time: timeInChat(time, known?.time),
     status: own ? (published ? 'queued' : 'pending') : 'delivered',
     text: '',
     recipients: recipientsOf(source),

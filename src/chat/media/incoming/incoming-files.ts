@@ -5,6 +5,7 @@ import { readableStorageError, STORAGE_FULL_NOTICE } from '@/core/i18n/readable-
 import { loadAttachment, removeAttachment } from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { promoteContact } from '@/model/contacts/contact-order';
+import { timeInChat } from '@/model/messages/arrival-time';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
@@ -50,14 +51,14 @@ export const incomingFilesOperations = {
       ...fields,
       attachment,
       mediaDownload: 'pending',
-      time,
+      time: timeInChat(time),
       receivedAt: Date.now(),
       status: 'delivered',
     };
     const isNew = await this.serialize(async () => {
       const held = findMessage(this.messages, card);
       if (held) {
-        assertSameFile(held, card);
+        assertSameFile(held, { ...card, time: timeInChat(time, held.time) });
         return false;
       }
       await this.commit([card]);

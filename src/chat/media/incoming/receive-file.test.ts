@@ -88,6 +88,17 @@ test('a file is shown at once, and comes while its sender still uploads it', asy
   await expect(chat.receive({ ...packet, time: packet.time + 1 })).rejects.toThrow('Описание файла не совпадает.');
 });
 
+test('a file from a clock far ahead comes as well', async () => {
+  const server = newFileServer();
+  const started = await startChat(server);
+  const file = await newFile('a.jpg', 2 * FILE_PART_BYTES);
+  const me = started.identity.publicKey;
+  const packet = { ...server.upload(me, idOf(1), file, [0]), time: Date.now() + 1e9 };
+  for (let look = 0; look < 2; look++) expect(await started.chat.receive(packet)).toBe(false);
+  server.upload(me, idOf(1), file, [1]);
+  await eventually(() => expectWhole(started, idOf(1), file));
+});
+
 test('files of others need not wait for those that somebody uploads slowly', async () => {
   const [slow, quick] = [newFileServer(), newFileServer()];
   const slowChat = await startChat(slow);

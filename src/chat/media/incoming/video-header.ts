@@ -2,6 +2,7 @@ import { isRecord } from '@/basics/record-checks';
 import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
 import { attachmentLabel } from '@/core/formats/attachment';
 import { markStreamedVideo } from '@/core/storage/media/streamed-video-marks';
+import { timeInChat } from '@/model/messages/arrival-time';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
@@ -86,7 +87,7 @@ export function keepHeader(chat: ChatCore, journal: MediaV2ReceiveJournal): Prom
       ...options,
       mediaV2: { v: 2, state: 'open', sourceBytes, reservedBytes, maxSegments, durationMs, segmentDurationMs },
       mediaDownload: 'pending',
-      time,
+      time: timeInChat(time),
       receivedAt: Date.now(),
       status: 'delivered',
       ...(journal.kind === 'secure' && {

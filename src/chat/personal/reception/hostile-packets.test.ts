@@ -83,12 +83,12 @@ test.each<[string, Partial<Record<keyof PeerPacket, unknown>>]>([
   expect(shown.messages.map(message => message.text)).toEqual(['Before', 'After']);
 });
 
-test('clocks that are wild but possible do not disturb the others', async () => {
+test('clocks that are wild but possible do not disturb the others, and nothing stays below all that comes later', async () => {
   const { deliver, shown, chat } = await start();
   await deliver({ id: idOf(1), time: 8.64e15, data: { text: 'From the last day' } });
   await deliver({ id: idOf(2), time: -8.64e15, data: { text: 'From the first' } });
   await deliver({ id: idOf(3), data: { text: 'From today \u202egnp.exe', unknown: { of: 'a later version' } } });
-  expect(shown.messages.map(message => message.id)).toEqual([2, 3, 1].map(idOf));
+  expect(shown.messages.map(message => message.id)).toEqual([2, 1, 3].map(idOf));
   for (const { time } of shown.messages) expect(() => new Date(time).toISOString()).not.toThrow();
 
   chat.close();

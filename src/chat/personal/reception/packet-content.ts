@@ -14,9 +14,6 @@ import type { MessagePacket, MessageType } from '../transport/packet-kinds';
 import { type ParsedReceipt, parseReceipt } from './receipt-records';
 import { asContent } from './refused-content';
 
-/** How far the clock of a sender may run ahead of the own one. */
-export const CLOCK_TOLERANCE_MS = 300_000;
-
 /** What a history keeps of a text, a recording or a file. */
 export type MessageContent = MessageOptions & Pick<ChatMessage, 'text' | 'voice' | 'attachment'>;
 

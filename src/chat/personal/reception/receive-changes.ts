@@ -1,12 +1,12 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import { CLOCK_TOLERANCE_MS } from '@/model/messages/arrival-time';
 import { findMessage } from '@/model/messages/history-merge';
 import { applyLocationChange, type LocationUpdate } from '@/model/messages/live-location';
 import type { HistoryRef } from '@/model/messages/message-records';
 import { newerReaction, type Reaction } from '@/model/messages/reactions';
 import type { Conversation } from '../conversation/conversation';
-import { CLOCK_TOLERANCE_MS } from './packet-content';
 import { isDeletedHere } from './receive-message';
 import { RefusedContentError } from './refused-content';
 

@@ -12,10 +12,10 @@ import {
   type SocialLetter,
   socialLetterRef,
 } from '@/model/envelopes/social-letter';
+import { CLOCK_TOLERANCE_MS } from '@/model/messages/arrival-time';
 import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
 import { parseFileStatus } from '../../media/incoming/progressive-read';
 import type { Conversation } from '../conversation/conversation';
-import { CLOCK_TOLERANCE_MS } from './packet-content';
 import type { SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
 import { finishSecureSocialAttachment } from './secure-files';

@@ -4,6 +4,7 @@ import type { VoiceMessage } from '@/core/formats/voice-message';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { removeVoice, saveVoice } from '@/core/storage/media/voice-store';
 import { promoteContact } from '@/model/contacts/contact-order';
+import { timeInChat } from '@/model/messages/arrival-time';
 import { loadHistoryDeletions, saveHistoryDeletions } from '@/model/messages/deletion-marks';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
@@ -42,7 +43,7 @@ export async function receiveMessage(
     from: 'peer',
     ...content,
     ...(source && { secureRoom: source.room, secureSender: source.senderDevice }),
-    time: packet.time,
+    time: timeInChat(packet.time),
     receivedAt: Date.now(),
     status: 'delivered',
   };

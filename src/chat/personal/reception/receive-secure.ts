@@ -4,6 +4,7 @@ import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { Attachment } from '@/core/formats/attachment';
 import { parseSecureMedia, type SecureMedia } from '@/core/formats/secure-media';
 import { findSocialLetter } from '@/model/envelopes/letter-store';
+import { CLOCK_TOLERANCE_MS } from '@/model/messages/arrival-time';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
@@ -12,7 +13,7 @@ import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/pr
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket, type MessagePacket, type MessageType } from '../transport/packet-kinds';
 import { archiveSecureOwn, assertOwnVideo } from './own-secure-copies';
-import { CLOCK_TOLERANCE_MS, type MessageContent, type PacketContent, parsePacketContent } from './packet-content';
+import { type MessageContent, type PacketContent, parsePacketContent } from './packet-content';
 import { isDeletedHere } from './receive-message';
 import type { SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
