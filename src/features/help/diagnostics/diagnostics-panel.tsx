@@ -15,14 +15,7 @@ export function CallDiagnosticsPanel() {
   useThemePreference();
   const { isBusy, run } = useTask();
   const [failure, say] = useNotice();
-  const act = (action: () => Promise<void>, failureText: string) =>
-    void run(async () => {
-      try {
-        await action();
-      } catch {
-        throw new Error(failureText);
-      }
-    }, say);
+  const act = (action: () => Promise<void>, failureText: string) => void run(action, say, () => failureText);
   return (
     <View style={g.card}>
       <SectionText accessibilityRole="header" style={g.heading}>

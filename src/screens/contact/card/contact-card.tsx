@@ -51,12 +51,7 @@ export function ContactCard(props: CardProps) {
   const [error, setError] = useState('');
   const [isClearing, setClearing] = useState(false);
   const isSupport = contact.service === 'support';
-  const save = (step: () => Promise<void>) =>
-    void run(async () => {
-      await step().catch(() => {
-        throw new Error(SAVE_FAILED);
-      });
-    }, setError);
+  const save = (step: () => Promise<void>) => void run(step, setError, () => SAVE_FAILED);
   const tiles = useContactTiles(props, isBusy, save);
   const bar = (
     <View style={styles.bar}>

@@ -66,13 +66,11 @@ export function ContactFilePreview({ file, peer, mediaSource, author, onClose }:
   }, [isReady, open]);
   const save = () => {
     const mime = attachment?.mime ?? message.voice?.mime ?? '';
-    void run(async () => {
-      await savingModule()
-        .saveFile(uri!, name, mime)
-        .catch(() => {
-          throw new Error('Не удалось сохранить файл. Повторите попытку.');
-        });
-    }, setError);
+    void run(
+      async () => savingModule().saveFile(uri!, name, mime),
+      setError,
+      () => 'Не удалось сохранить файл. Повторите попытку.',
+    );
   };
 
   if (uri && attachment && isVisualFile(file)) {

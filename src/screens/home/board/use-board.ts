@@ -57,12 +57,7 @@ export function useBoard(props: CloseContactsProps, sections: BoardSections): Bo
 
   const [actions] = useState<BoardActions>(() => {
     const close = () => setRevealed(undefined);
-    const save = (change: () => Promise<void>, failure: string) =>
-      run(async () => {
-        await change().catch(() => {
-          throw new Error(failure);
-        });
-      }, say);
+    const save = (change: () => Promise<void>, failure: string) => run(change, say, () => failure);
     const moveOnto: BoardActions['moveOnto'] = async (section, key, target) => {
       const { sections, searching, onReorder } = latest.current;
       const keys = keysOf(sections, section);

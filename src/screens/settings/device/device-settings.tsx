@@ -14,13 +14,11 @@ export function NativeDeviceSettings() {
   const { isBusy, run } = useTask();
   if (!hasAppSettings) return null;
   const open = () =>
-    void run(async () => {
-      try {
-        await openAppSettings();
-      } catch {
-        throw new Error('Не удалось открыть настройки устройства. Откройте настройки Rivu на телефоне.');
-      }
-    }, setError);
+    void run(
+      openAppSettings,
+      setError,
+      () => 'Не удалось открыть настройки устройства. Откройте настройки Rivu на телефоне.',
+    );
   return (
     <>
       <RowGroup>

@@ -20,11 +20,11 @@ export function SocialHomePreference() {
   const [notice, say] = useNotice();
   const { isBusy, run } = useTask();
   const change = () =>
-    run(async () => {
-      await socialHomePreference.save(isOn ? 'false' : 'true').catch(() => {
-        throw new Error(SETTING_NOT_SAVED);
-      });
-    }, say);
+    run(
+      () => socialHomePreference.save(isOn ? 'false' : 'true'),
+      say,
+      () => SETTING_NOT_SAVED,
+    );
   return (
     <View>
       <View style={rowLooks.row}>

@@ -19,13 +19,11 @@ export function MediaPermissionSettings() {
   const { isBusy, run } = useTask();
   if (!hasAppSettings) return null;
   const open = () =>
-    void run(async () => {
-      try {
-        await (androidRuntime().openCallNotificationSettings?.() ?? openAppSettings());
-      } catch {
-        throw new Error('Не удалось открыть настройки. Откройте их вручную.');
-      }
-    }, setError);
+    void run(
+      async () => androidRuntime().openCallNotificationSettings?.() ?? openAppSettings(),
+      setError,
+      () => 'Не удалось открыть настройки. Откройте их вручную.',
+    );
   return (
     <View style={g.card}>
       <SectionText accessibilityRole="header" style={g.heading}>

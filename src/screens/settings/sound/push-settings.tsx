@@ -76,18 +76,16 @@ export function PushSettings() {
       }
     }, say);
   const open = (page: 'openFullScreenSettings' | 'openCallNotificationSettings') =>
-    void run(async () => {
-      try {
-        await (androidRuntime()[page]?.() ?? openAppSettings());
-      } catch (failure) {
+    void run(
+      async () => androidRuntime()[page]?.() ?? openAppSettings(),
+      say,
+      failure => {
         const isElsewhere = failure instanceof Error && failure.message.includes(FROM_ELSEWHERE);
-        throw new Error(
-          isElsewhere
-            ? FROM_ELSEWHERE
-            : 'Не удалось открыть настройки уведомлений. Откройте настройки Rivu на телефоне.',
-        );
-      }
-    }, say);
+        return isElsewhere
+          ? FROM_ELSEWHERE
+          : 'Не удалось открыть настройки уведомлений. Откройте настройки Rivu на телефоне.';
+      },
+    );
   const areCallsHidden = !!status?.permission && status.callsVisible === false;
   return (
     <>

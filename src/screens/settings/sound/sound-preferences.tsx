@@ -70,11 +70,11 @@ function LoadedPreferences() {
   const { isBusy, run } = useTask();
   const { save, listen } = useSamples(isCalling, say);
   const change = (changes: Partial<AlertPreferences>) =>
-    void run(async () => {
-      await save(changes).catch(() => {
-        throw new Error(NOT_SAVED);
-      });
-    }, say);
+    void run(
+      () => save(changes),
+      say,
+      () => NOT_SAVED,
+    );
   const listenButton = (text: string, isMessage: boolean) => (
     <Button compact secondary icon="play" disabled={!preferences.sound || isCalling} onPress={() => listen(isMessage)}>
       {text}

@@ -12,11 +12,15 @@ export function useNotice(): [notice: Notice | undefined, say: (text: string) =>
   return [notice, say];
 }
 
-export type RunTask = (task: () => Promise<unknown>, say: (text: string) => void, otherwise?: string) => Promise<void>;
+export type RunTask = (
+  task: () => Promise<unknown>,
+  say: (text: string) => void,
+  otherwise?: string | ((failure: unknown) => string),
+) => Promise<void>;
 
 /**
  * Runs one task of a screen at a time: what is started meanwhile is dropped. A failure is said in its own words, or in those
- * of `otherwise` when it has none.
+ * of `otherwise` when it has none. Where that is a function, it has the word on every failure.
  */
 export function useTask(): { isBusy: boolean; run: RunTask } {
   const [isBusy, setBusy] = useState(false);
@@ -30,7 +34,7 @@ export function useTask(): { isBusy: boolean; run: RunTask } {
     try {
       await task();
     } catch (error) {
-      say(failureText(error, otherwise));
+      say(typeof otherwise === 'function' ? otherwise(error) : failureText(error, otherwise));
     } finally {
       isRunning.current = false;
       setBusy(false);

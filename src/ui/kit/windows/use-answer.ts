@@ -12,13 +12,13 @@ export function useAnswer(onClose: () => void, explain: (failure: unknown) => st
   const { isBusy, run } = useTask();
   const [notice, say] = useNotice();
   const answer = (action: () => Promise<void>) =>
-    void run(async () => {
-      try {
+    void run(
+      async () => {
         await action();
-      } catch (failure) {
-        throw new Error(explain(failure));
-      }
-      onClose();
-    }, say);
+        onClose();
+      },
+      say,
+      explain,
+    );
   return { isBusy, notice, answer };
 }
