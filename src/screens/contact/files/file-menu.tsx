@@ -1,14 +1,11 @@
-import { useRef } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import type { IconName } from '@/ui/kit/icons/icon';
-import { focusInto } from '@/ui/kit/keyboard/focus';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
-import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { CardWindow } from '@/ui/kit/windows/card-window';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ArchiveButton } from './archive-button';
 import type { ChatFileEntry } from './chat-files';
@@ -26,45 +23,33 @@ const ACTIONS: readonly { id: ContactFileAction; name: string; icon: IconName }[
 export function ChatFileMenu({ file, archive }: { file: ChatFileEntry; archive: FileArchive }) {
   useLanguage();
   const { isBusy, closeMenu, perform, choose, askToDelete } = archive;
-  const card = useRef<View>(null);
   return (
-    <SequencedModal transparent animationType="fade" onRequestClose={closeMenu} onShow={() => focusInto(card.current)}>
-      <View aria-modal style={styles.window}>
-        <MenuBackdrop onDismiss={closeMenu} color="#102b4480" label={t('Закрыть меню')} />
-        <View ref={card} style={looks.card}>
-          <SectionText accessibilityRole="header" numberOfLines={1} style={looks.name}>
-            {file.name}
-          </SectionText>
-          {ACTIONS.map(({ id, name, icon }) => (
-            <ArchiveButton key={id} icon={icon} disabled={isBusy} onPress={() => perform(id, [file])}>
-              {t(name)}
-            </ArchiveButton>
-          ))}
-          <ArchiveButton icon="select" disabled={isBusy} onPress={() => choose(file)}>
-            {t('Выбрать')}
-          </ArchiveButton>
-          <ArchiveButton icon="trash" danger disabled={isBusy} onPress={() => askToDelete([file])}>
-            {t('Удалить')}
-          </ArchiveButton>
-          <ArchiveButton icon="close" disabled={false} onPress={closeMenu}>
-            {t('Отмена')}
-          </ArchiveButton>
-        </View>
-      </View>
-    </SequencedModal>
+    <CardWindow onClose={closeMenu} outsideLabel={t('Закрыть меню')} style={styles.card}>
+      <SectionText accessibilityRole="header" numberOfLines={1} style={looks.name}>
+        {file.name}
+      </SectionText>
+      {ACTIONS.map(({ id, name, icon }) => (
+        <ArchiveButton key={id} icon={icon} disabled={isBusy} onPress={() => perform(id, [file])}>
+          {t(name)}
+        </ArchiveButton>
+      ))}
+      <ArchiveButton icon="select" disabled={isBusy} onPress={() => choose(file)}>
+        {t('Выбрать')}
+      </ArchiveButton>
+      <ArchiveButton icon="trash" danger disabled={isBusy} onPress={() => askToDelete([file])}>
+        {t('Удалить')}
+      </ArchiveButton>
+      <ArchiveButton icon="close" disabled={false} onPress={closeMenu}>
+        {t('Отмена')}
+      </ArchiveButton>
+    </CardWindow>
   );
 }
 
 const looks = themedStyles(() => ({
-  card: {
-    width: '88%',
-    maxWidth: uiSize(300),
-    paddingHorizontal: uiSize(20),
-    paddingVertical: uiSize(12),
-    borderRadius: uiSize(20),
-    backgroundColor: colors.surface,
-  },
   name: { paddingVertical: uiSize(6), fontSize: uiSize(15), fontWeight: '600', color: colors.ink },
 }));
 
-const styles = StyleSheet.create({ window: { flex: 1, alignItems: 'center', justifyContent: 'center' } });
+const styles = StyleSheet.create({
+  card: { maxWidth: uiSize(300), paddingHorizontal: uiSize(20), paddingVertical: uiSize(12), borderRadius: uiSize(20) },
+});
