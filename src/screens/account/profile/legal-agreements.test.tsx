@@ -33,9 +33,11 @@ const show = async (element = <LegalAgreements registration onChange={onChange} 
   await act(async () => {});
   return view;
 };
-const tickAll = () => {
-  for (const tick of screen.getAllByRole('checkbox')) fireEvent.click(tick);
-};
+/** Faster than they are drawn. */
+const tickAll = () =>
+  act(() => {
+    for (const tick of screen.getAllByRole('checkbox')) tick.click();
+  });
 
 test.each([
   ['ru', 3, { region: 'ru', language: 'ru', dataConsent: true }],

@@ -51,7 +51,7 @@ export function useLegalAgreements(isRegistration: boolean, onChange: ConsentRep
     failure,
     retry: () => setAttempt(attempt + 1),
     ticks,
-    toggle: (id: LegalDocument['id']) => setTicks({ ...ticks, [id]: !ticks[id] }),
+    toggle: (id: LegalDocument['id']) => setTicks(now => ({ ...now, [id]: !now[id] })),
     open,
     setOpen,
   };
