@@ -20,6 +20,8 @@ phoneTest('a phone shows where it is', async stage => {
   await anna.do('move', { latitude: 55.77, accuracy: 30 });
   await boris.sees('Точность: около 30\u00a0м');
   await openChat(anna, 'Boris');
+  // Not that of the page before.
+  await anna.sees('Живой момент');
   await anna.press('Закрыть подсказки');
   await anna.press('Перестать делиться');
   await boris.sees('Передача остановлена');
