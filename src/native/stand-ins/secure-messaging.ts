@@ -16,6 +16,8 @@ import { type BlobTable, blobTable } from './blob-table';
 export function createSecureMessaging(table: BlobTable, keys: Secrets): SecureMessagingModule {
   const records = createSealedRecords(table, keys);
   let loaded: Promise<SecureEngine> | undefined;
+  /** The status is asked for again and again, and opened anew once another one stands on the disk. */
+  let opened: { owner: string; sealed: string; text: string } | undefined;
 
   function engine(): Promise<SecureEngine> {
     loaded ??= import('../secure-engine/engine').then(({ createSecureEngine }) =>
@@ -30,9 +32,13 @@ export function createSecureMessaging(table: BlobTable, keys: Secrets): SecureMe
   async function status(owner: string): Promise<string | null> {
     const sealed = await records.sealed(owner);
     if (sealed === null) return null;
+    if (opened?.owner === owner && opened.sealed === sealed) return opened.text;
     const bytes = await records.open(owner, sealed);
     // Storage that was moved here without its key. The profile stays blocked until the server releases it or it signs in anew.
-    return bytes ? new TextDecoder().decode(bytes) : unusedInstance(owner, '', true);
+    if (!bytes) return unusedInstance(owner, '', true);
+    const text = new TextDecoder().decode(bytes);
+    opened = { owner, sealed, text };
+    return text;
   }
 
   async function listOf(owner: string, read: (engine: SecureEngine) => Promise<string>): Promise<string> {
