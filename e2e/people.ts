@@ -50,15 +50,12 @@ export class People {
     const { items } = (await at.get('/api/contact-codes')).body;
     const invitationProgress = items.map(({ id }: { id: string }) => `done:${id}`);
     const current = { ...vault, contacts, invitationProgress };
-    const record = {
-      login: at.login,
-      url: at.url,
-      salt: SALT,
-      key,
-      digest: await accountCryptoModule().digest(JSON.stringify(vault)),
-      revision: 1,
-      updated: 0,
-    };
+    const { login, url } = at;
+    // Their account has its copy: the app needn't make one as soon as it starts.
+    const text = JSON.stringify(current);
+    const copy = await at.post('/api/accounts/backup', { revision: 1, vault: await seal(text, { key, url, login }) });
+    const digest = await accountCryptoModule().digest(text);
+    const record = { login, url, salt: SALT, key, digest, ...copy.body };
     resetDevice();
     const app = await startApp();
     await app.commitRegistration(vault.identity, at.login, at.url, localValues(current, record));
