@@ -103,6 +103,7 @@ export function browserTest(
             account ? people.phoneOf(person, contacts, histories, fill) : undefined,
           ]);
           if (hints) content?.disk.delete(HINTS);
+          await page.addInitScript(restFromEndlessMotion);
           phones.set(person, page);
           const note = (text: string) => void (expected.test(text) || errors.push(`${person}: ${text}`));
           page.on('pageerror', error => note(error.stack ?? error.message));
@@ -120,6 +121,15 @@ export function browserTest(
     } finally {
       for (const page of phones.values()) await page.context().close();
       await server.close();
+    }
+  });
+}
+
+/** The letters of the app's name flow as long as a page is open: over a whole test, that takes as long as much of its work. */
+function restFromEndlessMotion(): void {
+  document.addEventListener('animationstart', ({ target }) => {
+    for (const animation of (target as Element).getAnimations()) {
+      if (animation.effect?.getTiming().iterations === Infinity) animation.pause();
     }
   });
 }
