@@ -1,4 +1,5 @@
 import { isAbortError } from '@/basics/abort';
+import { stillScreen } from '@/basics/still-screen';
 import type { LocalContentMigrationState } from '@/screens/shell/content-migration';
 import { type LocalContentProgress, type LocalContentWork, paused } from './progress';
 
@@ -66,6 +67,7 @@ export function createLocalContentMigration(owner: string, { allowed, create, ch
       if (isClosed || signal.aborted || !allowed()) throw paused();
     };
     try {
+      await stillScreen();
       check();
       publish({ state: 'running', error: undefined });
       if (!pass) {

@@ -23,7 +23,6 @@ export function useActivityItems(
   own: readonly ChatActivity[],
   shown: WatchedRecord<ReadonlySet<string>>,
 ): ToolActivityItem[] {
-  const isShown = usePart(shown, keys => keys);
   const cards = useGrownList(
     entries,
     useCallback(entry => (readTogetherSharedCard(entry)?.tool === activity ? entry : undefined), [activity]),
@@ -33,8 +32,12 @@ export function useActivityItems(
     ...own.map(each => ({ ...each, thread: { activity, chat, entries: each.entries } })),
     ...sharedActivities(cards, hub),
   ];
+  // Another record for each row that passes would draw this again and again.
+  const isShown = usePart(shown, keys =>
+    Object.fromEntries(threads.map(({ entry }) => [entryKey(entry), keys.has(entryKey(entry))])),
+  );
   const counts = useNewEntries(threads.map(({ thread }) => thread));
   return threads
     .map(({ entry, topic }, place) => ({ entry, topic, unread: counts[place]! }))
-    .filter(({ entry, unread }) => unread > 0 && !isShown.has(entryKey(entry)));
+    .filter(({ entry, unread }) => unread > 0 && !isShown[entryKey(entry)]);
 }

@@ -6,6 +6,7 @@ import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { useToolMessage } from '@/screens/message/bubble/tool-message';
 import { styles as dayStyles } from '@/screens/message/days/scroll-day';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { CacheWarningAction } from '../notices/cache-warning-action';
@@ -20,10 +21,10 @@ import { isToldByTool, type MessageRow, type TimelineEvent, type TimelineRow } f
 export const ChatRow = memo(function ChatRow({ row }: { row: TimelineRow }) {
   const { labels } = useRowContext();
   return (
-    <View style={styles.row}>
+    <PlainView style={styles.row}>
       {row.isFirstOfDay && <SectionText style={dayStyles.dayChip}>{labels.label(row.time)}</SectionText>}
       {row.kind === 'event' ? <Event event={row.event} /> : <Message row={row} />}
-    </View>
+    </PlainView>
   );
 });
 

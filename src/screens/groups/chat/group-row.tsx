@@ -13,6 +13,7 @@ import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { useToolMessage } from '@/screens/message/bubble/tool-message';
 import { styles as dayStyles } from '@/screens/message/days/scroll-day';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { groupMemberColor } from '@/ui/kit/people/member-color';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -26,10 +27,10 @@ import { useRowContext } from './row-context';
 export const GroupRow = memo(function GroupRow({ row }: { row: Row }) {
   const { labels } = useRowContext();
   return (
-    <View style={styles.row}>
+    <PlainView style={styles.row}>
       {row.isFirstOfDay && <SectionText style={dayStyles.dayChip}>{labels.label(row.time)}</SectionText>}
       {row.kind === 'event' ? <Notice notice={row.event} /> : <Message row={row} />}
-    </View>
+    </PlainView>
   );
 });
 

@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -57,10 +58,10 @@ export function AndroidVoiceMessageBody({
   const position = Math.min(playback.position, duration);
   const total = voiceTime(duration);
   return (
-    <View style={!fullWidth && styles.body}>
+    <PlainView style={!fullWidth && styles.body}>
       <SectionText style={[styles.title, { color: tones.ink }]}>{t('Голосовое сообщение')}</SectionText>
       {loading}
-      <View style={styles.controls}>
+      <PlainView style={styles.controls}>
         <IconButton
           {...play}
           icon={isRunning ? 'pause' : 'play'}
@@ -88,13 +89,13 @@ export function AndroidVoiceMessageBody({
         >
           <SectionText style={[styles.rate, { color: colors.blue }]}>{rate}×</SectionText>
         </Pressable>
-      </View>
-      <View style={styles.last}>
+      </PlainView>
+      <PlainView style={styles.last}>
         <SectionText style={[styles.time, { color: tones.muted }]}>
           {position > 0 || playing ? `${voiceTime(position)} / ${total}` : total}
         </SectionText>
         {footer}
-      </View>
+      </PlainView>
       {error === FILE_GONE && <SectionText style={[styles.error, { color: tones.muted }]}>{t(error)}</SectionText>}
       {error !== '' && error !== FILE_GONE && (
         <Pressable {...retry} accessibilityRole="button">
@@ -103,7 +104,7 @@ export function AndroidVoiceMessageBody({
           </TransientNotice>
         </Pressable>
       )}
-    </View>
+    </PlainView>
   );
 }
 

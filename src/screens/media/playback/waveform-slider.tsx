@@ -32,7 +32,7 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
   useLanguage();
   const message = useContext(MessageMediaActionContext);
   const excludeSwipe = useExcludeSwipeReply();
-  const [width, setWidth] = useState(0);
+  const width = useRef(0);
   const seekTo = useSteadyHandler((place: number) => {
     if (!disabled) onSeek(place * duration);
   });
@@ -72,14 +72,16 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
         aria-valuenow={Math.floor(position)}
         aria-valuetext={`${voiceTime(position)} / ${voiceTime(duration)}`}
         {...stepKeys(step)}
-        onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+        onLayout={({ nativeEvent }) => {
+          width.current = nativeEvent.layout.width;
+        }}
         {...follow}
         onStartShouldSetResponder={() => true}
         onResponderGrant={event => {
           message?.beginPress();
           excludeSwipe?.();
           isTakenOver.current = false;
-          scrubber.begin(pointOf(event), event.nativeEvent.pageX - event.nativeEvent.locationX, width);
+          scrubber.begin(pointOf(event), event.nativeEvent.pageX - event.nativeEvent.locationX, width.current);
         }}
         onResponderTerminationRequest={event => {
           // A fast finger is asked for by the row before it has moved here.

@@ -1,8 +1,9 @@
 import { type ReactNode, useContext } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { attachmentCaption } from '@/core/formats/attachment';
 import { useLanguage } from '@/core/i18n/use-language';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { ChatAuraStyle } from '@/ui/theme/chat-auras';
@@ -51,9 +52,9 @@ export function AttachmentFrame(props: AttachmentFrameProps) {
   const attachment = message.attachment!;
   const isFramed = !kind.roundVideo;
   return (
-    <View style={[corners, isFramed && [styles.clipped, { backgroundColor: aura.fill }]]}>
+    <PlainView style={[corners, isFramed && [styles.clipped, { backgroundColor: aura.fill }]]}>
       {isFramed && <ChatAuraSurface aura={aura} corners={corners} outline={false} />}
-      <View>
+      <PlainView>
         {previewContent ?? (
           <AttachmentMessage
             message={message}
@@ -64,7 +65,7 @@ export function AttachmentFrame(props: AttachmentFrameProps) {
             overlay={kind.mediaOverlay && !below && meta}
           />
         )}
-        {previewContent && kind.mediaOverlay && <View style={styles.overPreview}>{meta}</View>}
+        {previewContent && kind.mediaOverlay && <PlainView style={styles.overPreview}>{meta}</PlainView>}
         {attachment.kind === 'image' && !previewContent && !below && (
           <PhotoMessageTools
             key={`${message.from}:${message.id}`}
@@ -73,20 +74,20 @@ export function AttachmentFrame(props: AttachmentFrameProps) {
             onPhotoPoint={props.onTogetherTool}
           />
         )}
-        {!kind.mediaOverlay && !kind.hasWords && <View style={styles.meta}>{meta}</View>}
-      </View>
+        {!kind.mediaOverlay && !kind.hasWords && <PlainView style={styles.meta}>{meta}</PlainView>}
+      </PlainView>
       {below?.(!mediaSource && status)}
       {kind.hasWords && !below && (
-        <View style={styles.words}>
+        <PlainView style={styles.words}>
           <SectionText style={[styles.caption, { color: colors.ink }]}>
             <MessageLinkText text={attachmentCaption(attachment) ?? ''} />
           </SectionText>
-          {attachment.kind === 'image' && <View style={styles.status}>{status}</View>}
+          {attachment.kind === 'image' && <PlainView style={styles.status}>{status}</PlainView>}
           {!kind.mediaOverlay && meta}
-        </View>
+        </PlainView>
       )}
-      {isFramed && <View style={[StyleSheet.absoluteFill, styles.outline, corners]} />}
-    </View>
+      {isFramed && <PlainView style={[StyleSheet.absoluteFill, styles.outline, corners]} />}
+    </PlainView>
   );
 }
 

@@ -7,6 +7,7 @@ import { readableText } from '@/model/activities/packet-text';
 import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { Icon } from '@/ui/kit/icons/icon';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { ChatAuraStyle } from '@/ui/theme/chat-auras';
@@ -70,7 +71,7 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
     />
   );
   return (
-    <View style={[kind.visualMedia ? look : sharedStyle(look), selected && styles.selected]}>
+    <PlainView style={[kind.visualMedia ? look : sharedStyle(look), selected && styles.selected]}>
       {hasAura && !message.attachment && <ChatAuraSurface aura={aura} corners={corners} />}
       {selected && (
         <View style={[styles.badge, { backgroundColor: colors.blue }]}>
@@ -116,7 +117,7 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
         'reactions' in message &&
         message.reactions && <PersonalReactions reactions={message.reactions} />
       )}
-    </View>
+    </PlainView>
   );
 });
 

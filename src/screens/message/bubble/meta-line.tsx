@@ -1,12 +1,14 @@
 import { memo } from 'react';
-import { StyleSheet, View, type ViewProps } from 'react-native';
+import { StyleSheet, type ViewProps } from 'react-native';
 import { albumMessageStatus } from '@/core/formats/image-album';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import { colors } from '@/ui/theme/themed-styles';
+import { ClockText } from './clock-text';
 import { MessageReceipt } from './receipt';
 
 type SizeFunction = (size: number) => number;
@@ -37,7 +39,7 @@ export const MetaLine = memo(function MetaLine(props: MetaLineProps) {
   const { message, album, hasStatus, isOnPicture, isLarge, size, box } = props;
   const fontSize = size(isLarge ? 13 : 11);
   return (
-    <View
+    <PlainView
       {...box}
       style={[
         styles.row,
@@ -46,11 +48,9 @@ export const MetaLine = memo(function MetaLine(props: MetaLineProps) {
         box?.style,
       ]}
     >
-      <SectionText style={sharedStyle({ fontSize, color: isOnPicture ? '#ffffff' : colors.muted })}>
-        {clockTime(message.time)}
-      </SectionText>
+      <ClockText time={clockTime(message.time)} fontSize={fontSize} color={isOnPicture ? '#ffffff' : colors.muted} />
       {hasStatus && <MessageState message={message} album={album} isLarge={isLarge} size={size} />}
-    </View>
+    </PlainView>
   );
 });
 

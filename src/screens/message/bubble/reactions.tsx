@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type MessageReactions, REACTIONS, type ReactionValue } from '@/model/messages/reactions';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -15,7 +16,7 @@ export function PersonalReactions({ reactions: { me, peer } }: { reactions: Mess
   const chosen = REACTIONS.filter(emoji => me?.emoji === emoji || peer?.emoji === emoji);
   if (!chosen.length) return null;
   return (
-    <View style={styles.row}>
+    <PlainView style={styles.row}>
       {chosen.map(emoji => {
         const isMine = me?.emoji === emoji;
         const isBoth = isMine && peer?.emoji === emoji;
@@ -32,7 +33,7 @@ export function PersonalReactions({ reactions: { me, peer } }: { reactions: Mess
           </View>
         );
       })}
-    </View>
+    </PlainView>
   );
 }
 
@@ -45,7 +46,7 @@ type GroupReactionsProps = {
 export function GroupReactions({ reactions, onPress }: GroupReactionsProps) {
   const message = useContext(MessageMediaActionContext);
   return (
-    <View style={styles.row}>
+    <PlainView style={styles.row}>
       {reactions.map(({ emoji, count, mine, pending }) => (
         <Pressable
           key={emoji}
@@ -63,7 +64,7 @@ export function GroupReactions({ reactions, onPress }: GroupReactionsProps) {
           <ChipContent emoji={emoji} count={count} isPending={pending} />
         </Pressable>
       ))}
-    </View>
+    </PlainView>
   );
 }
 

@@ -1,10 +1,11 @@
 import { useContext } from 'react';
-import { Image, Pressable, StyleSheet, View } from 'react-native';
+import { Image, Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ReplyReference } from '@/model/messages/message-records';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { Icon } from '@/ui/kit/icons/icon';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -15,14 +16,14 @@ import { colors } from '@/ui/theme/themed-styles';
 export function ReplyThumbnail({ reply: { thumbnail, mediaKind } }: { reply: ReplyReference }) {
   if (!thumbnail) return null;
   return (
-    <View style={styles.thumbnail}>
+    <PlainView style={styles.thumbnail}>
       <Image source={{ uri: thumbnail }} resizeMode="cover" style={StyleSheet.absoluteFill} />
       {mediaKind === 'video' && (
-        <View style={[StyleSheet.absoluteFill, styles.film]}>
+        <PlainView style={[StyleSheet.absoluteFill, styles.film]}>
           <Icon name="video" size={17} color="#ffffff" />
-        </View>
+        </PlainView>
       )}
-    </View>
+    </PlainView>
   );
 }
 
@@ -56,7 +57,7 @@ export function ReplyQuote({ reply, name, color = colors.blue, isOnPicture, onPr
       ]}
     >
       <ReplyThumbnail reply={reply} />
-      <View style={styles.words}>
+      <PlainView style={styles.words}>
         <SectionText
           numberOfLines={1}
           style={[styles.name, sharedStyle({ color: isOnPicture ? '#ffffff' : colors.blue })]}
@@ -69,7 +70,7 @@ export function ReplyQuote({ reply, name, color = colors.blue, isOnPicture, onPr
         >
           {reply.text}
         </SectionText>
-      </View>
+      </PlainView>
     </Pressable>
   );
 }
@@ -93,7 +94,7 @@ export function StoryReplyQuote({
       onPress={onPress}
       style={[styles.story, { borderBottomColor: colors.line }]}
     >
-      <View style={[styles.storyPicture, { backgroundColor: colors.blueLight }]}>
+      <PlainView style={[styles.storyPicture, { backgroundColor: colors.blueLight }]}>
         {thumbnail ? (
           <Image
             source={{ uri: thumbnail }}
@@ -104,15 +105,15 @@ export function StoryReplyQuote({
         ) : (
           <Icon name={mediaKind === 'video' ? 'play' : 'photo'} size={24} color={colors.blue} />
         )}
-      </View>
-      <View style={styles.storyWords}>
+      </PlainView>
+      <PlainView style={styles.storyWords}>
         <SectionText numberOfLines={1} style={[styles.storyName, { color: colors.ink }]}>
           {name}
         </SectionText>
         <SectionText numberOfLines={1} style={[styles.storyTitle, { color: colors.muted }]}>
           {t('Мои истории')}
         </SectionText>
-      </View>
+      </PlainView>
     </Pressable>
   );
 }

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
-import { Pressable, type PressableProps, StyleSheet, View } from 'react-native';
+import { Pressable, type PressableProps, StyleSheet } from 'react-native';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -19,22 +20,22 @@ type FileCardProps = Omit<PressableProps, 'children' | 'style'> & {
 export function FileCard({ icon, title, note, action, children, ...press }: FileCardProps) {
   return (
     <Pressable {...press} accessibilityRole="button" style={styles.card}>
-      <View style={[styles.badge, { backgroundColor: colors.blueLight }]}>
+      <PlainView style={[styles.badge, { backgroundColor: colors.blueLight }]}>
         <Icon name={icon} size={24} color={colors.blue} />
-      </View>
-      <View style={styles.words}>
+      </PlainView>
+      <PlainView style={styles.words}>
         <SectionText numberOfLines={2} style={[styles.title, { color: colors.ink }]}>
           {title}
         </SectionText>
-        <View style={styles.note}>
+        <PlainView style={styles.note}>
           {(action || note) && (
             <SectionText style={[styles.small, { color: action ? colors.blue : colors.muted }]}>
               {action ?? note}
             </SectionText>
           )}
           {children}
-        </View>
-      </View>
+        </PlainView>
+      </PlainView>
     </Pressable>
   );
 }

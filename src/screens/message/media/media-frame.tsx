@@ -1,8 +1,9 @@
 import { createContext, type ReactNode, useState } from 'react';
-import { Image, StyleSheet, View } from 'react-native';
+import { Image, StyleSheet } from 'react-native';
 import { type Attachment, fileSize } from '@/core/formats/attachment';
 import { useLanguage } from '@/core/i18n/use-language';
 import { voiceTime } from '@/screens/media/recording/voice-time';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 
@@ -26,14 +27,14 @@ export function MediaFrame({ attachment, ratio, overlay, children }: MediaFrameP
   const [seconds, tellLength] = useState(0);
   const length = seconds ? voiceTime(seconds) : '—:—';
   const below = (
-    <View style={roundVideo ? styles.below : styles.bottom}>
+    <PlainView style={roundVideo ? styles.below : styles.bottom}>
       <SectionText style={styles.size}>{roundVideo ? length : fileSize(bytes)}</SectionText>
       {overlay}
-    </View>
+    </PlainView>
   );
   return (
     <>
-      <View style={[styles.frame, { aspectRatio: ratio }, roundVideo && styles.circle]}>
+      <PlainView style={[styles.frame, { aspectRatio: ratio }, roundVideo && styles.circle]}>
         {delivery?.preview && (
           <Image
             source={{ uri: delivery.preview }}
@@ -44,7 +45,7 @@ export function MediaFrame({ attachment, ratio, overlay, children }: MediaFrameP
         )}
         <RoundVideoLength.Provider value={tellLength}>{children}</RoundVideoLength.Provider>
         {!roundVideo && below}
-      </View>
+      </PlainView>
       {roundVideo && below}
     </>
   );

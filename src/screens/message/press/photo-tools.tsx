@@ -38,6 +38,7 @@ export function PhotoMessageTools({
   const window = useWindowSize();
   const [place, setPlace] = useState({ left: EDGE, top: EDGE, width: WIDTH });
   const [isOpen, setOpen] = useState(false);
+  const [wasOpen, setWasOpen] = useState(false);
   useEffect(() => {
     if (disabled) setOpen(false);
   }, [disabled]);
@@ -52,6 +53,7 @@ export function PhotoMessageTools({
       width: menuWidth,
     });
     setOpen(true);
+    setWasOpen(true);
   };
   const close = () => setOpen(false);
   const choose = (tool: (() => void) | undefined) => () => {
@@ -80,33 +82,36 @@ export function PhotoMessageTools({
           <View key={dot} style={[styles.dot, compact && styles.smallDot]} />
         ))}
       </Pressable>
-      <SequencedModal
-        visible={isOpen}
-        transparent
-        // Its places are those of the screen.
-        statusBarTranslucent
-        navigationBarTranslucent
-        animationType="fade"
-        onRequestClose={close}
-      >
-        <MenuBackdrop onDismiss={close} color="#102f4b29" label={t('Закрыть')} />
-        <View aria-modal style={[styles.menu, place, { borderColor: colors.line }]}>
-          <MessageContextMenu
-            showReactions={false}
-            busy={disabled}
-            error=""
-            actions={[
-              {
-                title: t('Переслать чистую копию'),
-                icon: 'shield',
-                disabled: !onCleanCopy,
-                run: choose(onCleanCopy),
-              },
-              { title: t('Покажи где'), icon: 'photo', disabled: !onPhotoPoint, run: choose(onPhotoPoint) },
-            ]}
-          />
-        </View>
-      </SequencedModal>
+      {/* Most photos only pass by. */}
+      {wasOpen && (
+        <SequencedModal
+          visible={isOpen}
+          transparent
+          // Its places are those of the screen.
+          statusBarTranslucent
+          navigationBarTranslucent
+          animationType="fade"
+          onRequestClose={close}
+        >
+          <MenuBackdrop onDismiss={close} color="#102f4b29" label={t('Закрыть')} />
+          <View aria-modal style={[styles.menu, place, { borderColor: colors.line }]}>
+            <MessageContextMenu
+              showReactions={false}
+              busy={disabled}
+              error=""
+              actions={[
+                {
+                  title: t('Переслать чистую копию'),
+                  icon: 'shield',
+                  disabled: !onCleanCopy,
+                  run: choose(onCleanCopy),
+                },
+                { title: t('Покажи где'), icon: 'photo', disabled: !onPhotoPoint, run: choose(onPhotoPoint) },
+              ]}
+            />
+          </View>
+        </SequencedModal>
+      )}
     </>
   );
 }

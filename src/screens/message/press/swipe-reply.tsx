@@ -11,6 +11,7 @@ import {
 import { within } from '@/basics/within';
 import { ignoreClickOfDrag } from '@/ui/kit/windows/stray-clicks';
 import { type BackGesture, ChatBackGesture } from './back-gesture';
+import { SwipedView } from './swiped-view';
 
 const DECIDED = 14;
 const FARTHEST = 72;
@@ -42,15 +43,16 @@ export function SwipeReply({ ref, children, fill = false, style, ...actions }: S
   // biome-ignore lint/correctness/useExhaustiveDependencies: another scene ends what moved the former one
   useLayoutEffect(() => swipe.leaveScene, [swipe, scene]);
   return (
-    <Animated.View
+    <SwipedView
       ref={ref}
       collapsable={false}
       {...swipe.handlers}
-      // At rest it carries none: hundreds of shifted rows would be slow to scroll.
-      style={[styles.row, fill && styles.fill, style, isMoving && { transform: [{ translateX: swipe.offset }] }]}
+      offset={swipe.offset}
+      isMoving={isMoving}
+      style={[styles.row, fill && styles.fill, style]}
     >
       {children}
-    </Animated.View>
+    </SwipedView>
   );
 }
 

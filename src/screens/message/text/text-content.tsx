@@ -1,6 +1,7 @@
 import { type ReactNode, useMemo } from 'react';
-import { type StyleProp, StyleSheet, type TextStyle, View, type ViewProps } from 'react-native';
+import { type StyleProp, StyleSheet, type TextStyle, type ViewProps } from 'react-native';
 import { within } from '@/basics/within';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText, useSectionFontScale } from '@/ui/kit/text/section-text';
 import { sharedStyle } from '@/ui/theme/shared-style';
@@ -41,20 +42,20 @@ export function TextMessageContent({ text, style, meta, metaKey, outset }: TextM
   const shrunk = within(textScale, 0.1, 1);
   const room = { width: Math.max(1, width + chatUiSize(6) - outset) / shrunk, height: 1 / shrunk };
   const words = (
-    <View style={styles.column}>
+    <PlainView style={styles.column}>
       <SectionText {...textProps} style={[style, styles.text, trim > 0 && { marginBottom: -trim }]}>
         <MessageLinkText text={text} />
-        {!isApart && <View {...roomProps} aria-hidden style={[sharedStyle(room), roomProps.style]} />}
+        {!isApart && <PlainView {...roomProps} aria-hidden style={[sharedStyle(room), roomProps.style]} />}
       </SectionText>
       {meta({ ...metaProps, style: [isApart ? styles.below : styles.corner, sharedStyle({ right: -outset })] })}
-    </View>
+    </PlainView>
   );
   if (!url) return words;
   return (
-    <View style={styles.column}>
+    <PlainView style={styles.column}>
       {words}
       <MessageLinkPreview key={url} url={url} />
-    </View>
+    </PlainView>
   );
 }
 
