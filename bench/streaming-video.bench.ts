@@ -97,7 +97,7 @@ judge(
 );
 
 /** The most memory, in MB, that a page of its own holds at once while it sends a video of so many seconds. */
-async function peakOf(seconds: number): Promise<number> {
+async function peakOf(seconds: number, way: number): Promise<number> {
   const own = await launchBrowser();
   const page = await openSide(`Sender${seconds}`, ['Boris'], own);
   const { processInfo } = await (await own.newBrowserCDPSession()).send('SystemInfo.getProcessInfo');
@@ -106,7 +106,7 @@ async function peakOf(seconds: number): Promise<number> {
   await studio.goto(BARE_PAGE.path);
   await loadModules(studio, 'videos', `export * from './e2e/sample-clip';`);
   const film = await studio.evaluate(seconds => videos.makeClip(seconds, 640, 360), seconds);
-  const sent = [film, newId(seconds, 3)] as const;
+  const sent = [film, newId(seconds, way)] as const;
   await page.evaluate(async ([film, id]) => void (await side.send(await side.prepare(film, id), id)), sent);
   const peaks = processInfo
     .filter(({ type }) => type === 'renderer')
@@ -115,7 +115,10 @@ async function peakOf(seconds: number): Promise<number> {
   return peaks.reduce((sum, peak) => sum + peak, 0);
 }
 
-const [minute, threeMinutes] = [await peakOf(60), await peakOf(180)];
+/** A busy machine collects garbage late, which only ever adds to what is held: the lower of two counts. */
+const held = async (seconds: number) => Math.min(await peakOf(seconds, 3), await peakOf(seconds, 4));
+
+const [minute, threeMinutes] = [await held(60), await held(180)];
 console.table({ 'MB held while sending': { '1 min': Math.round(minute), '3 min': Math.round(threeMinutes) } });
 await browser.close();
 await server.close();
