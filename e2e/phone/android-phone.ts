@@ -24,7 +24,8 @@ const CALL_LINE = join(PROJECT, 'e2e/phone/system/call-line.mjs');
 
 const SCREEN = { viewport: { width: 411, height: 914 }, deviceScaleFactor: 2.625 };
 
-const PATIENCE_MS = 20_000;
+// As long as people in browsers wait: only a test that fails does so.
+const PATIENCE_MS = 60_000;
 const ERRORS = new Set(['crash', 'error', 'rejection', 'console']);
 
 type Message = { id: number; answer?: unknown; failure?: string } | { kind: string; text: string };

@@ -139,7 +139,9 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
     await anna.press('Создать чат');
     for (const page of [clara, dora]) await page.getByRole('button', { name: 'Принять' }).click();
     await boris.press('Принять');
-    await anna.sees('Участников: 4');
+    // What somebody writes who doesn't know all members yet is refused at first, and then sent to all of them.
+    for (const phone of [anna, boris]) await phone.sees('Участников: 4');
+    for (const page of [clara, dora]) await page.getByText('Участников: 4').first().waitFor();
     await onPhone.write(boris, 'A phone in the group');
     await write(dora, 'A browser in the group');
     for (const text of ['A phone in the group', 'A browser in the group']) {
