@@ -19,14 +19,7 @@ export function AudioSheet({ call, isOpen, onClose }: AudioSheetProps) {
   const insets = useScreenInsets();
   const { session, calls, quality } = call;
   return (
-    <SequencedModal
-      visible={isOpen}
-      transparent
-      statusBarTranslucent
-      navigationBarTranslucent
-      animationType="fade"
-      onRequestClose={onClose}
-    >
+    <SequencedModal visible={isOpen} transparent animationType="fade" onRequestClose={onClose}>
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={t('Закрыть настройки звука')}

@@ -27,14 +27,7 @@ export function EnvelopeActionSheet({ letter, actions }: EnvelopeActionSheetProp
   const isMenu = step === 'menu';
   const isCentred = !isMenu && (isRecall(step) || mailboxOpened(letter));
   return (
-    <SequencedModal
-      transparent
-      animationType="fade"
-      statusBarTranslucent
-      navigationBarTranslucent
-      onRequestClose={close}
-      onShow={() => focusInto(card.current)}
-    >
+    <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(card.current)}>
       <View style={[styles.room, isCentred && styles.middle]}>
         <MenuBackdrop color="#15101c73" disabled={isBusy} onDismiss={close} />
         <View

@@ -25,7 +25,7 @@ export function MailboxDraftMenu({ mode, open, busy, palette, onDismiss, onFinis
   const save = t('Сохранить черновик');
   const item = { palette, disabled: busy };
   return (
-    <SequencedModal visible={open} transparent animationType="none" statusBarTranslucent onRequestClose={onDismiss}>
+    <SequencedModal visible={open} transparent animationType="none" onRequestClose={onDismiss}>
       <TogetherBackSurface onBack={onDismiss} enabled={open && !busy}>
         <MenuBackdrop color="#100c1745" disabled={busy} onDismiss={onDismiss} />
         <View testID={`${mode}-draft-menu`} style={styles.room}>

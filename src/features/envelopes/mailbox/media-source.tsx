@@ -35,7 +35,7 @@ export function MailboxMediaSource(props: MailboxMediaSourceProps) {
     onClose();
   };
   return (
-    <SequencedModal transparent animationType="none" statusBarTranslucent onRequestClose={onClose}>
+    <SequencedModal transparent animationType="none" onRequestClose={onClose}>
       <MenuBackdrop color="#100c1745" onDismiss={onClose} />
       <View style={styles.room}>
         <View role="menu" aria-label={t(names[kind])} style={[menuBox(palette), styles.card]} {...menuKeys}>

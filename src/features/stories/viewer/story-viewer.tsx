@@ -105,13 +105,7 @@ export function NativeStoryViewer({
     }
   };
   return (
-    <SequencedModal
-      animationType="fade"
-      statusBarTranslucent
-      navigationBarTranslucent
-      edgeToEdgeBarStyle="light-content"
-      onRequestClose={onClose}
-    >
+    <SequencedModal animationType="fade" edgeToEdgeBarStyle="light-content" onRequestClose={onClose}>
       <View ref={page.ref} onLayout={page.onLayout} aria-modal style={styles.page}>
         {entry ? (
           <StoryPage

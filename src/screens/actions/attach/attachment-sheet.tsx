@@ -52,14 +52,7 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
   const insets = useScreenInsets();
   const card = useRef<View>(null);
   return (
-    <SequencedModal
-      transparent
-      animationType="fade"
-      statusBarTranslucent
-      navigationBarTranslucent
-      onRequestClose={close}
-      onShow={() => focusInto(card.current)}
-    >
+    <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(card.current)}>
       <MenuBackdrop onDismiss={close} label={t('Закрыть')} />
       <View ref={card} aria-modal style={[looks.card, { bottom: insets.bottom + ABOVE_COMPOSER }]}>
         <AttachmentMenuSurface />

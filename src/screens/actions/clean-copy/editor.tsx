@@ -64,8 +64,6 @@ export function CleanCopyEditor({ input, enabled, onResult }: CleanCopyEditorPro
     <SequencedModal
       visible={isOpen}
       animationType="none"
-      statusBarTranslucent
-      navigationBarTranslucent
       onRequestClose={() => editing.close()}
       onShow={() => focusInto(content.current)}
       onDismiss={report}

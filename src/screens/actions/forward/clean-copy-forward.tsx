@@ -118,13 +118,7 @@ export function CleanCopyOverlay({ forward }: { forward: CleanCopyForward }) {
 function CleanCopyLoading({ onClose }: { onClose: () => void }) {
   useLanguage();
   return (
-    <SequencedModal
-      transparent
-      animationType="fade"
-      statusBarTranslucent
-      navigationBarTranslucent
-      onRequestClose={onClose}
-    >
+    <SequencedModal transparent animationType="fade" onRequestClose={onClose}>
       <View style={styles.backdrop}>
         <View aria-modal style={[styles.card, { backgroundColor: colors.surface }]}>
           <ActivityIndicator color={colors.blue} />

@@ -35,13 +35,7 @@ export function FocusWindow({ preview, title, isOwn, busy, onClose, children }: 
   return (
     <>
       <View ref={chat} style={styles.chat} />
-      <SequencedModal
-        transparent
-        animationType="fade"
-        statusBarTranslucent
-        navigationBarTranslucent
-        onRequestClose={onClose}
-      >
+      <SequencedModal transparent animationType="fade" onRequestClose={onClose}>
         <MenuBackdrop onDismiss={onClose} color="#102f4b99" disabled={busy} label={t('Закрыть меню')} />
         <View style={[styles.place, place]}>
           <View aria-modal aria-label={title} style={[styles.column, isOwn && styles.own]}>

@@ -51,13 +51,7 @@ export function NativeCapture(props: NativeCaptureProps) {
     else onClose();
   };
   return (
-    <SequencedModal
-      animationType="fade"
-      statusBarTranslucent
-      navigationBarTranslucent
-      edgeToEdgeBarStyle="light-content"
-      onRequestClose={close}
-    >
+    <SequencedModal animationType="fade" edgeToEdgeBarStyle="light-content" onRequestClose={close}>
       <View ref={page.ref} onLayout={page.onLayout} style={styles.page}>
         <CapturePicture capture={capture} story />
         <View

@@ -40,13 +40,7 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
   };
   const side = Math.min(width - uiSize(72), WIDEST);
   return (
-    <SequencedModal
-      transparent
-      animationType="fade"
-      statusBarTranslucent
-      navigationBarTranslucent
-      onRequestClose={close}
-    >
+    <SequencedModal transparent animationType="fade" onRequestClose={close}>
       <View style={[styles.page, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
         <View aria-modal style={[styles.card, { width: side + 2 * PADDING }]}>
           <View style={styles.top}>

@@ -186,14 +186,7 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
     </View>
   );
   return (
-    <SequencedModal
-      transparent
-      animationType="none"
-      statusBarTranslucent
-      navigationBarTranslucent
-      edgeToEdgeBarStyle="light-content"
-      onRequestClose={() => close()}
-    >
+    <SequencedModal transparent animationType="none" edgeToEdgeBarStyle="light-content" onRequestClose={() => close()}>
       <StatusBar hidden={isBare} />
       {backSwipe ? (
         <TogetherBackSurface captureHorizontal enabled={!isSharing} screenKey={uri} onBack={() => close()}>

@@ -36,9 +36,9 @@ export function PhotoMessageTools({
   useLanguage();
   const button = useRef<View>(null);
   const window = useWindowSize();
-  const [place, setPlace] = useState({ left: EDGE, top: EDGE, width: WIDTH });
+  /** Where the menu opened last. Most photos only pass by. */
+  const [place, setPlace] = useState<{ left: number; top: number; width: number }>();
   const [isOpen, setOpen] = useState(false);
-  const [wasOpen, setWasOpen] = useState(false);
   useEffect(() => {
     if (disabled) setOpen(false);
   }, [disabled]);
@@ -53,7 +53,6 @@ export function PhotoMessageTools({
       width: menuWidth,
     });
     setOpen(true);
-    setWasOpen(true);
   };
   const close = () => setOpen(false);
   const choose = (tool: (() => void) | undefined) => () => {
@@ -82,17 +81,8 @@ export function PhotoMessageTools({
           <View key={dot} style={[styles.dot, compact && styles.smallDot]} />
         ))}
       </Pressable>
-      {/* Most photos only pass by. */}
-      {wasOpen && (
-        <SequencedModal
-          visible={isOpen}
-          transparent
-          // Its places are those of the screen.
-          statusBarTranslucent
-          navigationBarTranslucent
-          animationType="fade"
-          onRequestClose={close}
-        >
+      {place && (
+        <SequencedModal visible={isOpen} transparent animationType="fade" onRequestClose={close}>
           <MenuBackdrop onDismiss={close} color="#102f4b29" label={t('Закрыть')} />
           <View aria-modal style={[styles.menu, place, { borderColor: colors.line }]}>
             <MessageContextMenu

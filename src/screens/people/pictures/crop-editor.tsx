@@ -73,8 +73,6 @@ export function PhotoCropEditor({ asset, variant, onResult }: PhotoCropEditorPro
     <SequencedModal
       visible={isOpen}
       animationType="fade"
-      statusBarTranslucent
-      navigationBarTranslucent
       edgeToEdgeBarStyle="light-content"
       onRequestClose={() => close(null)}
       onShow={() => focusInto(bar.current)}

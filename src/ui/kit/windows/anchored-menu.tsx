@@ -60,8 +60,6 @@ export function AnchoredMenu({ anchor, open, onDismiss, label, style, children, 
       visible={open && !!rectangle}
       transparent
       animationType="none"
-      statusBarTranslucent
-      navigationBarTranslucent
       onRequestClose={onDismiss}
       onShow={() => focusInto(box.current)}
     >

@@ -53,7 +53,8 @@ let openings = 0;
 
 /**
  * The window that every sheet, menu, dialog and viewer stands in: the system's own, which also covers the chat while it
- * is shown and carries a running call. Without `visible` it is shown. `onDismiss` follows every closing, on every device.
+ * is shown and carries a running call. It fills the screen, also behind the system's bars. Without `visible` it is shown.
+ * `onDismiss` follows every closing, on every device.
  */
 export function SequencedModal({
   callOverlayHost = true,
@@ -95,11 +96,6 @@ export function SequencedModal({
   }, [isOpen]);
   useLayoutEffect(() => (isShown ? coverChatWithMedia() : undefined), [isShown]);
 
-  const edgeToEdge = appliedBarStyle && {
-    hardwareAccelerated: true,
-    statusBarTranslucent: true,
-    navigationBarTranslucent: true,
-  };
   return (
     <>
       {barStyle && <StatusBar barStyle={barStyle} />}
@@ -107,7 +103,9 @@ export function SequencedModal({
         // A browser piles windows up as they were made: each opening makes a new one, which lies above the others.
         key={order.current}
         {...rest}
-        {...edgeToEdge}
+        {...(appliedBarStyle && { hardwareAccelerated: true })}
+        statusBarTranslucent
+        navigationBarTranslucent
         // A key pressed twice would act again in a window that is fading out.
         {...(!isOpen && covered)}
         visible={isOpen}
