@@ -132,10 +132,10 @@ browserTest(
     await anna.getByText('Пропали фото').waitFor();
     expect((await exported(anna, /^Скачать файл/)).name).toMatch(/jpg$/);
 
-    // The server takes the answer, and then nobody hears from it.
-    let isCutOff = true;
+    // Twice the server takes the answer, and then nobody hears from it.
+    let tries = 0;
     await anna.route('**/api/admin/help/reply', async route => {
-      if (!isCutOff) return route.continue();
+      if (++tries > 2) return route.continue();
       await route.fetch();
       await route.abort();
     });
@@ -144,7 +144,6 @@ browserTest(
     const again = anna.getByRole('button', { name: 'Повторить отправку' });
     await again.click();
     await message(vera, 'Уже ищем').waitFor();
-    isCutOff = false;
     await again.click();
     await anna.getByText('Ответ отправлен в чат службы поддержки.').waitFor();
     await write(vera, 'Спасибо!');

@@ -30,7 +30,9 @@ function talk(group: Group, count: number): GroupMessage[] {
     const ends = { sender: author, senderEpoch, recipient: own, recipientEpoch: memberEpoch(group, own)! };
     return {
       ...{ id: idOf(index + 1), author, senderEpoch, time, recipients, status: 'delivered' },
-      ...(author === own ? { from: 'me', deliveredTo: recipients, readBy: recipients } : { from: 'peer', readAt: now }),
+      ...(author === own
+        ? { from: 'me', deliveredTo: recipients, readBy: recipients }
+        : { from: 'peer', readAt: now, readReceiptSent: true, serverReadSent: true }),
       text: `No. ${index + 1}: ${words.slice(0, 1 + (index % words.length)).join(' ')}`,
       remote: { format: 2, ...wire, ...ends, createdAt: time, expiresAt: now + 1e9 },
     };
@@ -40,6 +42,8 @@ function talk(group: Group, count: number): GroupMessage[] {
 /** A group that somebody has made for all their contacts, and in which so much was said already. */
 export function crowdedGroup(messages: number): Filling {
   return async ({ at, vault: { identity } }, people) => {
+    // Their app has told the name long ago: it comes into no open chat.
+    await at.post('/api/groups/profile', { name: at.name, revision: 0 });
     const id = await newGroup(
       at,
       people.map(other => other.at),
