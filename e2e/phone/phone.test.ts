@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { PROJECT } from '../../scripts/run-program';
 import { openChat, openContacts, write } from './phone-steps';
@@ -8,8 +9,17 @@ phoneTest('two people write to each other, and all is there after the app was ki
   const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
   await openChat(anna, 'Boris');
   await openChat(boris, 'Anna');
+  for (const part of [1, 2, 3]) await write(boris, `${'A long story\n'.repeat(12)}Part ${part}`);
+  await anna.sees(/Part 3$/);
+  const message = { role: 'button', name: 'Действия с сообщением' };
+  await anna.until('the menu of a message', () => anna.do('press', message, 700));
+  await anna.press(/^Ответить/);
   await write(anna, 'Hello');
   await boris.sees('Hello');
+  // For so long a list tries to get to its end, which moves as the quote above the field goes.
+  await wait(1000);
+  const [answer, field] = [await anna.do('place', { text: 'Hello' }), await anna.do('place', { role: 'textbox' })];
+  expect(answer!.y + answer!.height).toBeLessThan(field!.y);
   await write(boris, 'Good morning');
   await anna.sees('Good morning');
 

@@ -51,6 +51,11 @@ export function ownerActions({
     /** A page that looks like the screen. */
     picture,
     find: (target: Target) => hand.find(target) !== undefined,
+    /** Where it lies on the screen. */
+    place(target: Target) {
+      const found = hand.find(target);
+      return found && tree.frameOf(found);
+    },
     value(target: Target) {
       const field = hand.find(target);
       return field && hand.valueOf(field);
