@@ -54,7 +54,6 @@ export const androidRuntimeStandIn: AndroidRuntime = {
     if (!running) {
       running = true;
       prepareHiddenSounds();
-      emit('wake', { topic: 'ready' });
     }
     // What runs may have begun without it: in the periodic work itself, or with a failure here.
     await periodicWork.start();

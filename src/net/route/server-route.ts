@@ -40,7 +40,8 @@ export function createServerRoute({
   identityFetch,
 }: RouteMeans) {
   const direct = createServiceEndpointRoute(fetch, services, identityFetch);
-  let chosen: string | undefined;
+  /** Of two addresses that are the same, as in a browser, one needn't be chosen before it fails. */
+  let chosen = RIVU_IP_ORIGIN === RIVU_DOMAIN_ORIGIN ? RIVU_IP_ORIGIN : undefined;
   let selection: Promise<string> | undefined;
   /** The origin that failed last: the next selection tries the other one first. */
   let avoided: string | undefined;

@@ -190,7 +190,8 @@ async function refreshOnce(current: GroupRuntime): Promise<void> {
     }
     if (!mayGoOn()) return;
     await profile.publish(mayGoOn);
-    if (!mayGoOn()) return;
+    // Of all else the hub has told by itself.
+    if (!mayGoOn() || error === hub.error) return;
     error = hub.error;
     publish();
   } catch (failure) {

@@ -99,7 +99,7 @@ function createLog() {
   const step = (name: string) => {
     if (log.failing === name) throw new Error(name);
   };
-  const open = () =>
+  const open = (...delays: number[]) =>
     createServerRequestTraceStore(
       {
         size: async () => log.text?.length ?? null,
@@ -115,6 +115,7 @@ function createLog() {
         },
       },
       () => log.now,
+      ...delays,
     );
   return { log, open };
 }
@@ -174,6 +175,22 @@ test('a burst is one write, what fails is written later, and a new start goes on
   restarted.beginServerRequestTrace('/health', 'GET').finish('http');
   const report = await restarted.readServerRequestDiagnostics();
   expect(report?.entries.map(({ result }) => result)).toEqual(['ok', 'ok', 'ok', 'timeout', 'http']);
+});
+
+test('while all goes well, the log is seldom written', async () => {
+  const { log, open } = createLog();
+  const store = open(1000, 30_000);
+  const askEverySecond = async (seconds: number) => {
+    for (let count = 0; count < seconds; count++) {
+      store.beginServerRequestTrace('/health', 'GET').finish('ok');
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+  };
+  await askEverySecond(45);
+  expect(log.writes).toBe(1);
+  store.beginServerRequestTrace('/health', 'GET').finish('timeout');
+  await askEverySecond(1);
+  expect(log.writes).toBe(2);
 });
 
 test('what was cleared never comes back', async () => {

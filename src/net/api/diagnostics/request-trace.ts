@@ -53,14 +53,19 @@ export type ServerRequestTraceStore = {
 
 const MOST_PENDING = 200;
 
-/** Keeps the log: new entries wait for `flushDelay` milliseconds, so that a burst of requests costs one write. */
+/**
+ * Keeps the log: new entries wait for `flushDelay` milliseconds, so that a burst of requests costs one write. As long as all
+ * goes well they wait for `quietDelay`: an open app asks its server every second.
+ */
 export function createServerRequestTraceStore(
   file: RequestLogFile,
   clock: () => number = Date.now,
   flushDelay = 1000,
+  quietDelay = flushDelay,
 ): ServerRequestTraceStore {
   let pending: ServerRequestTraceEntry[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let hasFailure = false;
   /** Counts the clears. */
   let generation = 0;
   /** What the file holds was cleared, whether or not it is gone. */
@@ -71,7 +76,11 @@ export function createServerRequestTraceStore(
     pending.push(entry);
     // Choosing what to keep takes as long as a quick request, so not after each of them.
     if (pending.length >= MOST_PENDING) pending = boundedServerRequestReport(pending)?.entries ?? [];
-    timer ??= setTimeout(() => void flush(), flushDelay);
+    if (entry.result !== 'ok' && !hasFailure) {
+      stopTimer();
+      hasFailure = true;
+    }
+    timer ??= setTimeout(() => void flush(), hasFailure ? flushDelay : quietDelay);
   }
 
   async function stored(): Promise<ServerRequestTraceEntry[]> {
@@ -91,6 +100,7 @@ export function createServerRequestTraceStore(
       const known = generation;
       const written = pending;
       pending = [];
+      hasFailure = false;
       try {
         const report = boundedServerRequestReport([...(await stored()), ...written]);
         if (!report || known !== generation) return;
@@ -187,9 +197,14 @@ const address = `${files.cache}rivu-server-requests-v1.json`;
 
 /** The log of this device. */
 export const { beginServerRequestTrace, readServerRequestDiagnostics, clearServerRequestDiagnostics } =
-  createServerRequestTraceStore({
-    size: async () => (await files.info(address))?.size ?? null,
-    read: () => files.readText(address),
-    write: text => files.write(address, text),
-    remove: () => files.remove(address),
-  });
+  createServerRequestTraceStore(
+    {
+      size: async () => (await files.info(address))?.size ?? null,
+      read: () => files.readText(address),
+      write: text => files.write(address, text),
+      remove: () => files.remove(address),
+    },
+    Date.now,
+    1000,
+    30_000,
+  );
