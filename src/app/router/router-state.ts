@@ -44,8 +44,12 @@ const NOBODY: readonly Contact[] = [];
 /** Where the user is in the app, and the ways from there. */
 export function useRouter(): RouterState {
   const messenger = useMessengerSource();
-  const { settings, restore } = useStoredSettings();
-  const { value: contacts = NOBODY, isUnreadable } = useContacts();
+  const stored = useStoredSettings();
+  const { value: known, isUnreadable } = useContacts();
+  const contacts = known ?? NOBODY;
+  // Before their contacts are read, people would be greeted like somebody new.
+  const isEarly = typeof stored.settings === 'object' && !known && !isUnreadable;
+  const settings = isEarly ? 'loading' : stored.settings;
   const [place, setPlace] = useState<Place>();
   const [tab, setTab] = useState<HomeTab>('contacts');
   const [error, setError] = useState('');
@@ -167,7 +171,7 @@ export function useRouter(): RouterState {
   return {
     ...ways,
     settings,
-    restore,
+    restore: stored.restore,
     chat,
     home: { ...ways.home, contacts, tab, externalError: error, settingsRequest, pending: launch.contact },
   };

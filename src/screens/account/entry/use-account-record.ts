@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { type AccountRecord, readAccount } from '@/account/vault/account-record';
+import { hasSameMembers } from '@/basics/same-members';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 
 /** The account of the signed-in profile; "unread" until the device has answered, so that nothing else is shown meanwhile. */
@@ -12,7 +13,7 @@ export function useAccountRecord(mode: string | undefined, signedOut: boolean): 
       const own = ++latest;
       // An account that can't be read can't be shown either: the way in stays open.
       const found = await readAccount().catch(() => undefined);
-      if (own === latest) setAccount(found);
+      if (own === latest) setAccount(known => (hasSameMembers(known, found) ? known : found));
     };
     void read();
     const stopWatching = watchAccountChanges(() => void read());

@@ -1,4 +1,5 @@
 import { createListeners } from '@/basics/listeners';
+import { hasSameMembers } from '@/basics/same-members';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import {
   type ChatTargetKey,
@@ -41,7 +42,9 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
 
   const isCurrent = () => isOpen && !isRevoked;
   const show = (error = shown.error) => {
-    shown = { text: isRevoked ? '' : value.text, error: isRevoked ? '' : error };
+    const next = { text: isRevoked ? '' : value.text, error: isRevoked ? '' : error };
+    if (hasSameMembers(shown, next)) return;
+    shown = next;
     listeners.notify();
   };
   const fail = (error: string) => {
