@@ -11,6 +11,8 @@ export function launchBrowser(settings: string[] = [], executablePath = findChro
       '--disable-background-networking',
       '--disable-component-update',
       '--disable-sync',
+      // Beside each phone, it would keep two pages ready for an address bar that nobody sees.
+      '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
       // A microphone that beeps and a camera that draws, for pages that may use them; calls within this machine.
       '--use-fake-device-for-media-stream',
       '--allow-loopback-in-peer-connection',

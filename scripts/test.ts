@@ -1,6 +1,7 @@
 // npm test: the checks side by side, then those in a browser; the output of one is shown only when it fails.
+// In a browser it goes the main ways alone, for a developer who waits. `npm test all` goes every way, for what is to land.
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildBrowserApp, buildPhoneApp, packTexts } from './browser-app';
@@ -8,9 +9,20 @@ import { provideChromium } from './chromium';
 import { PlainFailure, runCommand } from './plain-failure';
 import { PROJECT, runPackageProgram } from './run-program';
 
+/** Something of each area, and each device: what breaks here breaks for most people. */
+const MAIN_WAYS = [
+  ...['entry', 'people', 'tutorial', 'shell', 'windows', 'settings', 'backup', 'device', 'workers', 'position'],
+  ...['chat', 'chat-media', 'voice', 'long-chat', 'timeline-list', 'group-chat', 'two-clocks', 'notices', 'arrivals'],
+  ...['together', 'letters-hub', 'phone/phone', 'phone/photos', 'phone/places'],
+].map(name => `e2e/${name}.test.ts`);
+
 type Count = { passed: number; failed: number };
 
 await runCommand(async () => {
+  const [extent, ...rest] = process.argv.slice(2);
+  if (rest.length || (extent && extent !== 'all')) throw new PlainFailure('It is `npm test` or `npm test all`.');
+  const gone = MAIN_WAYS.find(way => !existsSync(join(PROJECT, way)));
+  if (gone) throw new PlainFailure(`MAIN_WAYS names ${gone}, which is gone.`);
   await packTexts();
   const browserIsReady = Promise.all([provideChromium(), buildBrowserApp().then(buildPhoneApp)]);
   // The browser tests tell of it.
@@ -18,13 +30,13 @@ await runCommand(async () => {
   const counts = await Promise.all([
     report('types', () => check('typescript/bin/tsc', ['--noEmit'])),
     report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off'])),
-    report('tests', () => vitest('logic', 'interface')),
+    report('tests', () => vitest(['logic', 'interface'])),
   ]);
   // They have the machine to themselves: what people wait for is slow beside eight busy threads.
   counts.push(
-    await report('browser tests', async () => {
+    await report(extent ? 'all browser tests' : 'browser tests of the main ways', async () => {
       await browserIsReady;
-      return vitest('browser');
+      return vitest(['browser'], extent ? [] : MAIN_WAYS);
     }),
   );
   const sum = (kind: keyof Count) => counts.reduce((total, count) => total + count[kind], 0);
@@ -49,7 +61,7 @@ async function check(program: string, args: string[]) {
   return { passed: ok ? 1 : 0, failed: ok ? 0 : 1, output };
 }
 
-async function vitest(...projects: string[]) {
+async function vitest(projects: string[], files: string[] = []) {
   const folder = mkdtempSync(join(tmpdir(), 'rivu-tests-'));
   try {
     const file = join(folder, 'results.json');
@@ -64,6 +76,7 @@ async function vitest(...projects: string[]) {
         '--experimental.fsModuleCache',
         `--experimental.fsModuleCachePath=${join(moduleCache(), projects.join('-'))}`,
         ...projects.map(name => `--project=${name}`),
+        ...files,
       ],
       { NO_COLOR: '1', FORCE_COLOR: undefined },
     );
