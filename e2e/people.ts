@@ -132,6 +132,8 @@ export async function fillPhone(page: Page, address: URL, { disk, secrets, blobs
   await page.evaluate(code);
   await page.evaluate(
     async ({ disk, secrets, blobs }) => {
+      // The app has been open there.
+      localStorage.setItem('rivu.had-profile', '1');
       for (const [key, text] of disk) await storage.keyValueStore.setItem(key, text);
       for (const [key, { value, access }] of secrets) await storage.secrets.set(key, value, access);
       for (const [name, text] of blobs) {

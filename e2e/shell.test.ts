@@ -90,6 +90,20 @@ browserTest(
   },
 );
 
+browserTest('a page that has led into the whole app fetches it ahead the next time', async ({ open }) => {
+  const page = await open('Anna', { account: true });
+  const home = page.getByRole('tab', { name: 'Настройки' });
+  await home.waitFor();
+  await page.evaluate(() => localStorage.clear());
+  for (const _ of ['tells the next start', 'was told']) {
+    await page.reload();
+    await home.waitFor();
+  }
+  const ahead = await page.locator('link[rel=preload]').evaluate(link => (link as HTMLLinkElement).href);
+  const fetched = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));
+  expect(fetched.filter(name => name.includes('/whole-app-'))).toEqual([ahead]);
+});
+
 browserTest('a locked app shows nothing until the device has recognised its person', async ({ open, server }) => {
   const page = await open('Anna', { account: true, path: server.url.replace('127.0.0.1', 'localhost') });
   const account = page.getByRole('heading', { name: 'Ваш аккаунт: anna' });

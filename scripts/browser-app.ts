@@ -44,6 +44,7 @@ export async function buildBrowserApp(): Promise<void> {
     await exportApp('web', folder => {
       addBesidePages(folder);
       compileFirstScriptAhead(folder);
+      fetchWholeAppAhead(folder);
       finish(folder);
     });
   });
@@ -131,6 +132,15 @@ function compileFirstScriptAhead(folder: string): void {
   }
   rmSync(join(folder, path!));
   writeFileSync(page, html.replace(tag, tags.join('')));
+}
+
+/** `public/ahead.js` needs the name that the script of the whole app has in this build. */
+function fetchWholeAppAhead(folder: string): void {
+  const scripts = '_expo/static/js/web';
+  const wholeApp = readdirSync(join(folder, scripts)).find(name => /^whole-app-\w+\.js$/.test(name))!;
+  const tag = `<script src="/ahead.js" data-whole-app="/${scripts}/${wholeApp}" async></script>`;
+  const page = join(folder, 'index.html');
+  writeFileSync(page, readFileSync(page, 'utf8').replace('</head>', `${tag}</head>`));
 }
 
 function sourcesDigest(): string {

@@ -4,6 +4,7 @@ import { ActivityIndicator } from 'react-native';
 import { language, loadTexts, t } from '@/core/i18n/language';
 import { loadLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
+import { expectProfile } from '@/platform/next-start';
 import { singleTab } from '@/platform/single-tab';
 import { beginWith, type FirstStep } from '@/screens/account/entry/first-step';
 import { AccountStartMenu } from '@/screens/account/entry/start-menu';
@@ -53,6 +54,7 @@ export function Entrance({ isLanguageReady }: { isLanguageReady: boolean }) {
     // Whatever is wrong with the device, the whole app tells it.
     isSomebodyNew().then(
       isNew => {
+        expectProfile(!isNew);
         if (!isNew) enter();
         else if (isInstallLink()) enter('install');
         else setPlace('menu');

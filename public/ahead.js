@@ -1,0 +1,10 @@
+// Whoever was in the app itself here will be there again: its script comes beside that of the first page, and not after it.
+try {
+  if (localStorage.getItem('rivu.had-profile')) {
+    const { wholeApp } = document.currentScript.dataset;
+    const link = Object.assign(document.createElement('link'), { rel: 'preload', as: 'script', href: wholeApp });
+    document.head.append(link);
+  }
+} catch {
+  // The app tells of a browser that keeps nothing.
+}
