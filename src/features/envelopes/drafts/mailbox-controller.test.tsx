@@ -10,7 +10,15 @@ import { emptyMailboxDraft } from '@/model/envelopes/drafts/mailbox-draft';
 import { saveSocialLetter } from '@/model/envelopes/letter-store';
 import { letter, peer } from '@/model/envelopes/letters.fixture';
 import { socialLetterRef } from '@/model/envelopes/social-letter';
+import type { PickedMedia } from '@/platform/media-picker';
+import { takenMeanwhile } from '@/screens/media/picking/camera-app';
 import { createMailboxController } from './mailbox-controller';
+
+vi.mock('@/screens/media/picking/camera-app', { spy: true });
+vi.mock('./pickers', () => ({
+  pickMailboxMedia: async (_room: number, _kind: string, take: () => Promise<unknown[]>) =>
+    (await take()).map(() => photo),
+}));
 
 const photo = { name: '../sea.jpg', mime: 'image/jpeg', bytes: 2, base64: 'AQI=' };
 const sendSocial = vi.fn();
@@ -58,6 +66,29 @@ test('a letter that was begun is written on after a start, and makes room for on
   expect(third.current()).toMatchObject({ page: 'compose', draft });
   await third.finishDraft(false, () => 'list');
   expect([third.current().savedDrafts.length, payloads()]).toEqual([1, 1]);
+});
+
+test('nothing becomes of a letter before it has the photo that was taken while the app was gone', async () => {
+  const first = await openMailbox();
+  first.update({ title: 'Rain', text: 'Stay in.', peer, peerChosen: true });
+  await first.isSaved();
+  first.close();
+
+  let find = (_photos: PickedMedia[]) => {};
+  const search = new Promise<PickedMedia[]>(resolve => {
+    find = resolve;
+  });
+  vi.mocked(takenMeanwhile).mockReturnValueOnce(search);
+  const second = createMailboxController(hub, 'support');
+  second.start();
+  await vi.waitFor(() => expect(second.current()).toMatchObject({ draft: { title: 'Rain' }, page: 'compose' }));
+  expect(second.current().loaded).toBe(false);
+  find([{ uri: 'file:///photo.jpg', name: 'photo.jpg' }]);
+  await vi.waitFor(() => expect(second.current().loaded).toBe(true));
+  expect(second.current().draft.assets).toHaveLength(1);
+
+  vi.mocked(takenMeanwhile).mockRejectedValueOnce(new Error('The disk is broken'));
+  expect((await openMailbox()).current()).toMatchObject({ draft: { title: 'Rain' }, error: 'The disk is broken' });
 });
 
 test.each([

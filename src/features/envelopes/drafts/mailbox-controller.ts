@@ -162,11 +162,16 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
       const isWaited = isBegun && current().page === 'list';
       change({ draft, edited, savedDrafts, ...(isWaited && { page: 'compose' }) });
     }
-    change({ loaded: true, saved: true });
-    const photos = initialLetter === undefined ? await takenMeanwhile(mailbox) : [];
-    if (photos.length === 0) return;
-    go('compose');
-    await add('image', async () => photos);
+    try {
+      const photos = initialLetter === undefined ? await takenMeanwhile(mailbox) : [];
+      if (photos.length > 0) {
+        go('compose');
+        await add('image', async () => photos);
+      }
+    } finally {
+      // Sooner, the letter could leave without them.
+      change({ loaded: true, saved: true });
+    }
   }
 
   function go(page: MailboxPage): void {
