@@ -12,6 +12,11 @@ export async function register(phone: AndroidPhone, name: string): Promise<void>
   await phone.type('E-mail', `${login}@example.org`);
   await phone.type('Пароль', PASSWORD);
   await phone.type('Повторите пароль', PASSWORD);
+  await phone.until('documents to accept', async () => {
+    // A phone that is busy with its start may miss the server's first answer. Its owner then asks again.
+    await phone.do('press', { role: 'button', name: 'Попробовать снова' });
+    return phone.do('find', { role: 'checkbox', name: /принимаю/ });
+  });
   for (const consent of [/принимаю/, /ознакомился/, /даю согласие/]) await phone.press(consent, 'checkbox');
   await phone.type('Номер телефона', '79990000000');
   await phone.press('Получить проверочный номер');

@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { SCREEN } from './layout';
 import type { ShadowNode } from './shadow-node';
 import type { ShadowTree } from './shadow-tree';
@@ -81,6 +81,8 @@ export class Hand {
       };
     };
     this.tree.dispatch(touched, 'topTouchStart', eventOf(true), DISCRETE);
+    // What the thread does first may take longer than the touch: the finger would be up before it was down.
+    await nextTurn();
     await wait(holdMs);
     // Later, a busy thread would have taken it for a long press.
     this.tree.dispatchNow(this.tree.nodeOf(touched.tag) ?? touched, 'topTouchEnd', eventOf(false), DISCRETE);
