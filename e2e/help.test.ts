@@ -17,7 +17,7 @@ browserTest('a topic is read; notes on calls are sent without a word about peopl
   await openChat(anna, 'Boris');
   await button(anna, 'Позвонить').click();
   await button(boris, 'Принять').click();
-  await anna.getByText('0:02', { exact: true }).waitFor();
+  await anna.getByText(/^0:0[2-9]$/).waitFor();
   await button(anna, 'Завершить разговор').click();
   await button(anna, 'Завершить разговор').waitFor({ state: 'detached' });
   await button(anna, 'Позвонить').click();

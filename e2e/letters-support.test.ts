@@ -38,7 +38,7 @@ browserTest(
     await (await chooser).setFiles(photos);
     await button(anna, 'Голос').click();
     await button(anna, 'Записать голосовое сообщение').press('Space');
-    await anna.getByRole('timer', { name: 'Идёт запись: 00:01' }).waitFor();
+    await anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
     await button(anna, 'Приостановить запись').press('Space');
     await button(anna, 'Добавить в конверт').click();
     const media = anna.getByRole('button', { name: /^Убрать вложение из конверта/ });

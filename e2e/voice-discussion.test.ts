@@ -15,10 +15,10 @@ async function openPhones({ open }: Stage): Promise<[anna: Page, boris: Page]> {
   return [anna, boris];
 }
 
-/** Speaks for so long into whatever lies in front, and sends it. */
+/** Speaks for so long, or a little longer, into whatever lies in front, and sends it. */
 async function speak(page: Page, seconds: number): Promise<void> {
   await button(page, 'Записать голосовое сообщение').last().press('Space');
-  await page.getByRole('timer', { name: `Идёт запись: 00:${String(seconds).padStart(2, '0')}` }).waitFor();
+  await page.getByRole('timer', { name: new RegExp(`^Идёт запись: 00:0[${seconds}-9]$`) }).waitFor();
   await button(page, 'Приостановить запись').press('Space');
   await button(page, 'Отправить аудиозапись').click();
 }

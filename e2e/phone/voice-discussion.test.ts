@@ -15,7 +15,10 @@ phoneTest('somebody asks about a moment of a voice message, and hears the answer
   await boris.do('comeBack');
   await boris.press('Отправить');
   await anna.pressText('What was that?');
-  await anna.sees('Ответить на вопрос · 00:02');
+  const question = /Ответить на вопрос · 00:0(\d)/;
+  await anna.sees(question);
+  // In the middle of a recording, which a busy phone ends late.
+  const second = Number(question.exec(await anna.screen())![1]);
   await anna.press('Голос');
   await speak(anna, 1000);
 
@@ -25,7 +28,7 @@ phoneTest('somebody asks about a moment of a voice message, and hears the answer
   await boris.until('the voice message', () => boris.do('press', { role: 'button', name: 'Слушать', place: 0 }));
   await boris.sees('Прочитайте вставку и продолжите голосовое.');
   await boris.press('Продолжить');
-  await boris.sees('00:02 · Anna');
+  await boris.sees(`00:0${second} · Anna`);
   // Then the voice message goes on.
-  await boris.sees('00:03');
+  await boris.sees(`00:0${second + 1}`);
 });

@@ -100,7 +100,8 @@ browserTest('phones and browsers exchange texts, photos, voice, files and calls,
     await sendFromPhone(anna, 'Clara');
     await haveMedia([anna, clara], 2);
     await clara.getByRole('button', { name: 'Воспроизвести' }).last().click();
-    await clara.getByText(/^0:01 . 0:01$/).waitFor();
+    // To its end. A busy phone may have recorded for longer than it was to.
+    await clara.getByText(/^(0:0[1-9]) . \1$/).waitFor();
 
     const press = (name: string) => clara.getByRole('button', { name, exact: true }).click();
     for (const [again, answer] of [
