@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RIVU_DOMAIN_ORIGIN, RIVU_IP_ORIGIN } from '@/net/deployment';
+import { appState } from '@/platform/app-state.memory';
+import { files } from '@/platform/files';
 import { classifyServerRequest, classifyServerRequestMethod, classifyServerRequestOrigin } from './request-kinds';
 import {
   boundedServerRequestReport,
   type ServerRequestTraceEntry,
   sanitizeServerRequestDiagnostics,
 } from './request-report';
-import { createServerRequestTraceStore } from './request-trace';
+import { beginServerRequestTrace, createServerRequestTraceStore } from './request-trace';
 
 test.each([
   ['/health', 'health'],
@@ -191,6 +193,23 @@ test('while all goes well, the log is seldom written', async () => {
   store.beginServerRequestTrace('/health', 'GET').finish('timeout');
   await askEverySecond(1);
   expect(log.writes).toBe(2);
+});
+
+test('a phone may end the app out of sight: by then the log is written', async () => {
+  const written = async () => {
+    const text = await files.readText(`${files.cache}rivu-server-requests-v1.json`).catch(() => null);
+    return sanitizeServerRequestDiagnostics(text)?.entries.length;
+  };
+  beginServerRequestTrace('/health', 'GET').finish('ok');
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await written()).toBeUndefined();
+  appState.change('background');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await written()).toBe(1);
+  beginServerRequestTrace('/health', 'GET').finish('ok');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await written()).toBe(2);
+  appState.change('active');
 });
 
 test('what was cleared never comes back', async () => {
