@@ -21,12 +21,14 @@ import { screens as builtScreens } from './screens';
 
 /** From this width on the home screen and the open chat stand side by side. */
 const WIDE = 900;
+const HOME_PANE = { width: uiSize(370), borderRightWidth: uiSize(1) };
 
 /** Fills the app with the screen that is due. */
 export function Content({ screens = builtScreens }: { screens?: Screens }) {
   useLanguage();
   useThemePreference();
-  const isWide = useWindowSize().width >= WIDE;
+  const { width } = useWindowSize();
+  const isWide = width >= WIDE;
   const router = useRouter();
   const { settings, chat, home } = router;
 
@@ -80,7 +82,12 @@ export function Content({ screens = builtScreens }: { screens?: Screens }) {
     <View style={styles.panes}>
       {(isWide || !chatScreen) && (
         <View style={isWide ? looks.homePane : styles.pane}>
-          <HomeScreen {...home} settings={settings} externalError={t(home.externalError)} />
+          <HomeScreen
+            {...home}
+            settings={settings}
+            externalError={t(home.externalError)}
+            firstWidth={isWide ? HOME_PANE.width - HOME_PANE.borderRightWidth : width}
+          />
         </View>
       )}
       {(isWide || chatScreen) && <View style={styles.pane}>{chatScreen ?? emptyPane}</View>}
@@ -129,7 +136,7 @@ function Invitation() {
 }
 
 const looks = themedStyles(() => ({
-  homePane: { width: uiSize(370), borderRightWidth: uiSize(1), borderRightColor: colors.line },
+  homePane: { ...HOME_PANE, borderRightColor: colors.line },
   emptyPane: { flex: 1, backgroundColor: colors.background },
   circle: {
     width: uiSize(120),

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
-import { useInsets, useWindowSize } from '@/platform/window-frame';
+import { useInsets } from '@/platform/window-frame';
 import { placeCall } from '@/screens/calls/place-call';
 import { GroupList } from '@/screens/groups/list/group-list';
 import { SettingsPanel } from '@/screens/settings/hub/settings-panel';
@@ -36,8 +36,7 @@ export function HomeScreen(props: HomeScreenProps) {
   const insets = useInsets();
   const messenger = useMessengerSource();
   const needsAccount = useHub(hub => ['unconfigured', 'profile-error', 'unauthorized'].includes(hub?.server ?? ''));
-  // On a phone that is right already: else all would be drawn again once it is measured.
-  const [width, setWidth] = useState(Math.floor(useWindowSize().width));
+  const [width, setWidth] = useState(Math.floor(props.firstWidth ?? 0));
   const [view] = useState(() => homeViewOf(messenger));
   const [query, setQuery] = useState(view.query);
   const [callFilter, setCallFilter] = useState(view.callFilter);

@@ -52,6 +52,8 @@ export type HomeScreenProps = ContactActions & {
   /** The page that the settings are to open. */
   settingsRequest: SettingsSection | undefined;
   onSettingsOpened: () => void;
+  /** How wide it is, for the time before it is measured: what is right already isn't drawn again. */
+  firstWidth?: number;
 };
 
 export type NetworkChatProps = ContactActions & { contact: Contact; onBack: () => void };
