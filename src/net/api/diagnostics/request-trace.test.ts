@@ -1,14 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RIVU_DOMAIN_ORIGIN, RIVU_IP_ORIGIN } from '@/net/deployment';
-import { appState } from '@/platform/app-state.memory';
-import { files } from '@/platform/files';
 import { classifyServerRequest, classifyServerRequestMethod, classifyServerRequestOrigin } from './request-kinds';
 import {
   boundedServerRequestReport,
   type ServerRequestTraceEntry,
   sanitizeServerRequestDiagnostics,
 } from './request-report';
-import { beginServerRequestTrace, createServerRequestTraceStore } from './request-trace';
+import { createServerRequestTraceStore } from './request-trace';
 
 test.each([
   ['/health', 'health'],
@@ -101,7 +99,7 @@ function createLog() {
   const step = (name: string) => {
     if (log.failing === name) throw new Error(name);
   };
-  const open = (...delays: number[]) =>
+  const open = () =>
     createServerRequestTraceStore(
       {
         size: async () => log.text?.length ?? null,
@@ -117,7 +115,6 @@ function createLog() {
         },
       },
       () => log.now,
-      ...delays,
     );
   return { log, open };
 }
@@ -177,39 +174,6 @@ test('a burst is one write, what fails is written later, and a new start goes on
   restarted.beginServerRequestTrace('/health', 'GET').finish('http');
   const report = await restarted.readServerRequestDiagnostics();
   expect(report?.entries.map(({ result }) => result)).toEqual(['ok', 'ok', 'ok', 'timeout', 'http']);
-});
-
-test('while all goes well, the log is seldom written', async () => {
-  const { log, open } = createLog();
-  const store = open(1000, 30_000);
-  const askEverySecond = async (seconds: number) => {
-    for (let count = 0; count < seconds; count++) {
-      store.beginServerRequestTrace('/health', 'GET').finish('ok');
-      await vi.advanceTimersByTimeAsync(1000);
-    }
-  };
-  await askEverySecond(45);
-  expect(log.writes).toBe(1);
-  store.beginServerRequestTrace('/health', 'GET').finish('timeout');
-  await askEverySecond(1);
-  expect(log.writes).toBe(2);
-});
-
-test('a phone may end the app out of sight: by then the log is written', async () => {
-  const written = async () => {
-    const text = await files.readText(`${files.cache}rivu-server-requests-v1.json`).catch(() => null);
-    return sanitizeServerRequestDiagnostics(text)?.entries.length;
-  };
-  beginServerRequestTrace('/health', 'GET').finish('ok');
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(await written()).toBeUndefined();
-  appState.change('background');
-  await vi.advanceTimersByTimeAsync(0);
-  expect(await written()).toBe(1);
-  beginServerRequestTrace('/health', 'GET').finish('ok');
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(await written()).toBe(2);
-  appState.change('active');
 });
 
 test('what was cleared never comes back', async () => {

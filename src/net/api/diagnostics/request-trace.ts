@@ -1,7 +1,6 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { within } from '@/basics/within';
-import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { classifyServerRequest, classifyServerRequestMethod, classifyServerRequestOrigin } from './request-kinds';
 import {
@@ -54,20 +53,14 @@ export type ServerRequestTraceStore = {
 
 const MOST_PENDING = 200;
 
-/**
- * Keeps the log: new entries wait for `flushDelay` milliseconds, so that a burst of requests costs one write. As long as all
- * goes well in an app in front, they wait for `quietDelay`: it asks its server every second.
- */
+/** Keeps the log: new entries wait for `flushDelay` milliseconds, so that a burst of requests costs one write. */
 export function createServerRequestTraceStore(
   file: RequestLogFile,
   clock: () => number = Date.now,
   flushDelay = 1000,
-  quietDelay = flushDelay,
 ): ServerRequestTraceStore {
   let pending: ServerRequestTraceEntry[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** For something that waits, `quietDelay` is too long. */
-  let isUrgent = false;
   /** Counts the clears. */
   let generation = 0;
   /** What the file holds was cleared, whether or not it is gone. */
@@ -78,12 +71,7 @@ export function createServerRequestTraceStore(
     pending.push(entry);
     // Choosing what to keep takes as long as a quick request, so not after each of them.
     if (pending.length >= MOST_PENDING) pending = boundedServerRequestReport(pending)?.entries ?? [];
-    // Out of sight, a phone may end the app at any moment.
-    if (!isUrgent && (entry.result !== 'ok' || appState.current !== 'active')) {
-      stopTimer();
-      isUrgent = true;
-    }
-    timer ??= setTimeout(() => void flush(), isUrgent ? flushDelay : quietDelay);
+    timer ??= setTimeout(() => void flush(), flushDelay);
   }
 
   async function stored(): Promise<ServerRequestTraceEntry[]> {
@@ -103,7 +91,6 @@ export function createServerRequestTraceStore(
       const known = generation;
       const written = pending;
       pending = [];
-      isUrgent = false;
       try {
         const report = boundedServerRequestReport([...(await stored()), ...written]);
         if (!report || known !== generation) return;
@@ -198,20 +185,11 @@ function readClock(clock: () => number): number | undefined {
 
 const address = `${files.cache}rivu-server-requests-v1.json`;
 
-const log = createServerRequestTraceStore(
-  {
+/** The log of this device. */
+export const { beginServerRequestTrace, readServerRequestDiagnostics, clearServerRequestDiagnostics } =
+  createServerRequestTraceStore({
     size: async () => (await files.info(address))?.size ?? null,
     read: () => files.readText(address),
     write: text => files.write(address, text),
     remove: () => files.remove(address),
-  },
-  Date.now,
-  1000,
-  30_000,
-);
-appState.watch(state => {
-  if (state !== 'active') void log.flush();
-});
-
-/** The log of this device. */
-export const { beginServerRequestTrace, readServerRequestDiagnostics, clearServerRequestDiagnostics } = log;
+  });
