@@ -50,7 +50,10 @@ export default defineConfig({
         resolve: {
           extensions: deviceInMemory,
           mainFields: ['module', 'main'],
-          alias: [{ find: /^react-native$/, replacement: 'react-native-web/dist/cjs/index.js' }],
+          alias: [
+            { find: /^react-native(-web)?$/, replacement: 'react-native-web/dist/cjs/index.js' },
+            { find: /^react-native-web\/dist\/modules\//, replacement: 'react-native-web/dist/cjs/modules/' },
+          ],
         },
         test: {
           name: 'interface',

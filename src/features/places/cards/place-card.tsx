@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Place } from '@/model/messages/place-text';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
-import { MessageLinkText } from '@/screens/message/text/link-text';
+import { linkedText } from '@/screens/message/text/link-text';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -37,11 +37,7 @@ export function PlaceCard({ point, label, caption, footer, map, children }: Plac
   const details = (
     <>
       {children}
-      {caption !== '' && (
-        <SectionText style={looks.caption}>
-          <MessageLinkText text={caption} />
-        </SectionText>
-      )}
+      {caption !== '' && <SectionText style={looks.caption}>{linkedText(caption)}</SectionText>}
     </>
   );
   const kind = (

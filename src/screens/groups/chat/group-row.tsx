@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MembershipNotice } from '@/model/messages/groups/group-record';
@@ -16,6 +16,7 @@ import { MessageInteraction } from '@/screens/message/press/message-interaction'
 import { PlainView } from '@/ui/kit/pages/plain-view';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { groupMemberColor } from '@/ui/kit/people/member-color';
+import { PlainPress } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -46,13 +47,13 @@ function Message({ row }: { row: GroupMessageRow }) {
   const own = message.from === 'me';
   const { isWide } = useToolMessage(message);
   return (
-    <View style={[styles.line, own && styles.own]}>
+    <PlainView style={[styles.line, own && styles.own]}>
       {!own && <Author message={message} />}
-      <View style={[styles.body, own && styles.ownBody, isWide && styles.wide]}>
+      <PlainView style={[styles.body, own && styles.ownBody, isWide && styles.wide]}>
         {row.album ? <Album row={row} photos={row.album} /> : <Single row={row} />}
         {isFound && <FoundFrame />}
-      </View>
-    </View>
+      </PlainView>
+    </PlainView>
   );
 }
 
@@ -61,7 +62,7 @@ function Author({ message: { author, authorName } }: { message: GroupMessage }) 
   const { people, nameOf, actions, isSelecting } = useRowContext();
   const name = nameOf(author, authorName);
   return (
-    <Pressable
+    <PlainPress
       accessibilityRole="button"
       accessibilityLabel={t('Меню участника {0}', [name])}
       disabled={isSelecting}
@@ -69,7 +70,7 @@ function Author({ message: { author, authorName } }: { message: GroupMessage }) 
       style={styles.author}
     >
       <Avatar name={name} photo={people[author]?.photo} size={chatUiSize(26)} />
-    </Pressable>
+    </PlainPress>
   );
 }
 

@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainPress } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -79,7 +80,7 @@ export function AndroidVoiceMessageBody({
           disabled={disabled}
           onSeek={onSeek}
         />
-        <Pressable
+        <PlainPress
           {...speed}
           accessibilityRole="button"
           accessibilityLabel={t('Скорость воспроизведения')}
@@ -88,7 +89,7 @@ export function AndroidVoiceMessageBody({
           style={[styles.speed, disabled && styles.off]}
         >
           <SectionText style={[styles.rate, { color: colors.blue }]}>{rate}×</SectionText>
-        </Pressable>
+        </PlainPress>
       </PlainView>
       <PlainView style={styles.last}>
         <SectionText style={[styles.time, { color: tones.muted }]}>
@@ -98,11 +99,11 @@ export function AndroidVoiceMessageBody({
       </PlainView>
       {error === FILE_GONE && <SectionText style={[styles.error, { color: tones.muted }]}>{t(error)}</SectionText>}
       {error !== '' && error !== FILE_GONE && (
-        <Pressable {...retry} accessibilityRole="button">
+        <PlainPress {...retry} accessibilityRole="button">
           <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
             {`${t(error)} · ${t('Повторить')}`}
           </TransientNotice>
-        </Pressable>
+        </PlainPress>
       )}
     </PlainView>
   );

@@ -1,17 +1,19 @@
 import { useContext, useEffect, useRef, useState } from 'react';
-import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
-import { Path, Svg } from 'react-native-svg';
+import { type GestureResponderEvent, StyleSheet } from 'react-native';
 import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { VoiceWaveform } from '@/model/envelopes/voice-waveform';
+import { Path, Svg } from '@/ui/kit/icons/svg';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { PlainTouch } from '@/ui/kit/press/plain-touch';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
 import { colors } from '@/ui/theme/themed-styles';
 import { voiceTime } from '../recording/voice-time';
 import { MessageMediaActionContext } from './media-actions';
 import { stepKeys } from './step-keys';
+import { useTouchedWidth } from './touched-width';
 import { createNativeVoiceScrubber } from './voice-scrubber';
 
 const STEP_SECONDS = 5;
@@ -32,7 +34,7 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
   useLanguage();
   const message = useContext(MessageMediaActionContext);
   const excludeSwipe = useExcludeSwipeReply();
-  const width = useRef(0);
+  const [measuring, widthOf] = useTouchedWidth();
   const seekTo = useSteadyHandler((place: number) => {
     if (!disabled) onSeek(place * duration);
   });
@@ -49,7 +51,7 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
   };
   return (
     // A phone's list scrolls under whoever has the touch from its start. So the slider takes taps, and this view the drags.
-    <View
+    <PlainTouch
       {...follow}
       onMoveShouldSetResponder={event => {
         scrubber.move(pointOf(event));
@@ -63,7 +65,7 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
       // While messages are being selected, the row has all touches.
       style={[styles.area, message?.selecting && styles.untouchable]}
     >
-      <View
+      <PlainTouch
         role="slider"
         aria-label={t('Голосовое сообщение')}
         aria-disabled={disabled}
@@ -72,16 +74,14 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
         aria-valuenow={Math.floor(position)}
         aria-valuetext={`${voiceTime(position)} / ${voiceTime(duration)}`}
         {...stepKeys(step)}
-        onLayout={({ nativeEvent }) => {
-          width.current = nativeEvent.layout.width;
-        }}
+        {...measuring}
         {...follow}
         onStartShouldSetResponder={() => true}
         onResponderGrant={event => {
           message?.beginPress();
           excludeSwipe?.();
           isTakenOver.current = false;
-          scrubber.begin(pointOf(event), event.nativeEvent.pageX - event.nativeEvent.locationX, width.current);
+          scrubber.begin(pointOf(event), event.nativeEvent.pageX - event.nativeEvent.locationX, widthOf(event));
         }}
         onResponderTerminationRequest={event => {
           // A fast finger is asked for by the row before it has moved here.
@@ -92,8 +92,8 @@ export function WaveformSlider({ waveform, position, duration, disabled, onSeek 
         style={styles.slider}
       >
         <Bars waveform={waveform} played={duration ? position / duration : 0} />
-      </View>
-    </View>
+      </PlainTouch>
+    </PlainTouch>
   );
 }
 

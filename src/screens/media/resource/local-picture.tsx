@@ -1,7 +1,7 @@
 import { memo, useEffect, useState } from 'react';
-import { Image, StyleSheet } from 'react-native';
 import { files } from '@/platform/files';
 import { pictures } from '@/platform/pictures';
+import { FillingPicture } from '@/ui/kit/pages/filling-picture';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 
 /** A small file can unfold to more points than a device has memory for. */
@@ -56,17 +56,7 @@ export const LocalPicture = memo(function LocalPicture({
     };
   }, [uri, tellRatio, fail]);
   if (!url) return null;
-  return (
-    <Image
-      source={{ uri: url }}
-      accessibilityLabel={label}
-      resizeMode={resizeMode}
-      fadeDuration={0}
-      onLoad={tellShown}
-      onError={fail}
-      style={StyleSheet.absoluteFill}
-    />
-  );
+  return <FillingPicture uri={url} label={label} resizeMode={resizeMode} onLoad={tellShown} onError={fail} />;
 });
 
 /** Whatever a sender calls it: what its first bytes say decides. */

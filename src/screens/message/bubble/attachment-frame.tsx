@@ -12,7 +12,7 @@ import { AttachmentMessage } from '../media/attachment-message';
 import { ImageAlbum } from '../media/image-album';
 import type { LearnRatio } from '../media/media-shape';
 import { PhotoMessageTools } from '../press/photo-tools';
-import { MessageLinkText } from '../text/link-text';
+import { linkedText } from '../text/link-text';
 import { ChatAuraSurface, type Corners } from './aura-surface';
 import type { BubbleKind } from './bubble-kind';
 import type { MessageBubbleProps } from './bubble-props';
@@ -80,7 +80,7 @@ export function AttachmentFrame(props: AttachmentFrameProps) {
       {kind.hasWords && !below && (
         <PlainView style={styles.words}>
           <SectionText style={[styles.caption, { color: colors.ink }]}>
-            <MessageLinkText text={attachmentCaption(attachment) ?? ''} />
+            {linkedText(attachmentCaption(attachment) ?? '')}
           </SectionText>
           {attachment.kind === 'image' && <PlainView style={styles.status}>{status}</PlainView>}
           {!kind.mediaOverlay && meta}

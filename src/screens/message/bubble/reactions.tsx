@@ -1,10 +1,11 @@
 import { useContext } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type MessageReactions, REACTIONS, type ReactionValue } from '@/model/messages/reactions';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainPress } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -48,7 +49,7 @@ export function GroupReactions({ reactions, onPress }: GroupReactionsProps) {
   return (
     <PlainView style={styles.row}>
       {reactions.map(({ emoji, count, mine, pending }) => (
-        <Pressable
+        <PlainPress
           key={emoji}
           accessibilityRole="button"
           accessibilityLabel={`${emoji}: ${count}`}
@@ -62,7 +63,7 @@ export function GroupReactions({ reactions, onPress }: GroupReactionsProps) {
           style={chipStyle(mine)}
         >
           <ChipContent emoji={emoji} count={count} isPending={pending} />
-        </Pressable>
+        </PlainPress>
       ))}
     </PlainView>
   );

@@ -1,8 +1,8 @@
 import { memo } from 'react';
-import { Circle, G, Path, Svg } from 'react-native-svg';
 import type { MessageStatus } from '@/core/formats/message-status';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { Circle, G, Path, Svg } from '@/ui/kit/icons/svg';
 import { Ticks } from './ticks';
 
 type MessageReceiptProps = {

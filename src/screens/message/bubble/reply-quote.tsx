@@ -1,11 +1,13 @@
 import { useContext } from 'react';
-import { Image, Pressable, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ReplyReference } from '@/model/messages/message-records';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { Icon } from '@/ui/kit/icons/icon';
+import { FillingPicture } from '@/ui/kit/pages/filling-picture';
 import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainPress } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -17,7 +19,7 @@ export function ReplyThumbnail({ reply: { thumbnail, mediaKind } }: { reply: Rep
   if (!thumbnail) return null;
   return (
     <PlainView style={styles.thumbnail}>
-      <Image source={{ uri: thumbnail }} resizeMode="cover" style={StyleSheet.absoluteFill} />
+      <FillingPicture uri={thumbnail} />
       {mediaKind === 'video' && (
         <PlainView style={[StyleSheet.absoluteFill, styles.film]}>
           <Icon name="video" size={17} color="#ffffff" />
@@ -41,7 +43,7 @@ export function ReplyQuote({ reply, name, color = colors.blue, isOnPicture, onPr
   useLanguage();
   const message = useContext(MessageMediaActionContext);
   return (
-    <Pressable
+    <PlainPress
       accessibilityRole="button"
       accessibilityLabel={t('Перейти к исходному сообщению')}
       disabled={!onPress}
@@ -71,7 +73,7 @@ export function ReplyQuote({ reply, name, color = colors.blue, isOnPicture, onPr
           {reply.text}
         </SectionText>
       </PlainView>
-    </Pressable>
+    </PlainPress>
   );
 }
 
@@ -88,7 +90,7 @@ export function StoryReplyQuote({
   useLanguage();
   const { thumbnail, mediaKind } = reply;
   return (
-    <Pressable
+    <PlainPress
       accessibilityRole={onPress && 'button'}
       disabled={!onPress}
       onPress={onPress}
@@ -96,12 +98,7 @@ export function StoryReplyQuote({
     >
       <PlainView style={[styles.storyPicture, { backgroundColor: colors.blueLight }]}>
         {thumbnail ? (
-          <Image
-            source={{ uri: thumbnail }}
-            resizeMode="cover"
-            accessibilityLabel={t('Мои истории')}
-            style={StyleSheet.absoluteFill}
-          />
+          <FillingPicture uri={thumbnail} label={t('Мои истории')} />
         ) : (
           <Icon name={mediaKind === 'video' ? 'play' : 'photo'} size={24} color={colors.blue} />
         )}
@@ -114,7 +111,7 @@ export function StoryReplyQuote({
           {t('Мои истории')}
         </SectionText>
       </PlainView>
-    </Pressable>
+    </PlainPress>
   );
 }
 

@@ -1,12 +1,13 @@
 import type { ReactNode } from 'react';
-import { Pressable, type PressableProps, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainPress, type PlainPressProps } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 
-type FileCardProps = Omit<PressableProps, 'children' | 'style'> & {
+type FileCardProps = Omit<PlainPressProps, 'children' | 'style'> & {
   icon: IconName;
   title: string;
   /** Small, below the title. */
@@ -19,7 +20,7 @@ type FileCardProps = Omit<PressableProps, 'children' | 'style'> & {
 /** A file as people see it in a chat. It has the same height in every state. */
 export function FileCard({ icon, title, note, action, children, ...press }: FileCardProps) {
   return (
-    <Pressable {...press} accessibilityRole="button" style={styles.card}>
+    <PlainPress {...press} accessibilityRole="button" style={styles.card}>
       <PlainView style={[styles.badge, { backgroundColor: colors.blueLight }]}>
         <Icon name={icon} size={24} color={colors.blue} />
       </PlainView>
@@ -36,7 +37,7 @@ export function FileCard({ icon, title, note, action, children, ...press }: File
           {children}
         </PlainView>
       </PlainView>
-    </Pressable>
+    </PlainPress>
   );
 }
 

@@ -10,7 +10,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 import type { AlbumTileBindings } from '../bubble/bubble-props';
 import { MessageInteraction } from '../press/message-interaction';
-import { MessageLinkText } from '../text/link-text';
+import { linkedText } from '../text/link-text';
 import { AlbumTile } from './album-tile';
 
 type ImageAlbumProps = {
@@ -95,7 +95,7 @@ function Caption({ tile, text, number }: { tile: Tile; text: string; number: num
   const words = (
     <SectionText style={[styles.caption, { color: colors.ink }]}>
       {number !== undefined && `${number}. `}
-      <MessageLinkText text={text} />
+      {linkedText(text)}
     </SectionText>
   );
   if (!onOpen) return words;

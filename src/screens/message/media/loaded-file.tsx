@@ -9,6 +9,7 @@ import { FILE_GONE, useNativeMediaResource } from '@/screens/media/resource/medi
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { openNativeMedia } from '@/screens/media/resource/open-file';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -42,7 +43,7 @@ export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {
   const isGone = error === FILE_GONE;
   const failure = isGone ? '' : (error ?? openError);
   return (
-    <View>
+    <PlainView>
       <FileCard
         {...press}
         accessibilityLabel={t(link.url ? 'Открыть ссылку' : 'Открыть файл')}
@@ -61,7 +62,7 @@ export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {
           </Pressable>
         </View>
       )}
-    </View>
+    </PlainView>
   );
 }
 

@@ -1,8 +1,9 @@
 import { createContext, type ReactNode, useState } from 'react';
-import { Image, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { type Attachment, fileSize } from '@/core/formats/attachment';
 import { useLanguage } from '@/core/i18n/use-language';
 import { voiceTime } from '@/screens/media/recording/voice-time';
+import { FillingPicture } from '@/ui/kit/pages/filling-picture';
 import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -35,14 +36,7 @@ export function MediaFrame({ attachment, ratio, overlay, children }: MediaFrameP
   return (
     <>
       <PlainView style={[styles.frame, { aspectRatio: ratio }, roundVideo && styles.circle]}>
-        {delivery?.preview && (
-          <Image
-            source={{ uri: delivery.preview }}
-            resizeMode="cover"
-            fadeDuration={0}
-            style={StyleSheet.absoluteFill}
-          />
-        )}
+        {delivery?.preview && <FillingPicture uri={delivery.preview} />}
         <RoundVideoLength.Provider value={tellLength}>{children}</RoundVideoLength.Provider>
         {!roundVideo && below}
       </PlainView>

@@ -1,5 +1,5 @@
 import { useContext } from 'react';
-import { ActivityIndicator, Image, Pressable, StyleSheet } from 'react-native';
+import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
@@ -8,6 +8,7 @@ import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress'
 import { FILE_GONE } from '@/screens/media/resource/media-resource';
 import { type ChatMediaSource, useIsFileGone } from '@/screens/media/resource/media-source';
 import { Icon } from '@/ui/kit/icons/icon';
+import { FillingPicture } from '@/ui/kit/pages/filling-picture';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { FileCard } from './file-card';
@@ -55,7 +56,7 @@ export function PendingMedia({ message, source, isTile }: PendingProps & { isTil
   const picture = play ? 'play' : message.attachment!.kind === 'video' ? 'video' : 'photo';
   return (
     <>
-      {poster && <Image source={{ uri: poster }} resizeMode="cover" fadeDuration={0} style={StyleSheet.absoluteFill} />}
+      {poster && <FillingPicture uri={poster} />}
       <Pressable
         {...press}
         accessibilityRole={video === 'leaving' ? undefined : 'button'}

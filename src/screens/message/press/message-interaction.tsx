@@ -1,5 +1,5 @@
 import { type ReactNode, type Ref, useMemo, useRef } from 'react';
-import { Pressable, type StyleProp, type View, type ViewStyle } from 'react-native';
+import type { StyleProp, View, ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import {
@@ -9,6 +9,7 @@ import {
 } from '@/screens/media/playback/media-actions';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useCancelBackgroundHold } from '@/ui/kit/people/background-hold';
+import { PlainPress } from '@/ui/kit/press/plain-press';
 import { rowButton } from './row-button';
 import { SwipeReply } from './swipe-reply';
 
@@ -69,7 +70,7 @@ export function MessageInteraction({
       allowSwipe={() => !isHeld.current}
     >
       <MessageMediaActionContext.Provider value={actions}>
-        <Pressable
+        <PlainPress
           {...rowButton(open)}
           accessibilityLabel={t(selecting ? 'Выбрать сообщение' : 'Действия с сообщением')}
           accessibilityState={{ selected }}
@@ -81,7 +82,7 @@ export function MessageInteraction({
           onLongPress={selecting ? undefined : open}
         >
           {children}
-        </Pressable>
+        </PlainPress>
       </MessageMediaActionContext.Provider>
     </SwipeReply>
   );

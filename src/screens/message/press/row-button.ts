@@ -1,6 +1,6 @@
-import type { PressableProps } from 'react-native';
+import type { PlainPressProps } from '@/ui/kit/press/plain-press';
 
 /** Makes a message row a button that holds other buttons; `open` shows the message's menu. */
-export function rowButton(_open: () => void): PressableProps {
+export function rowButton(_open: () => void): PlainPressProps {
   return { accessibilityRole: 'button' };
 }

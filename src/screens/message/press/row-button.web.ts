@@ -1,8 +1,8 @@
 import type { KeyboardEvent, MouseEvent } from 'react';
-import type { PressableProps } from 'react-native';
+import type { PlainPressProps } from '@/ui/kit/press/plain-press';
 
 /** A browser allows no button inside a button, and opens a menu of its own where a finger or the right key holds on. */
-export function rowButton(open: () => void): PressableProps {
+export function rowButton(open: () => void): PlainPressProps {
   return {
     role: 'group',
     onContextMenu(event: MouseEvent) {
@@ -15,5 +15,5 @@ export function rowButton(open: () => void): PressableProps {
       event.preventDefault();
       open();
     },
-  } as PressableProps;
+  } as PlainPressProps;
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, type Ref, type RefObject, useContext, useLayoutEffect, useState } from 'react';
+import { type ReactNode, type Ref, type RefObject, useContext, useLayoutEffect, useRef } from 'react';
 import {
   Animated,
   PanResponder,
@@ -35,22 +35,20 @@ type SwipeReplyProps = {
 /** A row that is pulled to the left to answer it, and to the right to leave the chat. */
 export function SwipeReply({ ref, children, fill = false, style, ...actions }: SwipeReplyProps) {
   const scene = useContext(ChatBackGesture);
-  const [isMoving, setMoving] = useState(false);
-  const [swipe] = useState(() => createSwipe(setMoving));
+  const latest = useRef<Latest>({ scene });
+  const leaveScene = useRef<() => void>(undefined);
   useLayoutEffect(() => {
-    swipe.latest = { ...actions, fill, scene };
+    latest.current = { ...actions, fill, scene };
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another scene ends what moved the former one
-  useLayoutEffect(() => swipe.leaveScene, [swipe, scene]);
+  useLayoutEffect(() => () => leaveScene.current?.(), [scene]);
+  const begin = (setMoving: (isMoving: boolean) => void) => {
+    const swipe = createSwipe(latest, setMoving);
+    leaveScene.current = swipe.leaveScene;
+    return swipe;
+  };
   return (
-    <SwipedView
-      ref={ref}
-      collapsable={false}
-      {...swipe.handlers}
-      offset={swipe.offset}
-      isMoving={isMoving}
-      style={[styles.row, fill && styles.fill, style]}
-    >
+    <SwipedView ref={ref} begin={begin} style={[styles.row, fill && styles.fill, style]}>
       {children}
     </SwipedView>
   );
@@ -60,7 +58,7 @@ type Direction = 'reply' | 'exit';
 type Latest = Omit<SwipeReplyProps, 'ref' | 'children' | 'style'> & { scene: { begin: () => BackGesture } | null };
 
 /** The gesture of one row; it reads `latest` at every event. */
-function createSwipe(setMoving: (isMoving: boolean) => void) {
+function createSwipe(latest: RefObject<Latest>, setMoving: (isMoving: boolean) => void) {
   const offset = new Animated.Value(0);
   let isVertical = false;
   let candidate: Direction | undefined;
@@ -69,7 +67,7 @@ function createSwipe(setMoving: (isMoving: boolean) => void) {
   /** How far the finger had gone when the row took the touch: from there the system counts anew. */
   let taken = { dx: 0, dy: 0 };
 
-  const isAllowed = () => !swipe.latest.gestureExclusion?.current && swipe.latest.allowSwipe?.() !== false;
+  const isAllowed = () => !latest.current.gestureExclusion?.current && latest.current.allowSwipe?.() !== false;
   const leaveScene = () => {
     back?.cancel();
     back = undefined;
@@ -90,7 +88,7 @@ function createSwipe(setMoving: (isMoving: boolean) => void) {
       return false;
     }
     const direction = dx < 0 ? 'reply' : 'exit';
-    const { onReply, onExit } = swipe.latest;
+    const { onReply, onExit } = latest.current;
     if (!(direction === 'reply' ? onReply : onExit) || across <= DECIDED || across <= 1.5 * along) return false;
     candidate = direction;
     taken = { dx, dy };
@@ -108,18 +106,18 @@ function createSwipe(setMoving: (isMoving: boolean) => void) {
       if (nativeEvent.touches.length <= 1) {
         isVertical = false;
         candidate = undefined;
-        const { gestureExclusion } = swipe.latest;
+        const { gestureExclusion } = latest.current;
         if (gestureExclusion) gestureExclusion.current = false;
       }
       return false;
     },
-    onMoveShouldSetPanResponderCapture: (_, gesture) => !!swipe.latest.fill && claims(gesture),
+    onMoveShouldSetPanResponderCapture: (_, gesture) => !!latest.current.fill && claims(gesture),
     onMoveShouldSetPanResponder: (_, gesture) => claims(gesture),
     onPanResponderGrant() {
       leaveScene();
       active = candidate;
       candidate = undefined;
-      if (active === 'exit') back = swipe.latest.scene?.begin();
+      if (active === 'exit') back = latest.current.scene?.begin();
       offset.setValue(0);
       setMoving(!back);
       follow(taken.dx);
@@ -143,7 +141,7 @@ function createSwipe(setMoving: (isMoving: boolean) => void) {
       const distance = (taken.dx + dx) * (isReply ? -1 : 1);
       const isComplete = isAllowed() && distance >= COMPLETE && Math.abs(taken.dy + dy) < 0.65 * distance;
       const act = () => {
-        if (isAllowed()) (isReply ? swipe.latest.onReply : swipe.latest.onExit)?.();
+        if (isAllowed()) (isReply ? latest.current.onReply : latest.current.onExit)?.();
       };
       if (back) {
         back.finish(isComplete, act);
@@ -159,8 +157,7 @@ function createSwipe(setMoving: (isMoving: boolean) => void) {
     onPanResponderTerminationRequest: () => false,
   });
 
-  const swipe = { latest: {} as Latest, offset, handlers, leaveScene };
-  return swipe;
+  return { offset, handlers, leaveScene };
 }
 
 const styles = StyleSheet.create({

@@ -1,10 +1,28 @@
-import type { Ref } from 'react';
-import { Animated, type View, type ViewProps } from 'react-native';
+import { type ReactNode, type Ref, useState } from 'react';
+import { Animated, type GestureResponderHandlers, type StyleProp, type View, type ViewStyle } from 'react-native';
 
-export type SwipedViewProps = ViewProps & { ref?: Ref<View> | undefined; offset: Animated.Value; isMoving: boolean };
+/** What moves a row, and how far it is moved. */
+export type Swipe = { handlers: GestureResponderHandlers; offset: Animated.Value };
 
-/** Stands `offset` to the side while it is being moved. */
-export function SwipedView({ offset, isMoving, style, ...view }: SwipedViewProps) {
-  // At rest it carries none: hundreds of shifted rows would be slow to scroll.
-  return <Animated.View {...view} style={[style, isMoving && { transform: [{ translateX: offset }] }]} />;
+export type SwipedViewProps = {
+  ref?: Ref<View> | undefined;
+  children?: ReactNode;
+  /** Makes the gesture; `setMoving` hears when the row leaves its place, and when it is back. */
+  begin: (setMoving: (isMoving: boolean) => void) => Swipe;
+  style: StyleProp<ViewStyle>;
+};
+
+/** A view that follows a finger to the side. */
+export function SwipedView({ begin, style, ...view }: SwipedViewProps) {
+  const [isMoving, setMoving] = useState(false);
+  const [{ handlers, offset }] = useState(() => begin(setMoving));
+  // At rest it isn't shifted: hundreds of shifted rows would be slow to scroll.
+  return (
+    <Animated.View
+      collapsable={false}
+      {...view}
+      {...handlers}
+      style={[style, isMoving && { transform: [{ translateX: offset }] }]}
+    />
+  );
 }

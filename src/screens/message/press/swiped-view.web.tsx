@@ -1,17 +1,40 @@
-import { useEffect, useState } from 'react';
-import { View } from 'react-native';
+import { type Ref, useEffect, useMemo, useState } from 'react';
+import { UIManager, type View } from 'react-native';
+import { viewStyle } from '@/ui/kit/pages/element-style.web';
+import { lateTouches } from '@/ui/kit/press/late-touches.web';
 import type { SwipedViewProps } from './swiped-view';
 
-/** An animated view takes long to make, and nearly all rows pass without being swiped. */
-export function SwipedView({ offset, isMoving, style, ...view }: SwipedViewProps) {
-  const [translateX, shift] = useState(0);
-  useEffect(() => {
-    if (!isMoving) return;
-    const listener = offset.addListener(({ value }) => shift(value));
-    return () => {
-      offset.removeListener(listener);
-      shift(0);
-    };
-  }, [offset, isMoving]);
-  return <View {...view} style={[style, isMoving && { transform: [{ translateX }] }]} />;
+export function SwipedView({ ref, begin, style, children }: SwipedViewProps) {
+  const [touches] = useState(() =>
+    lateTouches(row => {
+      const { handlers, offset } = begin(() => {});
+      offset.addListener(({ value }) => {
+        row.style.transform = value ? `translateX(${value}px)` : '';
+      });
+      return handlers;
+    }),
+  );
+  useEffect(() => touches.end, [touches]);
+  return (
+    <div
+      ref={useMemo(() => ref && asView(ref), [ref])}
+      onPointerDownCapture={touches.onPointerDownCapture}
+      {...viewStyle(style)}
+    >
+      {children}
+    </div>
+  );
+}
+
+/** Hands on an element that can tell where it is, as a view can. */
+function asView(ref: Ref<View>) {
+  return (element: HTMLElement | null) => {
+    const view = element && Object.assign(element as unknown as View, { measureInWindow: measure });
+    if (typeof ref === 'function') return ref(view);
+    if (ref) ref.current = view;
+  };
+}
+
+function measure(this: View, ...[tell]: Parameters<View['measureInWindow']>) {
+  UIManager.measureInWindow(this as never, tell);
 }

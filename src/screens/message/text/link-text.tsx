@@ -1,16 +1,23 @@
-import { type ReactNode, useContext, useMemo, useRef } from 'react';
+import { type ReactNode, useContext, useRef } from 'react';
 import type { GestureResponderEvent } from 'react-native';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { chooseWebLink } from '../links/open-web-link';
 import { compactWebLink, type WebLinkMatch, webLinks } from '../links/web-links';
 
-/** The pieces of a text inside a text element: web addresses in it can be pressed. */
-export function MessageLinkText({ text }: { text: string }): ReactNode {
-  const links = useMemo(() => webLinks(text), [text]);
+/** What a text element shows of a text: web addresses in it can be pressed. */
+export function linkedText(text: string): ReactNode {
+  const links = webLinks(text);
+  // Bare words are quicker to draw.
+  return links.length ? <LinkedText text={text} links={links} /> : text;
+}
+
+function LinkedText({ text, links }: { text: string; links: readonly WebLinkMatch[] }): ReactNode {
+  // Whoever shows the text may keep this element.
+  useThemePreference();
   const press = useLinkPress();
-  if (!links.length) return text;
   return links.flatMap((link, index) => [
     text.slice(links[index - 1]?.end ?? 0, link.start),
     <Link key={link.start} link={link} press={press} />,

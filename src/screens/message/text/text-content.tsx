@@ -6,7 +6,7 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText, useSectionFontScale } from '@/ui/kit/text/section-text';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import { firstPreviewUrl } from './link-preview';
-import { MessageLinkText } from './link-text';
+import { linkedText } from './link-text';
 import { MessageLinkPreview } from './preview-card';
 import { needsSeparateMessageTail } from './text-tail';
 import { useTextLayout } from './use-text-layout';
@@ -29,6 +29,7 @@ type TextMessageContentProps = {
 export function TextMessageContent({ text, style, meta, metaKey, outset }: TextMessageContentProps) {
   const scale = useSectionFontScale();
   const isApart = useMemo(() => needsSeparateMessageTail(text), [text]);
+  const words = useMemo(() => linkedText(text), [text]);
   const url = useMemo(() => firstPreviewUrl(text), [text]);
   const { textProps, roomProps, metaProps, textScale, ...measured } = useTextLayout({
     key: `${scale} ${text}`,
@@ -41,19 +42,19 @@ export function TextMessageContent({ text, style, meta, metaKey, outset }: TextM
   // The system enlarges what stands inside a text together with it, but never makes it smaller.
   const shrunk = within(textScale, 0.1, 1);
   const room = { width: Math.max(1, width + chatUiSize(6) - outset) / shrunk, height: 1 / shrunk };
-  const words = (
+  const content = (
     <PlainView style={styles.column}>
       <SectionText {...textProps} style={[style, styles.text, trim > 0 && { marginBottom: -trim }]}>
-        <MessageLinkText text={text} />
+        {words}
         {!isApart && <PlainView {...roomProps} aria-hidden style={[sharedStyle(room), roomProps.style]} />}
       </SectionText>
       {meta({ ...metaProps, style: [isApart ? styles.below : styles.corner, sharedStyle({ right: -outset })] })}
     </PlainView>
   );
-  if (!url) return words;
+  if (!url) return content;
   return (
     <PlainView style={styles.column}>
-      {words}
+      {content}
       <MessageLinkPreview key={url} url={url} />
     </PlainView>
   );

@@ -1,6 +1,7 @@
 import type { ComponentPropsWithRef } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { colors } from '../../theme/themed-styles';
+import { PlainPress } from '../press/plain-press';
 import { Icon, type IconName } from './icon';
 
 type IconButtonProps = Omit<ComponentPropsWithRef<typeof Pressable>, 'children'> & {
@@ -15,17 +16,16 @@ type IconButtonProps = Omit<ComponentPropsWithRef<typeof Pressable>, 'children'>
 
 /** A button that shows only an icon, in a square that a finger hits well. */
 export function IconButton({ icon, size, color, filled, label, accessibilityState, style, ...rest }: IconButtonProps) {
-  return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      accessibilityState={{ disabled: !!rest.disabled, ...accessibilityState }}
-      {...rest}
-      style={typeof style === 'function' ? state => [styles.target, style(state)] : [styles.target, style]}
-    >
-      <Icon name={icon} size={size} color={color} filled={filled} />
-    </Pressable>
-  );
+  const button = {
+    accessibilityRole: 'button',
+    accessibilityLabel: label,
+    accessibilityState: { disabled: !!rest.disabled, ...accessibilityState },
+    ...rest,
+    children: <Icon name={icon} size={size} color={color} filled={filled} />,
+  } as const;
+  if (typeof style === 'function') return <Pressable {...button} style={state => [styles.target, style(state)]} />;
+  const Press = rest.ref ? Pressable : PlainPress;
+  return <Press {...button} style={[styles.target, style]} />;
 }
 
 /** The cross that closes, ends or takes away something. */

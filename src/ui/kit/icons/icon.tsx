@@ -1,8 +1,8 @@
 import { memo } from 'react';
-import { Circle, Path, Svg } from 'react-native-svg';
 import { warmContrastRatio } from '../../theme/warm-palette';
 import { uiSize } from '../text/ui-scale';
 import { iconPaths } from './icon-paths';
+import { Circle, Path, Svg } from './svg';
 
 export type IconName = keyof typeof iconPaths;
 

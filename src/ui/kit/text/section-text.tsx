@@ -10,6 +10,7 @@ import { type StyleProp, StyleSheet, type TextStyle } from 'react-native';
 import { sharedStyle } from '../../theme/shared-style';
 import { AppText, AppTextInput } from './app-text';
 import { FittingText } from './fitting-text';
+import { isPlainText, PlainText } from './plain-text';
 import { uiSize } from './ui-scale';
 
 const BASE_SIZE = 14;
@@ -39,10 +40,12 @@ export const SectionText = memo(function SectionText({
   const scale = useSectionFontScale();
   const isNested = useContext(InsideText);
   const pinned = matchIos ? { allowFontScaling: false } : undefined;
+  const shown = sectionStyle(style, scale, matchIos, isNested);
+  if (!isNested && isPlainText(rest)) return <PlainText {...rest} style={shown} />;
   const Text = rest.adjustsFontSizeToFit ? FittingText : AppText;
   return (
     <InsideText.Provider value={true}>
-      <Text {...rest} {...pinned} style={sectionStyle(style, scale, matchIos, isNested)} />
+      <Text {...rest} {...pinned} style={shown} />
     </InsideText.Provider>
   );
 });

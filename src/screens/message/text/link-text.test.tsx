@@ -1,0 +1,28 @@
+import { act, render, screen } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { PlainView } from '@/ui/kit/pages/plain-view';
+import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
+import { colors } from '@/ui/theme/themed-styles';
+import { TextMessageContent } from './text-content';
+
+function Message() {
+  useThemePreference();
+  return (
+    <TextMessageContent
+      text="См. example.org/a"
+      meta={props => <PlainView {...(props as object)} />}
+      metaKey=""
+      outset={0}
+      style={{ color: colors.ink }}
+    />
+  );
+}
+
+test('a link in a message takes the colour of a new theme', async () => {
+  await saveThemePreference('gray-blue');
+  render(<Message />);
+  const colorOf = (element: HTMLElement) => getComputedStyle(element).color;
+  const before = colorOf(screen.getByRole('link'));
+  await act(() => saveThemePreference('dark'));
+  expect(colorOf(screen.getByRole('link'))).not.toBe(before);
+});

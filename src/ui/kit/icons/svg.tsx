@@ -1,0 +1,2 @@
+/** What small drawings are made of. */
+export { Circle, G, Path, Svg } from 'react-native-svg';

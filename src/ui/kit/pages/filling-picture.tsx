@@ -1,0 +1,25 @@
+import { Image, StyleSheet } from 'react-native';
+
+export type FillingPictureProps = {
+  uri: string;
+  /** Read out. */
+  label?: string | undefined;
+  resizeMode?: 'cover' | 'contain';
+  /** It is drawn. */
+  onLoad?: () => void;
+  onError?: () => void;
+};
+
+/** A picture as large as what it stands in. */
+export function FillingPicture({ uri, label, resizeMode = 'cover', ...events }: FillingPictureProps) {
+  return (
+    <Image
+      source={{ uri }}
+      accessibilityLabel={label}
+      resizeMode={resizeMode}
+      fadeDuration={0}
+      {...events}
+      style={StyleSheet.absoluteFill}
+    />
+  );
+}

@@ -1,0 +1,25 @@
+import type { FillingPictureProps } from './filling-picture';
+
+/** The package's own image loads it twice, and measures itself while the list around it moves. */
+export function FillingPicture({ uri, label, resizeMode = 'cover', onLoad, onError }: FillingPictureProps) {
+  return (
+    <img
+      // Another picture begins anew: the one before may be broken.
+      key={uri}
+      src={uri}
+      alt=""
+      role={label ? 'img' : undefined}
+      aria-label={label}
+      draggable={false}
+      onLoad={onLoad}
+      onError={({ currentTarget }) => {
+        // A browser draws a frame and a torn sheet in place of a broken picture.
+        currentTarget.style.opacity = '0';
+        onError?.();
+      }}
+      style={{ ...filling, objectFit: resizeMode }}
+    />
+  );
+}
+
+const filling = { position: 'absolute', inset: 0, width: '100%', height: '100%' } as const;

@@ -1,0 +1,75 @@
+import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useState } from 'react';
+import { StyleSheet, type ViewStyle } from 'react-native';
+import { unstable_createElement } from 'react-native-web';
+import PressResponder, { type PressConfig } from 'react-native-web/dist/modules/usePressEvents/PressResponder';
+import { baseOfViews } from '../pages/element-style.web';
+import { lateTouches } from './late-touches.web';
+import type { PlainPressProps } from './plain-press';
+
+/** What an element takes over: the rest is for phones. */
+const TOLD = /^(?:aria-.+|role|accessibilityRole|accessibilityLabel|tabIndex|id|testID|onFocus|onBlur)$/;
+
+/** A `Pressable` does as much again for a mouse that may pass over it, and for what is to change while it is pressed. */
+export function PlainPress(props: PlainPressProps) {
+  const { children, disabled, delayLongPress, onPressIn, onPressOut, onPress, onLongPress, style } = props;
+  const [press] = useState(createPress);
+  useLayoutEffect(() => {
+    press.latest = props as Handlers;
+    Object.assign(press.config, {
+      disabled,
+      delayLongPress,
+      onPressStart: onPressIn,
+      onPressEnd: onPressOut,
+      onPress,
+      onLongPress,
+    });
+  });
+  useEffect(() => press.end, [press]);
+  const told = Object.entries(props).filter(([name]) => TOLD.test(name));
+  return unstable_createElement('div', {
+    tabIndex: disabled ? -1 : 0,
+    ...Object.fromEntries(told),
+    'aria-disabled': disabled,
+    ...press.handlers,
+    style: [baseOfViews, disabled ? styles.disabled : styles.active, style],
+    children,
+  });
+}
+
+type Handlers = { onContextMenu?: (event: MouseEvent) => void; onKeyDown?: (event: KeyboardEvent) => void };
+
+function createPress() {
+  const config: PressConfig = {};
+  let responder: PressResponder | undefined;
+  const events = () => {
+    responder ??= new PressResponder(config);
+    return responder.getEventHandlers();
+  };
+  const touches = lateTouches(events);
+  const press = {
+    config,
+    latest: {} as Handlers,
+    handlers: {
+      onPointerDownCapture: touches.onPointerDownCapture,
+      onClick: (event: MouseEvent) => events().onClick(event),
+      onContextMenu(event: MouseEvent) {
+        events().onContextMenu(event);
+        press.latest.onContextMenu?.(event);
+      },
+      onKeyDown(event: KeyboardEvent) {
+        events().onKeyDown(event);
+        press.latest.onKeyDown?.(event);
+      },
+    },
+    end() {
+      touches.end();
+      responder?.reset();
+    },
+  };
+  return press;
+}
+
+const styles = StyleSheet.create({
+  active: { cursor: 'pointer', touchAction: 'manipulation' } as object as ViewStyle,
+  disabled: { pointerEvents: 'box-none' },
+});
