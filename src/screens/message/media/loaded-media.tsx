@@ -1,5 +1,5 @@
 import { useContext, useEffect, useReducer, useRef, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, type View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
@@ -12,6 +12,8 @@ import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { usePictureSpot } from '@/screens/media/viewer/picture-spots';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainPress } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useToolMessage } from '../bubble/tool-message';
@@ -59,7 +61,7 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
   }
   return (
     <>
-      <Pressable
+      <PlainPress
         ref={frame}
         {...press}
         accessibilityRole="button"
@@ -77,22 +79,22 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
           />
         )}
         {!resource && !failure && (
-          <View style={styles.centre}>
+          <PlainView style={styles.centre}>
             <LateSpinner />
             <MediaReceiveProgress source={source} message={message} light trackedOnly />
-          </View>
+          </PlainView>
         )}
-      </Pressable>
+      </PlainPress>
       {kind === 'video' && !failure && <InlineVideo uri={resource?.url} onRatio={onRatio} />}
       {resource && message.mediaDownload === 'pending' && (
-        <View style={styles.corner}>
+        <PlainView style={styles.corner}>
           <MediaReceiveProgress source={source} message={message} light trackedOnly />
-        </View>
+        </PlainView>
       )}
       {failure === FILE_GONE && (
-        <View style={[styles.centre, styles.failure]}>
+        <PlainView style={[styles.centre, styles.failure]}>
           <SectionText style={styles.reason}>{t(failure)}</SectionText>
-        </View>
+        </PlainView>
       )}
       {failure !== '' && failure !== FILE_GONE && (
         <MediaFailure
@@ -128,13 +130,13 @@ function MediaFailure({ text, isTile, onRetry }: { text: string; isTile: boolean
   const press = useInnerPress(onRetry);
   const label = t('Повторить загрузку');
   return (
-    <View style={[styles.centre, styles.failure]}>
+    <PlainView style={[styles.centre, styles.failure]}>
       {!isTile && (
         <TransientNotice accessibilityRole="alert" style={styles.reason}>
           {text}
         </TransientNotice>
       )}
-      <Pressable
+      <PlainPress
         {...press}
         accessibilityRole="button"
         accessibilityLabel={isTile ? `${text} ${label}` : label}
@@ -145,8 +147,8 @@ function MediaFailure({ text, isTile, onRetry }: { text: string; isTile: boolean
         ) : (
           <SectionText style={styles.retryText}>{label}</SectionText>
         )}
-      </Pressable>
-    </View>
+      </PlainPress>
+    </PlainView>
   );
 }
 

@@ -1,10 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { placeOf } from '@/platform/view-place';
 import { useWindowSize } from '@/platform/window-frame';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { TouchReach } from '@/ui/kit/pages/touch-reach';
+import { PlainPress } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -61,7 +63,7 @@ export function PhotoMessageTools({
   };
   return (
     <>
-      <Pressable
+      <PlainPress
         ref={button}
         accessibilityRole="button"
         accessibilityLabel={t('Действия с фото')}
@@ -78,9 +80,9 @@ export function PhotoMessageTools({
       >
         <TouchReach reach={compact ? 9 : 4} />
         {['top', 'middle', 'bottom'].map(dot => (
-          <View key={dot} style={[styles.dot, compact && styles.smallDot]} />
+          <PlainView key={dot} style={[styles.dot, compact && styles.smallDot]} />
         ))}
-      </Pressable>
+      </PlainPress>
       {place && (
         <SequencedModal visible={isOpen} transparent animationType="fade" onRequestClose={close}>
           <MenuBackdrop onDismiss={close} color="#102f4b29" label={t('Закрыть')} />

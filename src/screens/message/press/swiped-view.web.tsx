@@ -1,5 +1,5 @@
-import { type Ref, useEffect, useMemo, useState } from 'react';
-import { UIManager, type View } from 'react-native';
+import { useEffect, useState } from 'react';
+import { useElementRef } from '@/ui/kit/pages/element-ref.web';
 import { viewStyle } from '@/ui/kit/pages/element-style.web';
 import { lateTouches } from '@/ui/kit/press/late-touches.web';
 import type { SwipedViewProps } from './swiped-view';
@@ -16,25 +16,8 @@ export function SwipedView({ ref, begin, style, children }: SwipedViewProps) {
   );
   useEffect(() => touches.end, [touches]);
   return (
-    <div
-      ref={useMemo(() => ref && asView(ref), [ref])}
-      onPointerDownCapture={touches.onPointerDownCapture}
-      {...viewStyle(style)}
-    >
+    <div ref={useElementRef(ref)} onPointerDownCapture={touches.onPointerDownCapture} {...viewStyle(style)}>
       {children}
     </div>
   );
-}
-
-/** Hands on an element that can tell where it is, as a view can. */
-function asView(ref: Ref<View>) {
-  return (element: HTMLElement | null) => {
-    const view = element && Object.assign(element as unknown as View, { measureInWindow: measure });
-    if (typeof ref === 'function') return ref(view);
-    if (ref) ref.current = view;
-  };
-}
-
-function measure(this: View, ...[tell]: Parameters<View['measureInWindow']>) {
-  UIManager.measureInWindow(this as never, tell);
 }

@@ -24,8 +24,7 @@ export function IconButton({ icon, size, color, filled, label, accessibilityStat
     children: <Icon name={icon} size={size} color={color} filled={filled} />,
   } as const;
   if (typeof style === 'function') return <Pressable {...button} style={state => [styles.target, style(state)]} />;
-  const Press = rest.ref ? Pressable : PlainPress;
-  return <Press {...button} style={[styles.target, style]} />;
+  return <PlainPress {...button} style={[styles.target, style]} />;
 }
 
 /** The cross that closes, ends or takes away something. */

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useSta
 import { StyleSheet, type ViewStyle } from 'react-native';
 import { unstable_createElement } from 'react-native-web';
 import PressResponder, { type PressConfig } from 'react-native-web/dist/modules/usePressEvents/PressResponder';
+import { useElementRef } from '../pages/element-ref.web';
 import { baseOfViews } from '../pages/element-style.web';
 import { lateTouches } from './late-touches.web';
 import type { PlainPressProps } from './plain-press';
@@ -11,7 +12,7 @@ const TOLD = /^(?:aria-.+|role|accessibilityRole|accessibilityLabel|tabIndex|id|
 
 /** A `Pressable` does as much again for a mouse that may pass over it, and for what is to change while it is pressed. */
 export function PlainPress(props: PlainPressProps) {
-  const { children, disabled, delayLongPress, onPressIn, onPressOut, onPress, onLongPress, style } = props;
+  const { ref, children, disabled, delayLongPress, onPressIn, onPressOut, onPress, onLongPress, style } = props;
   const [press] = useState(createPress);
   useLayoutEffect(() => {
     press.latest = props as Handlers;
@@ -32,6 +33,7 @@ export function PlainPress(props: PlainPressProps) {
     'aria-disabled': disabled,
     ...press.handlers,
     style: [baseOfViews, disabled ? styles.disabled : styles.active, style],
+    ref: useElementRef(ref),
     children,
   });
 }
