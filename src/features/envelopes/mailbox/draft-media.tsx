@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { Image, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MailboxDraftAsset } from '@/model/envelopes/drafts/mailbox-draft';
@@ -8,6 +8,7 @@ import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { NativeVideo } from '@/screens/media/video/native-video';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { Icon } from '@/ui/kit/icons/icon';
+import { FillingPicture } from '@/ui/kit/pages/filling-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeMediaFrame } from '../look/media-frame';
 import { LetterSound } from '../together/letter-sound';
@@ -59,12 +60,7 @@ export function SupportDraftMedia(props: SupportDraftMediaProps) {
       style={style}
     >
       {still ? (
-        <Image
-          source={{ uri: still }}
-          resizeMode={isFilling ? 'cover' : 'contain'}
-          fadeDuration={0}
-          style={StyleSheet.absoluteFill}
-        />
+        <FillingPicture uri={still} resizeMode={isFilling ? 'cover' : 'contain'} />
       ) : (
         uri &&
         !(isVideo && isOpen) &&

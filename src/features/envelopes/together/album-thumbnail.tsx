@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
-import { Image, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { letterStill } from '@/chat/envelopes/letter-still';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { FillingPicture } from '@/ui/kit/pages/filling-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeAppearance } from '../look/envelope-styles';
 import { jointDesigns, jointStyle } from '../look/joint-designs';
@@ -31,13 +32,7 @@ export function TogetherAlbumThumbnail({ letter, size = 160, wide = false }: Tog
   return (
     <View style={[styles.box, { width: size, height: (wide ? 0.42 : 0.75) * size, backgroundColor: palette.soft }]}>
       {still ? (
-        <Image
-          source={{ uri: still }}
-          accessibilityLabel={t(isFilm ? 'Просмотр видео' : 'Просмотр фото')}
-          resizeMode="cover"
-          fadeDuration={0}
-          style={StyleSheet.absoluteFill}
-        />
+        <FillingPicture uri={still} label={t(isFilm ? 'Просмотр видео' : 'Просмотр фото')} />
       ) : kind ? (
         <Icon name={icons[kind] ?? 'envelope'} size={36} color={palette.muted} />
       ) : (

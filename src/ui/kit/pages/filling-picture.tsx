@@ -6,8 +6,8 @@ export type FillingPictureProps = {
   label?: string | undefined;
   resizeMode?: 'cover' | 'contain';
   /** It is drawn. */
-  onLoad?: () => void;
-  onError?: () => void;
+  onLoad?: (() => void) | undefined;
+  onError?: (() => void) | undefined;
 };
 
 /** A picture as large as what it stands in. */

@@ -15,14 +15,16 @@ export function PlainPress(props: PlainPressProps) {
   const { ref, children, disabled, delayLongPress, onPressIn, onPressOut, onPress, onLongPress, style } = props;
   const [press] = useState(createPress);
   useLayoutEffect(() => {
-    press.latest = props as Handlers;
-    Object.assign(press.config, {
+    const { onContextMenu, onKeyDown } = props as Handlers;
+    Object.assign(press.latest, {
       disabled,
       delayLongPress,
       onPressStart: onPressIn,
       onPressEnd: onPressOut,
       onPress,
       onLongPress,
+      onContextMenu,
+      onKeyDown,
     });
   });
   useEffect(() => press.end, [press]);
@@ -41,26 +43,25 @@ export function PlainPress(props: PlainPressProps) {
 type Handlers = { onContextMenu?: (event: MouseEvent) => void; onKeyDown?: (event: KeyboardEvent) => void };
 
 function createPress() {
-  const config: PressConfig = {};
+  const latest: PressConfig & Handlers = {};
   let responder: PressResponder | undefined;
   const events = () => {
-    responder ??= new PressResponder(config);
+    responder ??= new PressResponder(latest);
     return responder.getEventHandlers();
   };
   const touches = lateTouches(events);
-  const press = {
-    config,
-    latest: {} as Handlers,
+  return {
+    latest,
     handlers: {
       onPointerDownCapture: touches.onPointerDownCapture,
       onClick: (event: MouseEvent) => events().onClick(event),
       onContextMenu(event: MouseEvent) {
         events().onContextMenu(event);
-        press.latest.onContextMenu?.(event);
+        latest.onContextMenu?.(event);
       },
       onKeyDown(event: KeyboardEvent) {
         events().onKeyDown(event);
-        press.latest.onKeyDown?.(event);
+        latest.onKeyDown?.(event);
       },
     },
     end() {
@@ -68,7 +69,6 @@ function createPress() {
       responder?.reset();
     },
   };
-  return press;
 }
 
 const styles = StyleSheet.create({
