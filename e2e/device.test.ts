@@ -127,6 +127,33 @@ browserTest('a change that rests on another text is refused whole, and both tabs
   expect(await listInOther()).toBe('3');
 });
 
+browserTest('what is read beside changes is as of the moment when it was asked for', async ({ open }) => {
+  const anna = await open('Anna', BARE_PAGE);
+  await loadDevice(anna);
+  const read = () =>
+    anna.evaluate(async () => {
+      const { keyValueStore: store, secrets } = device;
+      const [first, other, , second, , third] = await Promise.all([
+        store.getItem('text'),
+        store.getItem('other'),
+        store.setItem('text', '1'),
+        store.getItem('text'),
+        store.removeItem('text'),
+        store.getItem('text'),
+      ]);
+      await secrets.set('session', 'тайна', 'when-unlocked');
+      const [kept, , removed] = await Promise.all([
+        secrets.get('session'),
+        secrets.remove('session'),
+        secrets.get('session'),
+      ]);
+      return [first, other, second, third, kept, removed];
+    });
+  const expected = [null, null, '1', null, 'тайна', null];
+  // The first time, the databases have yet to be opened.
+  expect([await read(), await read()]).toEqual([expected, expected]);
+});
+
 browserTest('a profile runs in one tab at a time', async ({ open }) => {
   const first = await open('Anna', BARE_PAGE);
   const second = await first.context().newPage();

@@ -43,7 +43,7 @@ export async function buildBrowserApp(): Promise<void> {
     console.log('Building the browser app.');
     await exportApp('web', folder => {
       addBesidePages(folder);
-      compileFirstScriptAhead(folder);
+      compileFirstScriptsAhead(folder);
       fetchWholeAppAhead(folder);
       finish(folder);
     });
@@ -109,29 +109,37 @@ function addBesidePages(folder: string): void {
 const FIRST_SCRIPTS = 3;
 
 /**
- * Nearly all modules of the first page's script run at once, though not all that is in them. So it is cut into several, which
- * Chromium compiles side by side while they load, and the function of each module stands in parentheses: by these it knows
- * what to compile right away, and not only when it is called.
+ * Nearly all modules of the first page's scripts run at once, though not all that is in them. So these are cut into equal
+ * parts, which Chromium compiles side by side while they load, and the function of each module stands in parentheses: by
+ * these it knows what to compile right away, and not only when it is called.
  */
-function compileFirstScriptAhead(folder: string): void {
+function compileFirstScriptsAhead(folder: string): void {
   const page = join(folder, 'index.html');
   const html = readFileSync(page, 'utf8');
-  const [tag, path] = /<script src="([^"]*\/index-\w+\.js)" defer><\/script>/.exec(html)!;
+  const [scripts] = /(?:<script src="[^"]*" defer><\/script>)+/.exec(html)!;
+  const paths = Array.from(scripts.matchAll(/src="([^"]*)"/g), ([, path]) => path!);
+  const path = paths.at(-1)!;
   // Modules begin on lines of their own.
-  const modules = readFileSync(join(folder, path!), 'utf8').split(/^(?=__d\()/m);
+  const modules = paths
+    .map(path => readFileSync(join(folder, path), 'utf8'))
+    .join('\n')
+    .split(/^(?=__d\()/m);
   const script = modules.map(module => module.replace(/^__d\((function[\s\S]*\}),(?=\d+,)/, '__d(($1),')).join('');
   const tags: string[] = [];
   for (let at = 0; at < script.length; ) {
     const wanted = at + Math.ceil(script.length / FIRST_SCRIPTS);
     const next = script.indexOf('\n__d(', wanted);
     const end = next < 0 ? script.length : next + 1;
-    const part = path!.replace('/index-', `/index${tags.length + 1}-`);
-    writeFileSync(join(folder, part), script.slice(at, end));
-    tags.push(tag.replace(path!, part));
+    const content = script.slice(at, end);
+    // Browsers keep a script for as long as its name stays.
+    const digest = createHash('md5').update(content).digest('hex');
+    const part = path.replace(/index-\w+/, `index${tags.length + 1}-${digest}`);
+    writeFileSync(join(folder, part), content);
+    tags.push(`<script src="${part}" defer></script>`);
     at = end;
   }
-  rmSync(join(folder, path!));
-  writeFileSync(page, html.replace(tag, tags.join('')));
+  rmSync(join(folder, path));
+  writeFileSync(page, html.replace(scripts, tags.join('')));
 }
 
 /** `public/ahead.js` needs the name that the script of the whole app has in this build. */

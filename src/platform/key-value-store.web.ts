@@ -1,11 +1,12 @@
-import { createStore, promisifyRequest } from 'idb-keyval';
+import { promisifyRequest } from 'idb-keyval';
 import { createListeners } from '@/basics/listeners';
+import { openTable } from './database.web';
 import { stored } from './full-disk';
 import type { KeyValueChange, KeyValueStore } from './key-value-store';
 import { allWrites, type KeyListeners } from './key-value-writes';
 
 // IndexedDB, since localStorage ends at 5 MB in all.
-const database = createStore('rivu-store', 'values');
+const database = openTable('rivu-store', 'values');
 
 // A tab that takes the profile over hears of what the one before it still writes.
 const listeners: KeyListeners = createListeners();

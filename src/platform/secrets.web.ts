@@ -1,11 +1,12 @@
 import { createStore, del, get, promisifyRequest, set } from 'idb-keyval';
+import { openTable } from './database.web';
 import { stored } from './full-disk';
 import type { SecretAccess, Secrets } from './secrets';
 
 /** A browser knows no locked phone: the access class is kept beside the secret and changes nothing. */
 type Sealed = { access: SecretAccess; iv: Uint8Array<ArrayBuffer>; sealed: ArrayBuffer };
 
-const entries = createStore('rivu-secrets', 'secrets');
+const entries = openTable('rivu-secrets', 'secrets');
 const keys = createStore('rivu-secret-key', 'keys');
 
 let sealingKey: Promise<CryptoKey> | undefined;

@@ -1,7 +1,7 @@
 import { useContext } from 'react';
 import { useWindowDimensions } from 'react-native';
 import { type EdgeInsets, initialWindowMetrics, SafeAreaInsetsContext } from 'react-native-safe-area-context';
-import type { WindowSize } from './window-size';
+import { type WindowSize, windowSize } from './window-size';
 
 export function useWindowSize(): WindowSize {
   const { width, height } = useWindowDimensions();
@@ -23,6 +23,6 @@ export function useScreenInsets(): EdgeInsets {
 
 /** For the outermost provider, which otherwise draws nothing until it has measured. A browser starts without insets and tells them a moment later. */
 export const initialInsets = initialWindowMetrics ?? {
-  frame: { x: 0, y: 0, width: 0, height: 0 },
+  frame: { x: 0, y: 0, ...windowSize() },
   insets: { top: 0, right: 0, bottom: 0, left: 0 },
 };

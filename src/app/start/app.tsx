@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { describePage } from '@/platform/page-head';
 import { InsetsProvider, initialInsets, useInsets } from '@/platform/window-frame';
 import { brandName } from '@/ui/kit/brand/brand-name';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useNativeBackgroundTap } from '@/ui/kit/windows/background-tap';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -33,12 +34,12 @@ function Frame() {
   useEffect(() => describePage(language, brandName(language)), [language]);
   const edges = { paddingTop: insets.top, paddingLeft: insets.left, paddingRight: insets.right };
   return (
-    <View style={[styles.window, edges, { backgroundColor: colors.header }]}>
+    <PlainView style={[styles.window, edges, { backgroundColor: colors.header }]}>
       <StatusBar barStyle={theme === 'dark' || theme === 'blue-accent' ? 'light-content' : 'dark-content'} />
       <View style={[styles.frame, { backgroundColor: colors.background }]} {...tap}>
         <Entrance isLanguageReady={isLanguageReady} />
       </View>
-    </View>
+    </PlainView>
   );
 }
 

@@ -1,6 +1,5 @@
 import { reloadAppAsync } from 'expo';
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
-import { ActivityIndicator } from 'react-native';
 import { language, loadTexts, t } from '@/core/i18n/language';
 import { loadLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -14,7 +13,6 @@ import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { colors } from '@/ui/theme/themed-styles';
 import { isInstallLink } from './install-link';
 import { isSomebodyNew } from './somebody-new';
 
@@ -75,11 +73,7 @@ export function Entrance({ isLanguageReady }: { isLanguageReady: boolean }) {
   if (place === 'install' && loaded) return <loaded.InstallPage goOn={() => setPlace('menu')} />;
   if (place === 'menu' && isLanguageReady) return <FirstMenu begin={begin} />;
   if (place === 'unreachable') return <UnreachablePage retry={() => enter()} />;
-  return (
-    <Waiting>
-      <Spinner />
-    </Waiting>
-  );
+  return <Waiting />;
 }
 
 /** The whole app's own start menu, before the app is there. */
@@ -112,8 +106,4 @@ function UnreachablePage({ retry }: { retry: () => void }) {
       <Button onPress={retry}>{t('Попробовать снова')}</Button>
     </Page>
   );
-}
-
-function Spinner() {
-  return <ActivityIndicator style={g.flex} color={colors.blue} />;
 }

@@ -1,13 +1,17 @@
-import { nativeSessionKeys } from '@/core/crypto/profile/stored-keys';
+import { nativeSessionKeys, SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
+import { keyValueStore } from '@/platform/key-value-store';
 import { secrets } from '@/platform/secrets';
 import { canKeepProfile } from '@/platform/storage-access';
+import { loadStoredLook } from './stored-look';
 
 /**
  * A browser does nothing for the app while it isn't open: the services come with the whole app. It opens its stores,
- * though, while the rest of the script still begins: the first page waits for them.
+ * though, and reads what the first page waits for, while the rest of the script still begins.
  */
 export function provideProcessServices(): void {
   void canKeepProfile();
-  // Whoever needs it asks again, and reports what is wrong.
+  void loadStoredLook();
+  // Whoever needs them asks again, and reports what is wrong.
+  keyValueStore.multiGet([nativeSessionKeys.journal, SETTINGS_KEY]).catch(() => {});
   secrets.get(nativeSessionKeys.session).catch(() => {});
 }

@@ -1,4 +1,3 @@
-import { ActivityIndicator } from 'react-native';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { AdminPanel } from '@/features/admin/admin-panel';
@@ -13,12 +12,10 @@ import { provideAdminPanel } from '@/screens/settings/hub/admin-link';
 import { provideHelp } from '@/screens/settings/hub/help-page';
 import { provideFeatureLooks } from '@/screens/settings/look/theme-preferences';
 import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
-import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';
 import { provideContactPictures } from '@/ui/kit/people/contact-pictures';
 import { provideTutorialSurface } from '@/ui/kit/windows/native-sheet';
 import { provideCallOverlay } from '@/ui/kit/windows/sequenced-modal';
-import { colors } from '@/ui/theme/themed-styles';
 import { callOverlay } from '../calls/call-overlay';
 import { EntryGate } from '../entry-lock/entry-gate';
 import { LockableWindow } from '../entry-lock/lockable-window';
@@ -77,9 +74,7 @@ export function WholeApp({ isLanguageReady }: { isLanguageReady: boolean }) {
                 </AndroidSigningUpdateProvider>
               </EntryGate>
             ) : (
-              <Waiting>
-                <ActivityIndicator style={g.flex} color={colors.blue} />
-              </Waiting>
+              <Waiting />
             )}
           </MessengerRuntime>
         </AccountSession>

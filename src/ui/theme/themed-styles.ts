@@ -23,7 +23,7 @@ export const colors: Readonly<ThemePalette> = Object.defineProperties(
  * stay the same objects for the life of the process.
  */
 export function themedStyles<Styles extends StyleSheet.NamedStyles<Styles>>(build: () => Styles): Readonly<Styles> {
-  const sheet = perTheme(() => StyleSheet.create(build()));
+  const sheet = perTheme(() => lateSheet(build()));
   return new Proxy({} as Styles, {
     get: (_, name) => Reflect.get(sheet(), name),
     has: (_, name) => Reflect.has(sheet(), name),
@@ -35,6 +35,21 @@ export function themedStyles<Styles extends StyleSheet.NamedStyles<Styles>>(buil
       return value && { ...value, configurable: true };
     },
   });
+}
+
+/** A browser takes a while over each style that it is given, and a page reads few of a sheet: it gets those. */
+function lateSheet<Styles extends StyleSheet.NamedStyles<Styles>>(styles: Styles): Styles {
+  const sheet = {} as Styles;
+  for (const name of Object.keys(styles) as (keyof Styles)[]) {
+    const keep = { configurable: true, enumerable: true };
+    const get = () => {
+      const value = StyleSheet.create({ style: styles[name] }).style;
+      Object.defineProperty(sheet, name, { ...keep, value });
+      return value;
+    };
+    Object.defineProperty(sheet, name, { ...keep, get });
+  }
+  return sheet;
 }
 
 function perTheme<Value>(make: (id: ThemeId) => Value): () => Value {

@@ -1,10 +1,11 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { RIVU_WEBSITE } from '@/net/deployment';
 import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { failureText, useNotice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -30,7 +31,7 @@ export function AccountStartMenu({ compact = false, onCreate, onLogin, onRestore
     openLink(address).catch(error => say(failureText(error)));
   };
   return (
-    <View style={styles.menu}>
+    <PlainView style={styles.menu}>
       <SectionText accessibilityRole="header" style={g.title}>
         {t('Начнём общаться')}
       </SectionText>
@@ -58,7 +59,7 @@ export function AccountStartMenu({ compact = false, onCreate, onLogin, onRestore
           <SectionText style={[styles.host, { color: colors.muted }]}>{website.host}</SectionText>
         </Pressable>
       )}
-    </View>
+    </PlainView>
   );
 }
 

@@ -1,4 +1,5 @@
-import { Easing, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Easing, StyleSheet, type ViewStyle } from 'react-native';
+import { PlainView } from '../pages/plain-view';
 import type { FlowingLettersProps } from './flowing-letters';
 import { rivuBrandFlow, rivuBrandGradient } from './wordmark-artwork';
 
@@ -13,11 +14,11 @@ export function FlowingLetters({ box, outline, width, height, isMoving }: Flowin
   const room = (height * ROOM) / tall;
   const mask = { maskImage: `url("data:image/svg+xml,${encodeURIComponent(letters)}")`, maskSize: '100% 100%' };
   return (
-    <View style={[{ width, height: height + room, marginBottom: -room, overflow: 'hidden' }, mask as ViewStyle]}>
-      <View
+    <PlainView style={[{ width, height: height + room, marginBottom: -room, overflow: 'hidden' }, mask as ViewStyle]}>
+      <PlainView
         style={[{ width: width * rivuBrandFlow.band, height: height + room }, styles.band, isMoving && styles.moving]}
       />
-    </View>
+    </PlainView>
   );
 }
 

@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render } from '@testing-library/react';
-import { useState } from 'react';
+import { type ComponentProps, useState } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { appState } from '@/platform/app-state.memory';
@@ -14,6 +14,14 @@ const drawn = vi.hoisted(() => vi.fn());
 vi.mock('react-native-svg', async original => {
   const library = await original<typeof import('react-native-svg')>();
   const Svg = (props: object) => {
+    drawn();
+    return <library.Svg {...props} />;
+  };
+  return { ...library, Svg };
+});
+vi.mock('../icons/svg', async original => {
+  const library = await original<typeof import('../icons/svg')>();
+  const Svg = (props: ComponentProps<typeof library.Svg>) => {
     drawn();
     return <library.Svg {...props} />;
   };

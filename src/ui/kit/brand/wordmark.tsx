@@ -1,10 +1,10 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { Path, Svg } from 'react-native-svg';
 import type { Language } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useReducedMotion } from '../../theme/reduced-motion';
 import { useThemePreference } from '../../theme/theme-preference';
+import { Path, Svg } from '../icons/svg';
 import { uiSize } from '../text/ui-scale';
 import { useAppVisible } from '../windows/chat-cover';
 import { goToAppHome } from './app-home';

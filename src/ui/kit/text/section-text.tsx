@@ -8,7 +8,8 @@ import {
 } from 'react';
 import { type StyleProp, StyleSheet, type TextStyle } from 'react-native';
 import { sharedStyle } from '../../theme/shared-style';
-import { AppText, AppTextInput } from './app-text';
+import { AppText } from './app-text';
+import { AppTextInput } from './app-text-input';
 import { FittingText } from './fitting-text';
 import { isPlainText, PlainText } from './plain-text';
 import { uiSize } from './ui-scale';
