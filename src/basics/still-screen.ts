@@ -1,4 +1,6 @@
-const REST_MS = 100;
+import { giveWay } from './pause';
+
+const REST_MS = 300;
 
 let passedAt = Number.NEGATIVE_INFINITY;
 
@@ -7,11 +9,33 @@ export function screenPasses(): void {
   passedAt = performance.now();
 }
 
+export const isScreenStill = () => performance.now() - passedAt >= REST_MS;
+
 /** Waits until the screen can be looked at: mostly it can. For work that would make it stumble. */
 export async function stillScreen(): Promise<void> {
-  for (;;) {
-    const left = passedAt + REST_MS - performance.now();
-    if (left <= 0) return;
-    await new Promise(resolve => setTimeout(resolve, left));
+  while (!isScreenStill()) {
+    await new Promise(resolve => setTimeout(resolve, passedAt + REST_MS - performance.now()));
   }
+}
+
+const waiting = new Set<() => void>();
+let isCalling = false;
+
+/** Calls each once the screen is still, one after the other, and what came last first. Gives back what calls it off. */
+export function whenStill(draw: () => void): () => void {
+  waiting.add(draw);
+  if (!isCalling) void callWaiting();
+  return () => void waiting.delete(draw);
+}
+
+async function callWaiting(): Promise<void> {
+  isCalling = true;
+  while (waiting.size) {
+    await stillScreen();
+    const last = [...waiting].at(-1);
+    if (last) waiting.delete(last);
+    last?.();
+    await giveWay();
+  }
+  isCalling = false;
 }

@@ -25,7 +25,8 @@ type Entry<Value> = {
   used: number;
   removed: boolean;
   failed: boolean;
-  controller: AbortController;
+  /** From the start of its load. */
+  controller?: AbortController;
   loaded?: { value: Value; weight: number };
 };
 
@@ -143,7 +144,6 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
       used: ++this.tick,
       removed: false,
       failed: false,
-      controller: new AbortController(),
     };
     const entries = this.scopes.get(scope) ?? new Map<string, Entry<Value>>();
     this.scopes.set(scope, entries.set(key, entry));
@@ -173,6 +173,7 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
       // Whoever starts a load first gets to know its promise.
       await this.options.mayLoad();
       if (entry.removed) throw unavailable();
+      entry.controller = new AbortController();
       const value = await entry.load(entry.controller.signal);
       if (entry.removed) {
         this.dispose(value);
@@ -205,7 +206,7 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
   private remove(entry: Entry<Value>): void {
     if (entry.removed) return;
     entry.removed = true;
-    entry.controller.abort();
+    entry.controller?.abort();
     const entries = this.scopes.get(entry.scope);
     entries?.delete(entry.key);
     if (entries?.size === 0) this.scopes.delete(entry.scope);

@@ -18,7 +18,7 @@ import { ChatAttachmentSheet } from '../composer/attachment-sheet';
 import { ChatComposer } from '../composer/chat-composer';
 import { GivingWay } from '../glass/giving-way';
 import { ChatSearchBar } from '../search/search-bar';
-import type { ChatRow } from '../timeline/chat-rows';
+import { type ChatRow, kindOfRow } from '../timeline/chat-rows';
 import type { VisibilityCandidate } from '../timeline/row-visibility';
 import { ChatTailButton } from '../timeline/tail-button';
 import { TimelineList, type TimelineListProps } from '../timeline/timeline-list';
@@ -71,6 +71,7 @@ export function ChatTimeline<Message extends AnyMessage, Row extends ChatRow<Mes
           <View style={styles.timeline} onTouchEnd={view.composer.putAway}>
             <TimelineList
               {...list}
+              kindOf={kindOfRow}
               ref={view.frame.list}
               top={top}
               bottom={bottom}

@@ -24,6 +24,19 @@ export type MessageRow<Message> = {
 export type EventRow<Event> = { kind: 'event'; key: string; time: number; event: Event; isFirstOfDay: boolean };
 export type ChatRow<Message, Event> = MessageRow<Message> | EventRow<Event>;
 
+/** As many characters are about a third of a line. */
+const TEXT_STEP = 12;
+
+/** Rows of one kind are about as high. */
+export function kindOfRow(row: ChatRow<AnyMessage, unknown>): string {
+  if (row.kind === 'event') return `event ${row.isFirstOfDay}`;
+  const { isFirstOfDay, album, message } = row;
+  const { attachment, voice, text, replyTo } = message;
+  const hasReactions = 'reactions' in message && !!message.reactions;
+  const body = album?.length ?? attachment?.kind ?? (voice ? 'voice' : Math.ceil(text.length / TEXT_STEP));
+  return `${body} ${isFirstOfDay} ${!!replyTo} ${hasReactions}`;
+}
+
 export type ChatRowParts<Message, Event> = {
   /** In their order. */
   messages: readonly Message[];

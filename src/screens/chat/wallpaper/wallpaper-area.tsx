@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { Image, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useHub } from '@/screens/shell/messenger-context';
+import { FillingPicture } from '@/ui/kit/pages/filling-picture';
+import { PlainView } from '@/ui/kit/pages/plain-view';
 import { CancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -86,7 +88,7 @@ export function ChatWallpaperArea({
 }: ChatWallpaperAreaProps) {
   const owner = useHub(hub => hub?.publicKey);
   const wallpaper = useWallpaper(owner, scope, shared);
-  const source = wallpaper ? { uri: wallpaper } : builtIn;
+  const picture = wallpaper || builtIn;
   const isDimmed = useThemePreference() === 'dark' && !wallpaper;
   const [isEditing, setEditing] = useState(false);
   const { cancel, handlers } = useBackgroundHold(() => setEditing(canEdit && !blocked && owner !== undefined));
@@ -106,12 +108,12 @@ export function ChatWallpaperArea({
       <ChatGlassScene
         backdrop={
           <CancelBackgroundHold.Provider value={cancel}>
-            <Image aria-hidden source={source} resizeMode="cover" style={styles.picture} />
+            <FillingPicture uri={picture} />
             {isDimmed && <View style={styles.veil} />}
             <View {...handlers} style={styles.backdrop}>
               {backdrop}
             </View>
-            <TopCover source={source} isDimmed={isDimmed} height={topCoverHeight} areaHeight={height} glass={glass} />
+            <TopCover picture={picture} isDimmed={isDimmed} height={topCoverHeight} areaHeight={height} glass={glass} />
           </CancelBackgroundHold.Provider>
         }
       >
@@ -129,7 +131,7 @@ export function ChatWallpaperArea({
 }
 
 type TopCoverProps = {
-  source: { uri: string } | number;
+  picture: string | number;
   isDimmed: boolean;
   height: number;
   areaHeight: number;
@@ -137,11 +139,13 @@ type TopCoverProps = {
 };
 
 /** The top of the wallpaper once more, over the timeline. */
-function TopCover({ source, isDimmed, height, areaHeight, glass }: TopCoverProps) {
+function TopCover({ picture, isDimmed, height, areaHeight, glass }: TopCoverProps) {
   if (!areaHeight) return null;
   return (
     <GivingWay aria-hidden glass={glass} when="isActive" style={[styles.cover, { height }]}>
-      <Image source={source} resizeMode="cover" style={{ width: '100%', height: areaHeight }} />
+      <PlainView style={{ height: areaHeight }}>
+        <FillingPicture uri={picture} />
+      </PlainView>
       {isDimmed && <View style={styles.veil} />}
     </GivingWay>
   );
@@ -151,7 +155,6 @@ const styles = StyleSheet.create({
   backdrop: { flex: 1, minHeight: 0 },
   window: { flex: 1, justifyContent: 'center', padding: uiSize(20), backgroundColor: '#102f4b66' },
   area: { flex: 1, minHeight: 0, backgroundColor: '#35556e' },
-  picture: { position: 'absolute', width: '100%', height: '100%', pointerEvents: 'none' },
   /** Over the built-in picture, which is bright, in the dark theme. */
   veil: { position: 'absolute', inset: 0, backgroundColor: '#0d161fd9', pointerEvents: 'none' },
   cover: { position: 'absolute', top: 0, left: 0, right: 0, overflow: 'hidden', pointerEvents: 'none' },

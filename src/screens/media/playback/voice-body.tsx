@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { PlainView } from '@/ui/kit/pages/plain-view';
+import { WhenStill } from '@/ui/kit/pages/when-still';
 import { PlainPress } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -63,33 +64,35 @@ export function AndroidVoiceMessageBody({
       <SectionText style={[styles.title, { color: tones.ink }]}>{t('Голосовое сообщение')}</SectionText>
       {loading}
       <PlainView style={styles.controls}>
-        <IconButton
-          {...play}
-          icon={isRunning ? 'pause' : 'play'}
-          size={22}
-          color="#ffffff"
-          label={t(isRunning ? 'Пауза' : 'Воспроизвести')}
-          disabled={disabled}
-          aria-busy={pending}
-          style={[styles.play, { backgroundColor: colors.blue }, (disabled || pending) && styles.off]}
-        />
-        <WaveformSlider
-          waveform={waveform}
-          position={position}
-          duration={duration}
-          disabled={disabled}
-          onSeek={onSeek}
-        />
-        <PlainPress
-          {...speed}
-          accessibilityRole="button"
-          accessibilityLabel={t('Скорость воспроизведения')}
-          accessibilityValue={{ text: `${rate}×` }}
-          disabled={disabled}
-          style={[styles.speed, disabled && styles.off]}
-        >
-          <SectionText style={[styles.rate, { color: colors.blue }]}>{rate}×</SectionText>
-        </PlainPress>
+        <WhenStill>
+          <IconButton
+            {...play}
+            icon={isRunning ? 'pause' : 'play'}
+            size={22}
+            color="#ffffff"
+            label={t(isRunning ? 'Пауза' : 'Воспроизвести')}
+            disabled={disabled}
+            aria-busy={pending}
+            style={[styles.play, { backgroundColor: colors.blue }, (disabled || pending) && styles.off]}
+          />
+          <WaveformSlider
+            waveform={waveform}
+            position={position}
+            duration={duration}
+            disabled={disabled}
+            onSeek={onSeek}
+          />
+          <PlainPress
+            {...speed}
+            accessibilityRole="button"
+            accessibilityLabel={t('Скорость воспроизведения')}
+            accessibilityValue={{ text: `${rate}×` }}
+            disabled={disabled}
+            style={[styles.speed, disabled && styles.off]}
+          >
+            <SectionText style={[styles.rate, { color: colors.blue }]}>{rate}×</SectionText>
+          </PlainPress>
+        </WhenStill>
       </PlainView>
       <PlainView style={styles.last}>
         <SectionText style={[styles.time, { color: tones.muted }]}>
@@ -112,7 +115,7 @@ export function AndroidVoiceMessageBody({
 const styles = StyleSheet.create({
   body: { width: chatUiSize(220), maxWidth: '100%' },
   title: { fontSize: chatUiSize(14), lineHeight: chatUiSize(18) },
-  controls: { flexDirection: 'row', alignItems: 'center', gap: chatUiSize(8) },
+  controls: { flexDirection: 'row', alignItems: 'center', gap: chatUiSize(8), minHeight: chatUiSize(44) },
   play: { width: chatUiSize(44), height: chatUiSize(44), borderRadius: chatUiSize(22) },
   // It reaches into the room around it.
   speed: {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { isScreenStill, whenStill } from '@/basics/still-screen';
 import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/media-resource-keys';
 import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
@@ -40,7 +41,13 @@ export function useNativeMediaResource(
     ),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another file
-  useEffect(start, [start, source, key, peerKey, attempt]);
+  useEffect(() => {
+    if (isScreenStill() || peekMediaResource(source, message)) return start();
+    let stop = whenStill(() => {
+      stop = start();
+    });
+    return () => stop();
+  }, [start, source, key, peerKey, attempt]);
   const isCurrent = shown?.key === key && (shown.resource ? !shown.resource.unavailable : shown.attempt === attempt);
   return isCurrent ? shown : { resource: peekMediaResource(source, message) };
 }

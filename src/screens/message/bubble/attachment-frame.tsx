@@ -4,6 +4,7 @@ import { attachmentCaption } from '@/core/formats/attachment';
 import { useLanguage } from '@/core/i18n/use-language';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { PlainView } from '@/ui/kit/pages/plain-view';
+import { WhenStill } from '@/ui/kit/pages/when-still';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { ChatAuraStyle } from '@/ui/theme/chat-auras';
@@ -67,12 +68,14 @@ export function AttachmentFrame(props: AttachmentFrameProps) {
         )}
         {previewContent && kind.mediaOverlay && <PlainView style={styles.overPreview}>{meta}</PlainView>}
         {attachment.kind === 'image' && !previewContent && !below && (
-          <PhotoMessageTools
-            key={`${message.from}:${message.id}`}
-            disabled={isSelecting}
-            onCleanCopy={props.onCleanCopy}
-            onPhotoPoint={props.onTogetherTool}
-          />
+          <WhenStill>
+            <PhotoMessageTools
+              key={`${message.from}:${message.id}`}
+              disabled={isSelecting}
+              onCleanCopy={props.onCleanCopy}
+              onPhotoPoint={props.onTogetherTool}
+            />
+          </WhenStill>
         )}
         {!kind.mediaOverlay && !kind.hasWords && <PlainView style={styles.meta}>{meta}</PlainView>}
       </PlainView>

@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react';
+import { peekMediaResource } from '@/core/storage/cache/media-resources';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
+import { WhenStill } from '@/ui/kit/pages/when-still';
 import { LoadedFile } from './loaded-file';
 import { LoadedMedia } from './loaded-media';
 import { MediaFrame } from './media-frame';
@@ -51,7 +53,9 @@ export function AttachmentMessage({
       {isPending ? (
         <PendingMedia message={message} source={source} isTile={isTile} />
       ) : (
-        <LoadedMedia message={message} source={source} peerKey={peerKey} isTile={isTile} onRatio={onRatio} />
+        <WhenStill isReady={!!peekMediaResource(source, message)}>
+          <LoadedMedia message={message} source={source} peerKey={peerKey} isTile={isTile} onRatio={onRatio} />
+        </WhenStill>
       )}
       {isLeaving && <ReelSendProgress source={source} message={message} />}
     </MediaFrame>

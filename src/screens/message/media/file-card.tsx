@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { PlainView } from '@/ui/kit/pages/plain-view';
+import { WhenStill } from '@/ui/kit/pages/when-still';
 import { PlainPress, type PlainPressProps } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -22,7 +23,9 @@ export function FileCard({ icon, title, note, action, children, ...press }: File
   return (
     <PlainPress {...press} accessibilityRole="button" style={styles.card}>
       <PlainView style={[styles.badge, { backgroundColor: colors.blueLight }]}>
-        <Icon name={icon} size={24} color={colors.blue} />
+        <WhenStill>
+          <Icon name={icon} size={24} color={colors.blue} />
+        </WhenStill>
       </PlainView>
       <PlainView style={styles.words}>
         <SectionText numberOfLines={2} style={[styles.title, { color: colors.ink }]}>

@@ -1,7 +1,8 @@
 import { Image, StyleSheet } from 'react-native';
 
 export type FillingPictureProps = {
-  uri: string;
+  /** A picture delivered with the app is known by its number. */
+  uri: string | number;
   /** Read out. */
   label?: string | undefined;
   resizeMode?: 'cover' | 'contain';
@@ -14,7 +15,7 @@ export type FillingPictureProps = {
 export function FillingPicture({ uri, label, resizeMode = 'cover', ...events }: FillingPictureProps) {
   return (
     <Image
-      source={{ uri }}
+      source={typeof uri === 'number' ? uri : { uri }}
       accessibilityLabel={label}
       resizeMode={resizeMode}
       fadeDuration={0}

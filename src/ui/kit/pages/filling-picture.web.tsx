@@ -2,11 +2,12 @@ import type { FillingPictureProps } from './filling-picture';
 
 /** The package's own image loads it twice, and measures itself while the list around it moves. */
 export function FillingPicture({ uri, label, resizeMode = 'cover', onLoad, onError }: FillingPictureProps) {
+  const address = String(uri);
   return (
     <img
       // Another picture begins anew: the one before may be broken.
-      key={uri}
-      src={uri}
+      key={address}
+      src={address}
       alt=""
       role={label ? 'img' : undefined}
       aria-label={label}

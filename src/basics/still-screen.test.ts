@@ -1,0 +1,25 @@
+import { expect, test, vi } from 'vitest';
+import { isScreenStill, screenPasses, whenStill } from './still-screen';
+
+test('what waits for a still screen comes one by one, the last first, and not once it was called off', async () => {
+  vi.useFakeTimers();
+  const drawn: string[] = [];
+  screenPasses();
+  expect(isScreenStill()).toBe(false);
+  whenStill(() => drawn.push('first'));
+  whenStill(() => drawn.push('gone'))();
+  whenStill(() => drawn.push('last'));
+  await vi.advanceTimersByTimeAsync(200);
+  // It moves on.
+  screenPasses();
+  await vi.advanceTimersByTimeAsync(200);
+  expect(drawn).toEqual([]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(drawn).toEqual(['last']);
+  await vi.runAllTimersAsync();
+  expect(drawn).toEqual(['last', 'first']);
+  whenStill(() => drawn.push('next'));
+  await vi.runAllTimersAsync();
+  expect(drawn).toEqual(['last', 'first', 'next']);
+  vi.useRealTimers();
+});
