@@ -118,7 +118,6 @@ function compileFirstScriptsAhead(folder: string): void {
   const html = readFileSync(page, 'utf8');
   const [scripts] = /(?:<script src="[^"]*" defer><\/script>)+/.exec(html)!;
   const paths = Array.from(scripts.matchAll(/src="([^"]*)"/g), ([, path]) => path!);
-  const path = paths.at(-1)!;
   // Modules begin on lines of their own.
   const modules = paths
     .map(path => readFileSync(join(folder, path), 'utf8'))
@@ -133,12 +132,12 @@ function compileFirstScriptsAhead(folder: string): void {
     const content = script.slice(at, end);
     // Browsers keep a script for as long as its name stays.
     const digest = createHash('md5').update(content).digest('hex');
-    const part = path.replace(/index-\w+/, `index${tags.length + 1}-${digest}`);
+    const part = paths.at(-1)!.replace(/index-\w+/, `index${tags.length + 1}-${digest}`);
     writeFileSync(join(folder, part), content);
     tags.push(`<script src="${part}" defer></script>`);
     at = end;
   }
-  rmSync(join(folder, path));
+  for (const path of paths) rmSync(join(folder, path));
   writeFileSync(page, html.replace(scripts, tags.join('')));
 }
 

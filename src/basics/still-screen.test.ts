@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { isScreenStill, screenPasses, whenStill } from './still-screen';
 
-test('what waits for a still screen comes one by one, the last first, and not once it was called off', async () => {
+test('what waits for a still screen comes one by one, and not once it was called off', async () => {
   vi.useFakeTimers();
   const drawn: string[] = [];
   screenPasses();
@@ -15,11 +15,11 @@ test('what waits for a still screen comes one by one, the last first, and not on
   await vi.advanceTimersByTimeAsync(200);
   expect(drawn).toEqual([]);
   await vi.advanceTimersByTimeAsync(100);
-  expect(drawn).toEqual(['last']);
+  expect(drawn).toEqual(['first']);
   await vi.runAllTimersAsync();
-  expect(drawn).toEqual(['last', 'first']);
+  expect(drawn).toEqual(['first', 'last']);
   whenStill(() => drawn.push('next'));
   await vi.runAllTimersAsync();
-  expect(drawn).toEqual(['last', 'first', 'next']);
+  expect(drawn).toEqual(['first', 'last', 'next']);
   vi.useRealTimers();
 });

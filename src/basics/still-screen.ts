@@ -21,7 +21,7 @@ export async function stillScreen(): Promise<void> {
 const waiting = new Set<() => void>();
 let isCalling = false;
 
-/** Calls each once the screen is still, one after the other, and what came last first. Gives back what calls it off. */
+/** Calls each in its turn once the screen is still, so that the page stays free in between. Gives back what calls it off. */
 export function whenStill(draw: () => void): () => void {
   waiting.add(draw);
   if (!isCalling) void callWaiting();
@@ -30,12 +30,15 @@ export function whenStill(draw: () => void): () => void {
 
 async function callWaiting(): Promise<void> {
   isCalling = true;
-  while (waiting.size) {
-    await stillScreen();
-    const last = [...waiting].at(-1);
-    if (last) waiting.delete(last);
-    last?.();
-    await giveWay();
+  try {
+    while (waiting.size) {
+      await stillScreen();
+      const [next] = waiting;
+      if (next) waiting.delete(next);
+      next?.();
+      await giveWay();
+    }
+  } finally {
+    isCalling = false;
   }
-  isCalling = false;
 }

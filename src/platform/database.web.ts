@@ -2,7 +2,8 @@ import { createStore, type UseStore } from 'idb-keyval';
 
 /**
  * A table of a database of its own. What is asked of it at the same moment shares a transaction, which takes a browser longer
- * than what is read in it; a reading still knows of every change that was asked for before it.
+ * than what is read in it; a reading still knows of every change that was asked for before it. So a reading must ask at once, and
+ * leave the transaction itself alone.
  */
 export function openTable(database: string, table: string): UseStore {
   const use = createStore(database, table);
@@ -20,7 +21,8 @@ export function openTable(database: string, table: string): UseStore {
   return (mode, work) => {
     if (mode === 'readonly') {
       reading ??= read();
-      return reading.then(work);
+      // A value that can't be read breaks off the whole transaction, and must not take the others along.
+      return reading.then(work).catch(() => use(mode, work));
     }
     reading = undefined;
     return use(mode, work);

@@ -27,13 +27,15 @@ export type ChatRow<Message, Event> = MessageRow<Message> | EventRow<Event>;
 /** As many characters are about a third of a line. */
 const TEXT_STEP = 12;
 
-/** Rows of one kind are about as high. */
+/** Rows of one kind are about as high. A row may come to be of another kind. */
 export function kindOfRow(row: ChatRow<AnyMessage, unknown>): string {
   if (row.kind === 'event') return `event ${row.isFirstOfDay}`;
   const { isFirstOfDay, album, message } = row;
   const { attachment, voice, text, replyTo } = message;
   const hasReactions = 'reactions' in message && !!message.reactions;
-  const body = album?.length ?? attachment?.kind ?? (voice ? 'voice' : Math.ceil(text.length / TEXT_STEP));
+  const body = album
+    ? `album ${album.length}`
+    : (attachment?.kind ?? (voice ? 'voice' : Math.ceil(text.length / TEXT_STEP)));
   return `${body} ${isFirstOfDay} ${!!replyTo} ${hasReactions}`;
 }
 

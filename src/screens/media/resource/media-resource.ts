@@ -42,6 +42,7 @@ export function useNativeMediaResource(
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another file
   useEffect(() => {
+    // To ask and to call it off would cost more than all else that a passing row does.
     if (isScreenStill() || peekMediaResource(source, message)) return start();
     let stop = whenStill(() => {
       stop = start();

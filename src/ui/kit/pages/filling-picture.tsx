@@ -1,7 +1,7 @@
 import { Image, StyleSheet } from 'react-native';
 
 export type FillingPictureProps = {
-  /** A picture delivered with the app is known by its number. */
+  /** A picture delivered with the app is known by its number, which in a browser turns into its address. */
   uri: string | number;
   /** Read out. */
   label?: string | undefined;

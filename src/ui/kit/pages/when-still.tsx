@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { isScreenStill, whenStill } from '@/basics/still-screen';
 
 type WhenStillProps = {
-  /** It is drawn at once all the same. */
+  /** It is drawn at once all the same: what was loaded before. Only asked at first. */
   isReady?: boolean;
   children: ReactNode;
 };
