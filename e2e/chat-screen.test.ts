@@ -109,7 +109,7 @@ browserTest('whoever holds the background chooses what the chat stands on', asyn
   await choose(anna, 'Выбрать обои', await drawPhotos(anna, 1));
   await anna.getByRole('button', { name: 'Использовать фото' }).click();
   await editor.waitFor({ state: 'detached' });
-  const wallpaper = anna.locator('[style*="data:image/jpeg"]').first();
+  const wallpaper = anna.locator('img[src^="data:image/jpeg"]').first();
   await wallpaper.waitFor();
   await anna.reload();
   await openChat(anna, 'Boris');
