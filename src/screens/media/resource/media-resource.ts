@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { isScreenStill, whenStill } from '@/basics/still-screen';
 import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/media-resource-keys';
 import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
@@ -41,14 +40,7 @@ export function useNativeMediaResource(
     ),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another file
-  useEffect(() => {
-    // To ask and to call it off would cost more than all else that a passing row does.
-    if (isScreenStill() || peekMediaResource(source, message)) return start();
-    let stop = whenStill(() => {
-      stop = start();
-    });
-    return () => stop();
-  }, [start, source, key, peerKey, attempt]);
+  useEffect(start, [start, source, key, peerKey, attempt]);
   const isCurrent = shown?.key === key && (shown.resource ? !shown.resource.unavailable : shown.attempt === attempt);
   return isCurrent ? shown : { resource: peekMediaResource(source, message) };
 }
