@@ -12,6 +12,11 @@ const SLOWDOWN = 4;
 const TASKS = `
   export const backgroundTasks = { register: (name, longestMs, run) => void (globalThis.tasks[name] = run) };`;
 
+/** As on a phone the server has two addresses, and the first request asks which of them answers. */
+const ADDRESSES = `
+  export * from '@/net/deployment';
+  export const RIVU_DOMAIN_ORIGIN = 'https://rivu.example';`;
+
 const PROCESS = `
   import '@/platform/install-random';
   import { provideProcessServices } from '@/app/start/process-services.ts';
@@ -27,7 +32,10 @@ const PROCESS = `
   };
   provideProcessServices();`;
 
-const site = buildPage('push-wake', PROCESS, { '@/platform/background-tasks': TASKS });
+const site = buildPage('push-wake', PROCESS, {
+  '@/platform/background-tasks': TASKS,
+  '../deployment': ADDRESSES,
+});
 const server = await startServer({ site, development: true, log: () => {} });
 const browser = await launchBrowser();
 const page = await openPhone(browser, server.url);

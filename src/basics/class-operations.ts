@@ -12,10 +12,15 @@ export type Joined<Areas extends readonly object[], Sum = object> = Areas extend
  * operation of one name are refused: one of them would be lost without a word.
  */
 export function addOperations({ prototype }: { prototype: object }, areas: readonly object[]): void {
+  // Behind the class's own methods, since an engine takes a hundred times as long to add one to those.
+  const operations: object = Object.create(Object.getPrototypeOf(prototype));
   for (const area of areas) {
     for (const name of Object.keys(area)) {
-      if (Object.hasOwn(prototype, name)) throw new Error(`Two operations are called ${name}.`);
+      if (Object.hasOwn(prototype, name) || Object.hasOwn(operations, name)) {
+        throw new Error(`Two operations are called ${name}.`);
+      }
     }
-    Object.assign(prototype, area);
+    Object.assign(operations, area);
   }
+  Object.setPrototypeOf(prototype, operations);
 }

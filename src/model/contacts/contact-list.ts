@@ -2,6 +2,7 @@ import { createSerialQueue } from '@/basics/serial-queue';
 import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { createProfileReadCache, type ProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
 import { isMode } from '@/core/formats/connection-mode';
 import { plainName } from '@/core/formats/plain-name';
 import { t } from '@/core/i18n/language';
@@ -19,7 +20,6 @@ import {
 } from './contact-record';
 import { updatedContact } from './contact-update';
 import { requireOpenProfile } from './open-profile';
-import { createProfileReadCache, type ProfileReadCache } from './profile-read-cache';
 import { rememberTestingContactKeys, TESTING_KEYS_AT_ONCE } from './unshareable-contacts';
 
 /** A contact as the server, an invitation or a contact card names it. */

@@ -6,12 +6,12 @@ import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
+import { createProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
 import { compareProfileCovers, type ProfileCover, parseProfileCover } from '@/core/formats/special-content';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import type { Group } from '@/model/messages/groups/group-record';
 import { keyValueStore } from '@/platform/key-value-store';
 import { accountChanged } from '../account-changes';
-import { createProfileReadCache } from '../profile-read-cache';
 import { nextRevision } from './next-revision';
 
 /** A wide picture behind the profile, as a JPEG data URL; null once it was removed. */

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Identity } from '@/core/crypto/identity';
+import { createProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { openProfile } from '../contacts.fixture';
-import { createProfileReadCache } from '../profile-read-cache';
 import { parseContactProfile } from '../published-profile';
 import { groupProfileCover, loadProfileCover, parseProfileCoverImage, readCover, writeCover } from './cover';
 import { loadOwnProfilePhoto, saveOwnProfilePhoto } from './photo';

@@ -3,12 +3,12 @@ import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { createProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
 import { isContactPhoto } from '@/core/formats/profile-fields';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { accountChanged } from '../account-changes';
 import { INVALID_CONTACT } from '../contact-record';
 import { PROFILE_CHANGED, requireOpenProfile } from '../open-profile';
-import { createProfileReadCache } from '../profile-read-cache';
 import { isProfileRevision } from '../published-profile';
 import { nextRevision } from './next-revision';
 

@@ -5,6 +5,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
+import { createProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { keyValueStore } from '@/platform/key-value-store';
 import { ServerClient } from '../client/server-client';
@@ -18,6 +19,10 @@ const UNREADABLE_TOKEN = 'Не удалось прочитать доступ э
 const accessKey = (identity: Identity) => `roda.server-access.v1:${identity.publicKey}`;
 
 const openings = createSingleFlight<string>();
+
+// Every step of whoever receives looks anew whether they still hold.
+const readAccess = createProfileReadCache((access: ServerAccess) => ({ ...access }));
+const readToken = createProfileReadCache((token: string) => token);
 
 /**
  * The profile's client of a server. Its first opening makes the device's token for that server, which the server then
@@ -48,7 +53,7 @@ export async function loadAccess(): Promise<ServerAccess | undefined> {
   if (isSignedOut()) return undefined;
   const identity = await getIdentity();
   const stored = await keyValueStore.getItem(accessKey(identity));
-  return stored === null ? undefined : checkAccess(decryptLocal(stored, identity));
+  return stored === null ? undefined : readAccess(identity, stored, () => checkAccess(decryptLocal(stored, identity)));
 }
 
 /** Joins the server that a link names and makes it the profile's own. A failure leaves the former choice as it was. */
@@ -95,9 +100,11 @@ async function openToken(key: string, identity: Identity): Promise<string> {
 }
 
 export function unsealToken(sealed: string, identity: Identity): string {
-  const token = decryptLocal(sealed, identity);
-  if (!isHex(token, 64)) throw new Error(UNREADABLE_TOKEN);
-  return token;
+  return readToken(identity, sealed, () => {
+    const token = decryptLocal(sealed, identity);
+    if (!isHex(token, 64)) throw new Error(UNREADABLE_TOKEN);
+    return token;
+  });
 }
 
 function bind(client: ServerClient, identity: Identity): ServerClient {

@@ -1,4 +1,4 @@
-import { type Identity, sameKeys } from '@/core/crypto/identity';
+import { type Identity, sameKeys } from '../identity';
 
 /** Gives what `decode` makes of `raw`, and calls it only when the text or the identity's keys have changed. */
 export type ProfileReadCache<Value> = (identity: Identity, raw: string, decode: () => Value) => Value;
