@@ -37,11 +37,18 @@ export function protect(value: unknown, kind: HistoryKind, refuse: boolean): { p
   const messages = messagesOf(value, kind);
   let visited = 0;
 
-  function visit(node: unknown): unknown {
-    if (++visited > MOST_VALUES || path.length > MOST_STEPS) throw unreadable();
-    if (Array.isArray(node)) return visitList(node);
-    return typeof node === 'object' && node !== null ? visitRecord(node as UnknownRecord) : node;
+  /** What is kept of a value, to which `step` leads. */
+  function visit(node: unknown, step: string | number): unknown {
+    if (++visited > MOST_VALUES || path.length >= MOST_STEPS) throw unreadable();
+    // Most are texts and numbers.
+    if (typeof node !== 'object' || node === null) return node;
+    path.push(step);
+    const kept = visitMembers(node);
+    path.pop();
+    return kept;
   }
+
+  const visitMembers = (node: object) => (Array.isArray(node) ? visitList(node) : visitRecord(node as UnknownRecord));
 
   function visitList(list: readonly unknown[]): readonly unknown[] {
     let copy: unknown[] | undefined;
@@ -49,9 +56,7 @@ export function protect(value: unknown, kind: HistoryKind, refuse: boolean): { p
     for (let index = 0; index < list.length; index++) {
       // A long chat is no reason to refuse it: what is bounded there is each message.
       if (isHistory) visited = 0;
-      path.push(index);
-      const kept = visit(list[index]);
-      path.pop();
+      const kept = visit(list[index], index);
       if (kept !== list[index]) {
         copy ??= list.slice();
         copy[index] = kept;
@@ -65,9 +70,7 @@ export function protect(value: unknown, kind: HistoryKind, refuse: boolean): { p
     for (const name of Object.keys(record)) {
       const member = record[name];
       if (member === undefined) continue;
-      path.push(name);
-      const kept = isKeyMaterial(name, member) ? take(member) : visit(member);
-      path.pop();
+      const kept = isKeyMaterial(name, member) ? take(member, name) : visit(member, name);
       if (kept !== member) {
         copy ??= { ...record };
         copy[name] = kept;
@@ -80,18 +83,19 @@ export function protect(value: unknown, kind: HistoryKind, refuse: boolean): { p
     if (member === null) return false;
     if (KEY_MEMBERS.has(name)) return true;
     // The control messages that a group has yet to send are secret as a whole.
-    return kind === 'group' && path.length === 1 && name === 'controls' && Array.isArray(member) && member.length > 0;
+    return kind === 'group' && path.length === 0 && name === 'controls' && Array.isArray(member) && member.length > 0;
   }
 
-  function take(member: unknown): null {
+  function take(member: unknown, name: string): null {
+    const way = [...path, name];
     // `restore` refuses such a path: written all the same, the history could never be read again.
-    if (refuse || !isPath(path)) throw unreadable();
-    const message = anchor(value, path, kind);
-    rows.push({ path: [...path], ...(message === undefined ? {} : { anchor: message }), value: member });
+    if (refuse || !isPath(way)) throw unreadable();
+    const message = anchor(value, way, kind);
+    rows.push({ path: way, ...(message === undefined ? {} : { anchor: message }), value: member });
     return null;
   }
 
-  const plain = visit(value);
+  const plain = visitMembers(value as object);
   if (rows.length > mostRows(value, kind)) throw unreadable();
   return { plain, rows };
 }
