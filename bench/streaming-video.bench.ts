@@ -8,7 +8,7 @@ import { judge } from './compare';
 
 // From the pick of a video to its checked file on the other side, against the encoder alone. Both in turns: a round takes seconds.
 
-const ROUNDS = 3;
+const ROUNDS = 5;
 const SECONDS = 100;
 /** Of the memory that a film three times as long takes. */
 const MOST_GROWTH = 1.2;

@@ -2,7 +2,7 @@ import { Image, type ImageSourcePropType, StyleSheet, View } from 'react-native'
 
 export type Place = { left: number; top: number; width: number; height: number };
 
-type ClippedPictureProps = {
+export type ClippedPictureProps = {
   source: ImageSourcePropType;
   /** What is seen of it. */
   window: Place;
