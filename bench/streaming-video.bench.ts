@@ -43,6 +43,28 @@ await anna.evaluate(async seconds => {
   Object.assign(globalThis, { clip: await videos.makeClip(seconds, 1280, 720) });
 }, SECONDS);
 
+/**
+ * The driver of a page that gets its workers from it looks at every request there, with all that it carries. From now on the page
+ * has them itself.
+ */
+async function leaveAlone(page: Page): Promise<void> {
+  await page.evaluate(async () => {
+    const addresses = performance.getEntriesByType('resource').map(({ name }) => name);
+    const scripts = new Map<string, string>();
+    for (const address of addresses.filter(name => name.includes('worker'))) {
+      const script = await (await fetch(address)).blob();
+      scripts.set(new URL(address).pathname, URL.createObjectURL(script));
+    }
+    const { Worker } = globalThis;
+    globalThis.Worker = class extends Worker {
+      constructor(address: string | URL) {
+        super(scripts.get(`${address}`) ?? address);
+      }
+    };
+  });
+  await page.unrouteAll();
+}
+
 const newId = (round: number, way: number) => `${way}${round}`.padEnd(32, 'a');
 
 /** All that must happen with a video on one device, sent or not. */
@@ -79,12 +101,13 @@ async function transfer(id: string) {
   return { whole: storedAt - sent.pickedAt, share: encoded / sent.segmentsAt.length };
 }
 
+// The first one fetches the encoder.
+await transfer(newId(0, 2));
+for (const page of [anna, boris]) await leaveAlone(page);
 const rounds: { alone: number; whole: number; share: number }[] = [];
-for (let round = 0; round <= ROUNDS; round++) {
+for (let round = 1; round <= ROUNDS; round++) {
   rounds.push({ alone: await encode(newId(round, 1)), ...(await transfer(newId(round, 2))) });
 }
-// The first one fetches the encoder.
-rounds.shift();
 judge(
   'a video of 100 s, from the pick to the file on the other side, against the encoder alone',
   1 / 1.2,

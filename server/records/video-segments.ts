@@ -99,11 +99,13 @@ export function storedSegments({ sql }: Server, table: SegmentTable, { video }: 
 
 export function storedOf({ sql }: Server, table: SegmentTable, { video }: StreamedVideo): Stored {
   return sql<Stored>(
-    `SELECT COUNT(*) AS count, CAST(total(bytes) AS INTEGER) AS bytes,
-       CAST(total(segment = place) AS INTEGER) AS contiguous
-     FROM (SELECT segment, length(ciphertext) AS bytes, ROW_NUMBER() OVER (ORDER BY segment) - 1 AS place
-       FROM ${table} WHERE video = ?)`,
-  ).get(video)!;
+    // The content stays out of the numbering, which would copy all of it.
+    `SELECT COUNT(*) AS count, CAST(total(length(ciphertext)) AS INTEGER) AS bytes,
+       (SELECT CAST(total(segment = place) AS INTEGER)
+        FROM (SELECT segment, ROW_NUMBER() OVER (ORDER BY segment) - 1 AS place
+          FROM ${table} WHERE video = ?)) AS contiguous
+     FROM ${table} WHERE video = ?`,
+  ).get(video, video)!;
 }
 
 export function statusReply(
