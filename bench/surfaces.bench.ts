@@ -10,23 +10,24 @@ const PAGE = `
   import { createElement as element } from 'react';
   import { createRoot } from 'react-dom/client';
   import { flushSync } from 'react-dom';
-  import { Image, View } from 'react-native';
+  import { View } from 'react-native';
   import { ActivityNineSlice, nineSlices } from '@/features/together/frame/nine-slice';
   import picture from '../../assets/activity-reference/garden-grain.png';
 
   const art = { source: picture, width: 100, height: 60, left: 20, top: 20, right: 20, bottom: 20 };
   const box = { width: 300, height: 90 };
   const slices = nineSlices({ art, ...box, scale: 1 });
-  const bare = slices.map(({ key, window, picture: place }) =>
-    element(View, { key, style: [{ position: 'absolute', overflow: 'hidden' }, window] },
-      element(Image, { source: picture, resizeMode: 'stretch', style: [{ position: 'absolute' }, place] })));
+  const bare = slices.map(({ key, window, picture: { left, top, width, height } }) => {
+    const background = \`url("\${picture}") \${left}px \${top}px / \${width}px \${height}px no-repeat\`;
+    return element('div', { key, style: { ...window, position: 'absolute', background } });
+  });
   const ways = { bare: () => bare, surface: () => element(ActivityNineSlice, { art, scale: 1 }) };
 
   const frame = () => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)));
   globalThis.draw = async way => {
     const root = createRoot(document.body.appendChild(document.createElement('div')));
     flushSync(() => root.render(Array.from({ length: 100 }, (_, key) => element(View, { key, style: box }, ways[way]()))));
-    while (document.querySelectorAll('img').length < 900) await frame();
+    while (document.querySelectorAll('[style*=url]').length < 900) await frame();
     await frame();
     await frame();
     return () => root.unmount();
