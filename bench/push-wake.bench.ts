@@ -12,7 +12,7 @@ const SLOWDOWN = 4;
 const TASKS = `
   export const backgroundTasks = { register: (name, longestMs, run) => void (globalThis.tasks[name] = run) };`;
 
-/** As on a phone the server has two addresses, and the first request asks which of them answers. */
+/** As on a phone the server has several addresses: the first request finds the way to it, while the messenger is being made. */
 const ADDRESSES = `
   export * from '@/net/deployment';
   export const RIVU_DOMAIN_ORIGIN = 'https://rivu.example';`;

@@ -35,7 +35,8 @@ export function protect(value: unknown, kind: HistoryKind, refuse: boolean): { p
   const path: (string | number)[] = [];
   const rows: MovedRow[] = [];
   const messages = messagesOf(value, kind);
-  let visited = 0;
+  /** The value itself is the first one. */
+  let visited = 1;
 
   /** What is kept of a value, to which `step` leads. */
   function visit(node: unknown, step: string | number): unknown {
