@@ -37,11 +37,17 @@ export function useBackgroundHold(onHeld: () => void): { cancel: () => void; han
     const byMouse = (act: (at: Point) => void) => (event: PointerEvent) => {
       if (event.nativeEvent.pointerType === 'mouse') act(event.nativeEvent);
     };
+    const byFinger =
+      (act: (at: Point) => void) =>
+      ({ nativeEvent: { touches } }: GestureResponderEvent) => {
+        // In a browser only the finger itself says where it is.
+        const [finger, another] = touches;
+        if (finger && !another) act(finger);
+        else cancel();
+      };
     const handlers: ViewProps = {
-      onTouchStart: ({ nativeEvent }: GestureResponderEvent) =>
-        nativeEvent.touches.length === 1 ? begin(nativeEvent) : cancel(),
-      onTouchMove: ({ nativeEvent }: GestureResponderEvent) =>
-        nativeEvent.touches.length === 1 ? move(nativeEvent) : cancel(),
+      onTouchStart: byFinger(begin),
+      onTouchMove: byFinger(move),
       onTouchEnd: end,
       onTouchCancel: end,
       onPointerDown: byMouse(at => 'button' in at && at.button === 0 && begin(at)),
