@@ -57,17 +57,18 @@ function FramedMap({ address, point, onFail }: FramedMapProps) {
     return () => clearTimeout(timer);
   }, [isDrawn, fail]);
 
-  const greet = useSteadyHandler(() => {
-    const isFirst = !isReady.current;
+  /** The page listens now. It shows the point in its middle only when it is told to. */
+  const greet = useSteadyHandler((recenter: boolean) => {
     isReady.current = true;
-    tell(isFirst);
+    tell(recenter);
   });
   const hear = useSteadyHandler((text: string) => {
     const link = map2gisAttributionLink(text);
     if (link) return chooseWebLink(link);
     const event = map2gisFrameEvent(text);
     if (event === 'error') fail();
-    else if (event) greet();
+    // It may have missed what it was told when it had only just come.
+    else if (event) greet(event === 'ready');
     if (event === 'map-ready') setDrawn(true);
   });
   return (
@@ -77,7 +78,7 @@ function FramedMap({ address, point, onFail }: FramedMapProps) {
           ref={frame}
           title={t('Местоположение')}
           address={address}
-          onLoad={greet}
+          onLoad={() => greet(!isReady.current)}
           onMessage={hear}
           onWindow={url => hear(JSON.stringify({ v: 1, type: 'open-link', url }))}
           onFailure={fail}
