@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ToolEntry } from '../packet-text';
 import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat, vera } from '../played-chat.fixture';
-import { quietActivityKeys } from '../quiet-activities';
 import {
   type ExperimentAction,
   type ExperimentPacket,
@@ -116,10 +115,12 @@ test('people share out the tasks of a surprise, and add some', () => {
   });
   chat.act(boris, { action: 'release', index: 0 });
   expect(chat.thread.resolved).toBe(true);
-  const left = buildExperimentIndex(chat.entries, [members[0]!]).threads.values().next().value!;
+  // Who stays in the chat isn't told of each step again.
+  const alone = surprisePresentation(chat.entries, [members[0]!]);
+  const left = [...alone.roots.values()][0]!;
   expect(left).toMatchObject({ membersChanged: true, resolved: false });
   expect(surpriseSummary(left).tasks[0]!.people).toEqual(['—']);
-  expect(quietActivityKeys(chat.entries, [anna]).size).toBe(left.actions.length);
+  expect(alone.hidden.size).toBe(left.actions.length);
 });
 
 test.each<[ExperimentTool, [string, ExperimentInput][], [string, ExperimentInput], Partial<ExperimentThread>]>([
