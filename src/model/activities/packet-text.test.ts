@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { keyOf } from '@/basics/numbered-ids.fixture';
 import { isExactRecord } from '@/basics/record-checks';
+import { applyLanguage, type Language } from '@/core/i18n/language';
 import type { ChatMessage, MessageRef } from '../messages/message-records';
 import {
   carriesPacket,
@@ -10,6 +11,7 @@ import {
   isMessageRef,
   isParticipantList,
   packetDeletionReply,
+  previewText,
 } from './packet-text';
 
 type Note = { v: 1; title: string; root: MessageRef };
@@ -77,6 +79,16 @@ test('a deleted step keeps the quote of its root, a message that quotes somethin
   expect(packetDeletionReply(tombstone, 'Удалено', () => null)).toEqual(reply);
   const thumbnail = { ...tombstone, replyTo: { ...reply!, thumbnail: 'x' } };
   expect(packetDeletionReply(thumbnail, 'Удалено', () => null)).toBeUndefined();
+});
+
+test.each<[Language, string, string]>([
+  ['de', 'Mitverschworene', 'Together activity'],
+  ['ru', 'Сговорились', 'Действие вместе'],
+])('in %s an activity is called as on its own screens', (language, plan, step) => {
+  applyLanguage(language);
+  const names = ['Соучастники · Co-conspirators', 'Действие вместе · Together activity'];
+  const shown = names.map(name => previewText(`🌱 ${name}\nLake · Rome\n\n[RIVU:EXPERIMENT:1]{}`));
+  expect(shown).toEqual([`🌱 ${plan}\nLake · Rome`, `🌱 ${step}\nLake · Rome`]);
 });
 
 test('participants are 2 to 12 people in order', () => {

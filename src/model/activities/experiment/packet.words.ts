@@ -11,3 +11,9 @@ export const experimentWords = {
   action: '🌱 Действие вместе · Together activity',
   deleted: '🌱 Удалённое действие · Deleted activity',
 };
+
+/** What the app calls by another name than those texts, which can't change any more. */
+export const renamedTools: { readonly [name: string]: string | undefined } = {
+  Соучастники: 'Сговорились',
+  'Марн помогут': 'Наши помогут',
+};

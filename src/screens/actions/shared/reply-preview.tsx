@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { parsePhotoPointQuote } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { readableText } from '@/model/activities/packet-text';
+import { previewText } from '@/model/activities/packet-text';
 import type { ReplyReference } from '@/model/messages/message-records';
 import { ReplyThumbnail } from '@/screens/message/bubble/reply-quote';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -25,7 +25,7 @@ export function MessageReplyPreview({ reply, peerKey, peerName, onCancel }: Mess
           {`${t('Ответ ·')} ${reply.author === peerKey ? peerName : t('Вы')}`}
         </SectionText>
         <SectionText numberOfLines={2} style={[styles.text, { color: colors.text }]}>
-          {parsePhotoPointQuote(reply.text) ? `📍 ${t('Покажи где')}` : readableText(reply.text)}
+          {parsePhotoPointQuote(reply.text) ? `📍 ${t('Покажи где')}` : previewText(reply.text)}
         </SectionText>
       </View>
       <CloseButton size={18} label={t('Отменить ответ')} onPress={onCancel} style={styles.close} />

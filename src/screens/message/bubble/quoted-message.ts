@@ -4,7 +4,7 @@ import { attachmentLabel } from '@/core/formats/attachment';
 import { parsePhotoPointQuote } from '@/core/formats/photo-point';
 import { parseVoiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
-import { readableText } from '@/model/activities/packet-text';
+import { previewText, readableText } from '@/model/activities/packet-text';
 import { quotableText } from '@/model/activities/photo-point/texts';
 import type { AnyMessage, MessageRef, ReplyReference } from '@/model/messages/message-records';
 
@@ -50,6 +50,6 @@ export function useTrueQuote(reply: ReplyReference): ReplyReference {
   return {
     ...pictured(quoted, reply.thumbnail),
     ...own,
-    text: readableText(isAboutPart ? reply.text : own.text),
+    text: isAboutPart ? readableText(reply.text) : previewText(own.text),
   };
 }
