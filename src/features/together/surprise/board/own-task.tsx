@@ -74,7 +74,7 @@ export function OwnTask({ step, isReleasing, ...view }: OwnTaskProps) {
           {id === 'theatre' && (
             <View style={styles.centred}>
               <RolesArt kind="blanket" width={165} height={91} />
-              <RolesLabel bold outside>
+              <RolesLabel bold outside style={styles.title}>
                 {step.title}
               </RolesLabel>
               <RolesLabel outside>{owner}</RolesLabel>
@@ -83,7 +83,9 @@ export function OwnTask({ step, isReleasing, ...view }: OwnTaskProps) {
           {id === 'workshop' && (
             <RolesCard style={styles.centred}>
               <RolesArt kind={step.index === 1 ? 'blanket' : 'detail'} width={120} height={76} />
-              <RolesLabel bold>{step.title}</RolesLabel>
+              <RolesLabel bold style={styles.title}>
+                {step.title}
+              </RolesLabel>
               <RolesLabel>{owner}</RolesLabel>
             </RolesCard>
           )}
@@ -129,4 +131,8 @@ function OwnAvatar({ event: { people, own } }: Pick<EventView, 'event'>) {
   return <Avatar name={person?.name ?? ''} photo={person?.photo} size={43} />;
 }
 
-const styles = StyleSheet.create({ free: { flexGrow: 1 }, centred: { alignItems: 'center', gap: 8 } });
+const styles = StyleSheet.create({
+  free: { flexGrow: 1 },
+  centred: { alignItems: 'center', gap: 8 },
+  title: { textAlign: 'center' },
+});

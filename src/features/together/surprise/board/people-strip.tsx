@@ -13,9 +13,9 @@ export function PeopleStrip({ event: { people, own } }: { event: Experiment }) {
   return (
     <View style={[styles.strip, { gap: px(9) }]}>
       {people.map(({ publicKey, name, photo }) => (
-        <View key={publicKey} style={[styles.person, { maxWidth: px(92) }]}>
+        <View key={publicKey} style={[styles.person, { maxWidth: px(130) }]}>
           <Avatar name={name} photo={photo} size={px(34)} />
-          <RolesLabel small style={styles.name}>
+          <RolesLabel small lines={2} style={styles.name}>
             {publicKey === own ? t('Вы') : name}
           </RolesLabel>
         </View>
@@ -27,5 +27,6 @@ export function PeopleStrip({ event: { people, own } }: { event: Experiment }) {
 const styles = StyleSheet.create({
   strip: { flexDirection: 'row', flexWrap: 'wrap' },
   person: { alignItems: 'center' },
-  name: { textAlign: 'center' },
+  // A long word would lie over the neighbour's name.
+  name: { maxWidth: '100%', textAlign: 'center' },
 });

@@ -65,8 +65,9 @@ function Item({ glyph, children }: { glyph: GlyphKind; children: ReactNode }) {
 
 const styles = StyleSheet.create({
   wrapping: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center' },
-  button: { minHeight: 44, justifyContent: 'center' },
-  item: { flexDirection: 'row', alignItems: 'center' },
+  button: { minHeight: 44, maxWidth: '100%', justifyContent: 'center' },
+  // Else a long one would leave the page: beside each other they get what they need.
+  item: { flexDirection: 'row', alignItems: 'center', maxWidth: '100%' },
   text: { flexShrink: 1 },
   light: { color: LIGHT },
 });
