@@ -88,7 +88,7 @@ test.each<[Language, string, string]>([
   applyLanguage(language);
   const names = ['Соучастники · Co-conspirators', 'Действие вместе · Together activity'];
   const shown = names.map(name => previewText(`🌱 ${name}\nLake · Rome\n\n[RIVU:EXPERIMENT:1]{}`));
-  expect(shown).toEqual([`🌱 ${plan}\nLake · Rome`, `🌱 ${step}\nLake · Rome`]);
+  expect(shown).toEqual([`🌱 ${plan}\nLake · Rome`, `🌱 ${step}`]);
 });
 
 test('participants are 2 to 12 people in order', () => {

@@ -4,7 +4,7 @@ import { language, t } from '@/core/i18n/language';
 import { LOCATION_TEXT } from '../messages/live-location';
 import { type AnyMessage, MESSAGE_TEXT_LIMIT, type MessageRef } from '../messages/message-records';
 import { parseStaticPlace } from '../messages/place-text';
-import { renamedTools } from './experiment/packet.words';
+import { experimentWords, renamedTools } from './experiment/packet.words';
 import { sharedToolWords } from './shared-cards/tool.words';
 
 /**
@@ -83,11 +83,14 @@ export function readableText(text: string): string {
 /** What an activity is called in its first line, in Russian and in English. */
 const BOTH_NAMES = /^(\P{L}*)([^\n·]+) · ([^\n·]+)/u;
 
+/** A step of a plan says what it does in words for the app. */
+const STEP = new RegExp(`^(${experimentWords.action})\\n[^\\n]+`);
+
 /** What stands for a message in quotes, lists and notices: an activity has the one name there that the app calls it by. */
 export function previewText(text: string): string {
   const readable = readableText(text);
   if (!text.includes('\n\n[RIVU:')) return readable;
-  return readable.replace(BOTH_NAMES, (_, sign: string, russian: string, english: string) => {
+  return readable.replace(STEP, '$1').replace(BOTH_NAMES, (_, sign: string, russian: string, english: string) => {
     const name = renamedTools[russian] ?? russian;
     const translated = t(name);
     return sign + (translated === name && language() !== 'ru' ? english : translated);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ToolEntry } from '../packet-text';
+import { previewText, type ToolEntry } from '../packet-text';
 import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat, vera } from '../played-chat.fixture';
 import {
   type ExperimentAction,
@@ -62,6 +62,7 @@ test('the texts of the steps are what other versions of the app read', () => {
     text: 'Где?',
   };
   expect(encodeExperiment(action)).toMatch(/^🌱 Действие вместе · Together activity\nquestion · 2\nГде\?\n\n\[RIVU/);
+  expect(previewText(encodeExperiment(action))).toBe('🌱 Together activity\nГде?');
   expect(parseExperiment(encodeExperiment({ ...action, item: root }))).toEqual({ ...action, item: root });
   const wrong = [
     { ...start, items: ['Лук', 'ЛУК'] },
