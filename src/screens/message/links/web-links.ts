@@ -9,31 +9,34 @@ const MOST_LINKS = 100;
 const RUN = String.raw`[^\s"<>${'`'}\p{Cs}]`;
 const SIGN = String.raw`[\p{L}\p{N}]`;
 const HOST = String.raw`[\p{L}\p{N}.-]`;
-// Without a loop inside: the phone's engine would take minutes for two long words with a full stop between them.
-const LABEL = String.raw`${SIGN}[\p{L}\p{N}-]{0,62}`;
-/** Endings that are words as well. */
-const WORDS = 'app|at|au|be|by|ca|de|es|eu|il|info|io|it|lu|me|su|tv';
-/**
- * How an address without "www." ends. Any other words around a full stop are two sentences without a blank. Capital letters
- * are no ending, either.
- */
-// untranslated: the same in every language
-const ENDINGS = [
-  WORDS,
-  'com|net|org|biz|edu|gov|dev',
-  'ru|рф|ua|kz|uz|ge|lt|lv|ee|ch|fr|pt|uk|ie|nl|pl|cz|sk|hu|ro|bg|gr|tr|jp|cn',
-].join('|');
+// Looks at each label once: with a loop inside, the phone's engine would take minutes for two long words with a full stop
+// between them.
+const LABEL = String.raw`${SIGN}(?![\p{L}\p{N}-]*-\.)[\p{L}\p{N}-]{0,62}`;
+/** A word with a capital letter begins the next sentence: "See rivu.ru.There is more". */
+const ENDING = String.raw`(?!\p{Lu}\p{Ll})\p{L}{2,24}`;
+const SCHEME = '[Hh][Tt][Tt][Pp][Ss]?://';
+const WWW = String.raw`[Ww]{3}\.`;
 const FORMS = [
-  `[Hh][Tt][Tt][Pp][Ss]?://${RUN}+`,
-  String.raw`[Ww]{3}\.${SIGN}${RUN}*`,
-  String.raw`(?!${HOST}*-\.)(?:${LABEL}\.)+(?:${ENDINGS})(?![\p{L}\p{N}-])(?::[0-9]{1,5})?(?:[#/?]${RUN}*)?`,
+  `${SCHEME}${RUN}+`,
+  `${WWW}${SIGN}${RUN}*`,
+  String.raw`(?:${LABEL}\.)+${ENDING}(?::[0-9]{1,5})?(?:[#/?]${RUN}*)?`,
 ];
-// Any other word is passed over whole: a search from each of its letters would take long.
-const LINK = new RegExp(`(${FORMS.join('|')})|${HOST}+`, 'gu');
+// Any other word is passed over whole, with the address that is glued to it: a search from each of its letters would take
+// long.
+const LINK = new RegExp(`(${FORMS.join('|')})|${HOST}*?${SCHEME}${RUN}+|${HOST}+`, 'gu');
 /** An address glued to one of these is part of something else: a mail address, a file, another scheme. */
 const GLUED_BEFORE = /[\p{L}\p{N}\-./:@_]$/u;
 const GLUED_AFTER = /^[\p{L}\p{N}\-@_]/u;
-const MAYBE_WORDS = new RegExp(String.raw`^(?!www\.)[^/:?#]+\.(?:${WORDS})$`, 'i');
+
+/** Endings that no word has. */
+// untranslated: the same in every language
+const SURE_ENDINGS =
+  'com|net|org|biz|edu|gov|dev|ru|рф|ua|kz|uz|ge|lt|lv|ee|ch|fr|pt|uk|ie|nl|pl|cz|sk|hu|ro|bg|gr|tr|jp|cn';
+/** Endings that are words as well, unless something of an address follows. */
+const WORDS = 'app|at|au|be|by|ca|de|es|eu|il|info|io|it|lu|me|su|tv';
+const ADDRESS = new RegExp(
+  String.raw`^(?:${SCHEME}|${WWW}|[^/:?#]+\.(?:(?:${SURE_ENDINGS})(?![^/:?#])|(?:${WORDS})[/:?#]))`,
+);
 
 const SENTENCE_END = "!',.:;?»،؛؟’”…›";
 const BRACKETS: { [closing: string]: string } = { ')': '(', ']': '[', '}': '{' };
@@ -57,7 +60,7 @@ export function webLinks(text: unknown): WebLinkMatch[] {
 }
 
 /** Whether an address may be two sentences without a blank: "I am ill.it hurts". */
-export const maybeWords = ({ text }: WebLinkMatch): boolean => MAYBE_WORDS.test(text);
+export const maybeWords = ({ text }: WebLinkMatch): boolean => !ADDRESS.test(text);
 
 /** Takes off the punctuation of the sentence around an address, and closing brackets that it doesn't open itself. */
 export function trimSentenceEnd(candidate: string): string {

@@ -34,6 +34,7 @@ test.each([
   ['I am ill.it hurts. Ich bin krank.es tut weh. Je suis malade.il le sait. Sono malata.io lo so', undefined],
   ['I am ill.it hurts, says www.a.it', 'https://www.a.it/'],
   ['a.it/b', 'https://a.it/b'],
+  ['Была у врача.беременность подтвердилась, 90 руб.шт/день', undefined],
 ])('the server is asked for an address in “%s”, and never for words', (text, asked) => {
   expect(firstPreviewUrl(text)).toBe(asked);
 });
