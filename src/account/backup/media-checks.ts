@@ -54,7 +54,10 @@ export class MediaChecks {
     else if (form) await this.#takeSealed(key, form, inspectOutgoingEnvelope(text, this.identity, peer!, id!), text);
     else if (key.startsWith('group-file:')) await this.#takeOfGroup(key, await open());
     else if (OUTGOING_KEY.test(key)) this.#checkOutgoing(key, text);
-    else this.#takeVoice(key, await open());
+    else {
+      demand(!key.startsWith('file:'));
+      this.#takeVoice(key, await open());
+    }
   }
 
   async finish(): Promise<void> {
