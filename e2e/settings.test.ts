@@ -91,12 +91,12 @@ browserTest('temporary files are counted and deleted, and who was blocked may wr
   await anna.reload();
 
   await openSettings(anna, 'Безопасность и данные');
-  await anna.getByText('Занято кэшем: 3.0 МБ').waitFor();
+  await anna.getByText(/^Занято кэшем: 3,\d\d МБ$/).waitFor();
   await button(anna, 'Очистить кэш').click();
-  await anna.getByText('временные файлы, 3.0 МБ?').waitFor();
   await button(anna, 'Подтвердить очистку').click();
+  await anna.getByText('Временные файлы очищены. Личные данные сохранены.').waitFor();
   // What the app notes of its requests stays, and may be there by now.
-  await anna.getByText(/^Занято кэшем: \d+ (Б|КБ)$/).waitFor();
+  await anna.getByText(/^Занято кэшем: 0,\d\d МБ$/).waitFor();
 
   await button(anna, 'Чёрный список').click();
   await radio(anna, 'Boris').click();

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { View } from 'react-native';
-import { fileSize } from '@/core/formats/attachment';
-import { t } from '@/core/i18n/language';
+import { locale, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { spareTemporaryCache, temporaryDirectoryBytes } from '@/core/storage/cache/temporary-cache';
 import { appState } from '@/platform/app-state';
@@ -13,6 +12,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 
 const MEASURED_EVERY_MS = 15_000;
+const TWO_DIGITS = { minimumFractionDigits: 2, maximumFractionDigits: 2 };
 
 /** How much the app keeps for a while on this device, measured again and again while somebody sees it. */
 function CacheUsage({ isCleaning }: { isCleaning: boolean }) {
@@ -38,7 +38,8 @@ function CacheUsage({ isCleaning }: { isCleaning: boolean }) {
   }, [isCleaning]);
   const text = () => {
     if (bytes === undefined) return t('Проверяем…');
-    return bytes === null ? t('Размер кэша недоступен') : t('Занято кэшем: {0}', [fileSize(bytes)]);
+    if (bytes === null) return t('Размер кэша недоступен');
+    return t('Занято кэшем: {0} МБ', [new Intl.NumberFormat(locale(), TWO_DIGITS).format(bytes / 2 ** 20)]);
   };
   return (
     <SectionText accessibilityLiveRegion="polite" style={g.body}>
@@ -51,20 +52,17 @@ function CacheUsage({ isCleaning }: { isCleaning: boolean }) {
 export function CacheCard() {
   useLanguage();
   useThemePreference();
-  const [spare, setSpare] = useState<Awaited<ReturnType<typeof spareTemporaryCache>>>();
+  const [isAsking, setAsking] = useState(false);
   const [message, setMessage] = useState('');
   const { isBusy, run } = useTask();
-  const ask = () =>
-    void run(async () => {
-      const found = await spareTemporaryCache();
-      if (found.bytes > 0) setSpare(found);
-      else setMessage('Лишнего кэша нет. Личные данные сохранены.');
-    }, setMessage);
   const clean = () =>
     void run(async () => {
-      await spare?.remove();
-      setSpare(undefined);
-      setMessage('Временные файлы очищены. Личные данные сохранены.');
+      const { bytes, remove } = await spareTemporaryCache();
+      await remove();
+      setAsking(false);
+      setMessage(
+        bytes > 0 ? 'Временные файлы очищены. Личные данные сохранены.' : 'Лишнего кэша нет. Личные данные сохранены.',
+      );
     }, setMessage);
   return (
     <View style={g.card}>
@@ -72,22 +70,18 @@ export function CacheCard() {
         {t('Очистка кэша')}
       </SectionText>
       <CacheUsage isCleaning={isBusy} />
-      {spare ? (
+      {isAsking ? (
         <>
-          <SectionText style={g.body}>
-            {t('Удалить с этого устройства временные файлы, {0}? Чаты и всё, что в них, останутся.', [
-              fileSize(spare.bytes),
-            ])}
-          </SectionText>
+          <SectionText style={g.body}>{t('Очистить старые временные файлы?')}</SectionText>
           <Button compact disabled={isBusy} onPress={clean}>
             {t('Подтвердить очистку')}
           </Button>
-          <Button compact secondary disabled={isBusy} onPress={() => setSpare(undefined)}>
+          <Button compact secondary disabled={isBusy} onPress={() => setAsking(false)}>
             {t('Отмена')}
           </Button>
         </>
       ) : (
-        <Button compact secondary disabled={isBusy} onPress={ask}>
+        <Button compact secondary disabled={isBusy} onPress={() => setAsking(true)}>
           {t('Очистить кэш')}
         </Button>
       )}
