@@ -30,20 +30,26 @@ export function ContactsPage({ contacts, onUpdate }: ContactsPageProps) {
       <RowGroup>
         {contacts.map(({ publicKey, name, photo, profilePhoto, favorite, service }) => {
           const edit = () => setEditedKey(publicKey);
+          const isSupport = service === 'support';
+          const picture = (
+            <Avatar
+              name={name}
+              photo={photo}
+              size={uiSize(44)}
+              {...(!isSupport && { peer: publicKey, profilePhoto, onPress: edit })}
+            />
+          );
           return (
             <View key={publicKey} style={rowLooks.row}>
-              <Avatar
-                name={name}
-                photo={photo}
-                size={uiSize(44)}
-                {...(service !== 'support' && { peer: publicKey, profilePhoto, onPress: edit })}
-              />
+              {!isSupport && picture}
               <Pressable
                 accessibilityRole="button"
                 accessibilityLabel={t('Оформить контакт: {0}', [name])}
                 onPress={edit}
                 style={({ pressed }) => [styles.person, pressed && styles.pressed]}
               >
+                {/* It has no menu of its own. */}
+                {isSupport && picture}
                 <SectionText numberOfLines={1} style={[g.label, g.flex]}>
                   {name}
                 </SectionText>
@@ -66,6 +72,6 @@ export function ContactsPage({ contacts, onUpdate }: ContactsPageProps) {
 }
 
 const styles = StyleSheet.create({
-  person: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: uiSize(10), minHeight: uiSize(52) },
+  person: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: uiSize(12), minHeight: uiSize(52) },
   pressed: { opacity: 0.6 },
 });
