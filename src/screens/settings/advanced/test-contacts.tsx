@@ -17,19 +17,19 @@ export function TestContacts() {
   const [result, setResult] = useState('');
   const { isBusy, run } = useTask();
   const change = (remove: boolean) =>
-    void run(async () => {
-      try {
+    void run(
+      async () => {
         await fillTestContacts(remove);
         await contactBook.refresh();
-      } catch {
-        throw new Error('Не удалось изменить тестовый список. Попробуйте ещё раз.');
-      }
-      setResult(
-        remove
-          ? 'Тестовые контакты удалены.'
-          : 'Готово: 12 тестовых контактов, 4 в избранном. Вернитесь на главную страницу.',
-      );
-    }, setResult);
+        setResult(
+          remove
+            ? 'Тестовые контакты удалены.'
+            : 'Готово: 12 тестовых контактов, 4 в избранном. Вернитесь на главную страницу.',
+        );
+      },
+      setResult,
+      () => 'Не удалось изменить тестовый список. Попробуйте ещё раз.',
+    );
   return (
     <View style={g.card}>
       <SectionText accessibilityRole="header" style={g.heading}>
