@@ -3,22 +3,16 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import type { OpenMedium } from '@/chat/envelopes/letter-media';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { savingModule } from '@/native/saving';
-import { copyForExternalApp, shareCopy } from '@/screens/media/resource/external-copy';
+import { saveCopy, shareCopy } from '@/screens/media/resource/external-copy';
 import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeContentTheme } from '../look/content-paper';
 import { PaperNote } from './paper-note';
 
 /** Sounds go where the user's own files lie, everything else to another app. */
-async function takeOut({ uri, name, mime, kind }: OpenMedium): Promise<void> {
-  if (kind !== 'audio') return shareCopy(uri, name, { mimeType: mime, dialogTitle: t('Отправить') });
-  const copy = await copyForExternalApp(uri, name);
-  try {
-    await savingModule().saveFile(copy.uri, name, mime);
-  } finally {
-    await copy.dispose();
-  }
+function takeOut({ uri, name, mime, kind }: OpenMedium): Promise<void> {
+  if (kind === 'audio') return saveCopy(uri, name, mime);
+  return shareCopy(uri, name, { mimeType: mime, dialogTitle: t('Отправить') });
 }
 
 /** Takes a medium out of its letter, one time after the other. */

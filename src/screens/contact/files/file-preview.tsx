@@ -4,9 +4,9 @@ import type { Attachment } from '@/core/formats/attachment';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { savingModule } from '@/native/saving';
 import { appState } from '@/platform/app-state';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
+import { saveCopy } from '@/screens/media/resource/external-copy';
 import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
 import { openNativeMedia } from '@/screens/media/resource/open-file';
@@ -67,7 +67,7 @@ export function ContactFilePreview({ file, peer, mediaSource, author, onClose }:
   const save = () => {
     const mime = attachment?.mime ?? message.voice?.mime ?? '';
     void run(
-      async () => savingModule().saveFile(uri!, name, mime),
+      () => saveCopy(uri!, name, mime),
       setError,
       () => 'Не удалось сохранить файл. Повторите попытку.',
     );

@@ -1,6 +1,7 @@
 import { temporaryFileBytes } from '@/core/storage/cache/file-size';
 import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
 import { reserveTemporaryCache } from '@/core/storage/cache/temporary-cache';
+import { savingModule } from '@/native/saving';
 import { files } from '@/platform/files';
 import { newCacheFile } from '@/platform/new-cache-file';
 import { shareSheet } from '@/platform/share-sheet';
@@ -16,14 +17,23 @@ export type ExternalFileCopy = {
 const DAY = 86_400_000;
 
 /** Lets people choose another app, which gets such a copy. */
-export async function shareCopy(
+export function shareCopy(
   source: string,
   name: string,
   options: Parameters<typeof shareSheet.shareFile>[1],
 ): Promise<void> {
+  return handCopy(source, name, uri => shareSheet.shareFile(uri, options));
+}
+
+/** Lets people choose where such a copy is saved, which may be another app as well. */
+export function saveCopy(source: string, name: string, mime: string): Promise<void> {
+  return handCopy(source, name, uri => savingModule().saveFile(uri, name, mime));
+}
+
+async function handCopy(source: string, name: string, hand: (uri: string) => Promise<unknown>): Promise<void> {
   const copy = await copyForExternalApp(source, name);
   try {
-    await shareSheet.shareFile(copy.uri, options);
+    await hand(copy.uri);
     copy.handOver();
   } finally {
     await copy.dispose();

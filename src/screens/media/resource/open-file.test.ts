@@ -1,10 +1,14 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { Attachment } from '@/core/formats/attachment';
 import { temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
+import { provideNativeModule } from '@/native/find-module.memory';
 import { files } from '@/platform/files.memory';
 import { shareSheet } from '@/platform/share-sheet';
 import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
+import { saveCopy } from './external-copy';
 import { openNativeMedia } from './open-file';
+
+afterEach(() => provideNativeModule('ZidaZiver', null));
 
 const attachment = { name: '../Tickets.pdf', mime: '', bytes: 3 } as Attachment;
 const copies = () => [...files.held.keys()].filter(uri => uri.startsWith(files.cache));
@@ -21,4 +25,16 @@ test('another app gets a copy for a day, and none stays when nobody takes it', a
   expect(share.mock.lastCall![0]).toMatch(/\/[^/]+Tickets\.pdf$/);
   expect(await files.readText(share.mock.lastCall![0])).toBe('pdf');
   expect((await temporaryCacheSnapshot()).entries).toMatchObject([{ bytes: 3, leases: 0, preserveUntilExpiry: true }]);
+});
+
+test('a file is saved under the name that people know', async () => {
+  const uri = `${files.documents}media-1.bin`;
+  await files.write(uri, 'pdf');
+  const saveFile = vi.fn(async (_uri: string, _name: string, _mime: string) => false);
+  provideNativeModule('ZidaZiver', { saveFile });
+  await saveCopy(uri, 'Tickets.pdf', 'application/pdf');
+  // The system's sheet goes by the address, and whoever was chosen there reads it later.
+  const [copy, ...rest] = saveFile.mock.lastCall!;
+  expect([copy.split('/').at(-1), ...rest]).toEqual(['Tickets.pdf', 'Tickets.pdf', 'application/pdf']);
+  expect(await files.readText(copy)).toBe('pdf');
 });
