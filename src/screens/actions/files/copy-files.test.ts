@@ -9,6 +9,7 @@ const photo = (mime: string, more = {}) => ({
   text: '',
   attachment: { ...attachment, kind: 'image' as const, mime, name: 'lake.jpg', ...more },
 });
+const load = async () => ({ mime: 'image/png', bytes });
 const question = photoPointPhotoCaption({ x: 0.5, y: 0.5 }, 'Which socket?', 'Router');
 const voice = { text: ' ', voice: { mime: 'audio/ogg' as const, duration: 1, bytes: 1 } };
 
@@ -19,10 +20,11 @@ test.each<[what: string, files: Parameters<typeof copyChatFiles>[0], text: strin
   ['a question about a photo', [photo('image/webp', { caption: question })], 'Router — Which socket?', false],
 ])('%s on the clipboard', async (_, files, text, hasImage) => {
   Object.assign(clipboard, { text: '', image: null });
-  await copyChatFiles(
-    files,
-    async () => ({ mime: 'image/png', bytes }),
-    () => {},
-  );
+  await copyChatFiles(files, load, () => {});
   expect([clipboard.text, clipboard.image !== null]).toEqual([text, hasImage]);
+});
+
+test('a clipboard that refuses a photo is told of in words of the app', async () => {
+  clipboard.refuses = true;
+  await expect(copyChatFiles([photo('image/png')], load, () => {})).rejects.toThrow('Не удалось скопировать фото.');
 });

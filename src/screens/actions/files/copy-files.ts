@@ -20,7 +20,9 @@ export async function copyChatFiles<Message extends FileMessage>(
   if (file && !others.length && kind === 'image' && (mime === 'image/jpeg' || mime === 'image/png')) {
     const { bytes } = await load(file);
     check();
-    await clipboard.setImage(bytes, mime);
+    await clipboard.setImage(bytes, mime).catch(() => {
+      throw new Error('Не удалось скопировать фото. Попробуйте ещё раз.');
+    });
     return 'Фото скопировано';
   }
   await copyMessageText(contactFileCopyText(files));
