@@ -22,6 +22,8 @@ export function ContactsPage({ contacts, onUpdate }: ContactsPageProps) {
   useThemePreference();
   const [editedKey, setEditedKey] = useState<string>();
   const edited = contacts.find(({ publicKey }) => publicKey === editedKey);
+  // The last of them has gone meanwhile.
+  if (!contacts.length) return <SectionText style={g.body}>{t('Здесь будут ваши близкие')}</SectionText>;
   return (
     <>
       <SectionText style={g.body}>
