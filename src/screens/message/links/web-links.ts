@@ -12,14 +12,21 @@ const HOST = String.raw`[\p{L}\p{N}.-]`;
 // Looks at each label once: with a loop inside, the phone's engine would take minutes for two long words with a full stop
 // between them.
 const LABEL = String.raw`${SIGN}(?![\p{L}\p{N}-]*-\.)[\p{L}\p{N}-]{0,62}`;
-/** A word with a capital letter begins the next sentence: "See rivu.ru.There is more". */
-const ENDING = String.raw`(?!\p{Lu}\p{Ll})\p{L}{2,24}`;
+/**
+ * Any letters, but for what people write without a blank: a capital begins the next sentence ("See rivu.ru.There is more"),
+ * and so does nearly every Russian word, of which few are endings.
+ */
+// untranslated: the same in every language
+const RUSSIAN_ENDINGS = 'рф|РФ|рус|москва|дети|онлайн|сайт|орг|ком|бел|укр|срб|мкд|бг';
+const ENDING = String.raw`(?!\p{Lu}\p{Ll})(?:(?![\u0400-\u04ff])\p{L}{2,24}|(?:${RUSSIAN_ENDINGS})(?!\p{L}))`;
+/** "1.milk 2.bread" */
+const LIST_ITEM = String.raw`[0-9]{1,2}\.\p{L}+(?![^\s,;])`;
 const SCHEME = '[Hh][Tt][Tt][Pp][Ss]?://';
 const WWW = String.raw`[Ww]{3}\.`;
 const FORMS = [
   `${SCHEME}${RUN}+`,
   `${WWW}${SIGN}${RUN}*`,
-  String.raw`(?:${LABEL}\.)+${ENDING}(?::[0-9]{1,5})?(?:[#/?]${RUN}*)?`,
+  String.raw`(?!${LIST_ITEM})(?:${LABEL}\.)+${ENDING}(?::[0-9]{1,5})?(?:[#/?]${RUN}*)?`,
 ];
 // Any other word is passed over whole, with the address that is glued to it: a search from each of its letters would take
 // long.
