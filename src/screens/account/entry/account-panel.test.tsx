@@ -4,6 +4,9 @@ import { ExistingAccountError } from '@/account/session/registration';
 import { displayRecoveryKey } from '@/account/vault/recovery-key';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { applyLanguage } from '@/core/i18n/language';
+import { pressBack } from '@/platform/back-request.memory';
+import { files } from '@/platform/files.memory';
+import { pickedNext } from '@/platform/media-picker.memory';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { AccountPanel } from './account-panel';
 
@@ -13,6 +16,7 @@ const engine = vi.hoisted(() => ({
   emailOnlyRecovery: false,
   loadLegal: vi.fn(),
   policy: vi.fn(),
+  restore: vi.fn(),
 }));
 vi.mock('@/account/session/registration', async original => ({
   ...(await original<object>()),
@@ -34,6 +38,11 @@ vi.mock('@/account/service/confirmation', async original => ({
   requestRegistrationCall: async () => ({ id: '1', numbers: ['+7'], expiresIn: 60 }),
   verifyRegistrationCall: async () => ({ confirmed: true, token: 'called', retryAfter: 0 }),
   checkRegistrationAvailability: async () => ({ loginAvailable: true, emailAvailable: true }),
+}));
+vi.mock('@/account/backup/restore', () => ({
+  STAGED: 0.5,
+  inspectBackupFile: async () => ({ data: { name: 'Anna', contacts: 1 } }),
+  restoreBackupFile: engine.restore,
 }));
 vi.mock('../profile/legal-documents', () => ({ loadLegal: engine.loadLegal }));
 
@@ -199,4 +208,27 @@ test('on the phone nobody signs in', async () => {
   expect(screen.getByRole('button', { name: 'Sign in' }).getAttribute('aria-disabled')).toBe('true');
   expect(screen.queryByRole('button', { name: 'I don’t have an account yet' })).toBeNull();
   view.unmount();
+});
+
+test('a restore can be left until it changes the device', async () => {
+  applyLanguage('ru');
+  let reach = (_: number) => {};
+  engine.restore.mockImplementation((_, { progress }) => new Promise(() => (reach = progress)));
+  const file = { uri: `${files.cache}anna.roda`, name: 'anna.roda' };
+  await files.write(file.uri, 'RODA');
+  pickedNext.media.push(file);
+  render(<AccountPanel />);
+  await act(async () => {});
+  await press('Восстановить из копии');
+  await press('Выберите файл резервной копии.');
+  type('Пароль для восстановления', 'three quiet words');
+  await press('Проверить копию');
+  await press('Восстановить профиль');
+  const back = screen.getByRole<HTMLButtonElement>('button', { name: 'Назад' });
+  await act(async () => reach(0.4));
+  expect(back.disabled).toBe(false);
+  await act(async () => reach(0.6));
+  expect(back.disabled).toBe(true);
+  act(() => void pressBack());
+  screen.getByText('Восстанавливаем…');
 });

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -42,6 +42,7 @@ export function AccountPanel(props: AccountPanelProps) {
   const account = useAccountRecord(mode, signedOut);
   const entry = useAccountEntry(signedOut);
   const isRegistering = entry.mode === 'create';
+  const [isRestoring, setRestoring] = useState(false);
   useBackRequest(entry.mode !== 'choose', entry.goBack);
   const tell = useSteadyHandler(onRegistrationScreen ?? (() => {}));
   useEffect(() => {
@@ -69,8 +70,8 @@ export function AccountPanel(props: AccountPanelProps) {
       {isRegistering && <RegistrationForm entry={entry} compact={compact} hideBrandFooter={hideBrandFooter} />}
       {entry.mode === 'restore' && (
         <>
-          <ProfileBackup restoreOnly />
-          <Button compact secondary onPress={entry.goBack}>
+          <ProfileBackup restoreOnly onHeld={setRestoring} />
+          <Button compact secondary disabled={isRestoring} onPress={entry.goBack}>
             {t('Назад')}
           </Button>
         </>

@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { dateAndTime } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
@@ -13,13 +14,21 @@ import { type BackupProgress, type ProfileBackupState, useProfileBackup } from '
 
 const SHORTEST_PASSWORD = 10;
 
+type ProfileBackupProps = {
+  restoreOnly?: boolean;
+  /** Told whether the device is being changed: nobody may leave then. */
+  onHeld?: (isHeld: boolean) => void;
+};
+
 /** Saves the whole profile to a file, and brings one back. With `restoreOnly` for somebody who has no profile here yet. */
-export function ProfileBackup({ restoreOnly = false }: { restoreOnly?: boolean }) {
+export function ProfileBackup({ restoreOnly = false, onHeld }: ProfileBackupProps) {
   useLanguage();
   const backup = useProfileBackup(restoreOnly);
   const { step, created, isOnCall, isDisabled, progress, notice } = backup;
   const canLeave = !restoreOnly && step !== 'choose';
-  useBackRequest(canLeave, () => isDisabled || backup.change());
+  const isHeld = progress !== undefined && !progress.cancel;
+  useBackRequest(isHeld || canLeave, () => isDisabled || backup.change());
+  useEffect(() => onHeld?.(isHeld), [isHeld, onHeld]);
   return (
     <View style={g.card}>
       <SectionText accessibilityRole="header" style={g.heading}>
