@@ -4,7 +4,7 @@ import { layersOf } from './layers';
 import { BARS, SCREEN } from './layout';
 import type { Props, ShadowNode } from './shadow-node';
 import type { ShadowTree } from './shadow-tree';
-import { fontFile, type Run, sizeOf, type Texts, WEIGHTS } from './texts';
+import { DENSITY, fontFile, type Run, sizeOf, type Texts, WEIGHTS } from './texts';
 import { vectorPicture } from './vector-picture';
 
 const SIDES = ['Top', 'Right', 'Bottom', 'Left'];
@@ -76,6 +76,10 @@ class Painter {
     const uri = /^(file|data|https?):/.test(source.uri) ? source.uri : this.pictures.get(source.uri);
     const fit = { contain: 'contain', stretch: 'fill', center: 'scale-down' }[String(props.resizeMode)] ?? 'cover';
     const style: Css = { inset: 0, width: '100%', height: '100%', 'object-fit': fit };
+    if (props.resizeMode === 'repeat') {
+      // In points of the screen, whatever the size that the app knows of the picture.
+      return box({ ...style, background: `image-set("${uri}" ${DENSITY}x)` });
+    }
     if (props.blurRadius) style.filter = `blur(${props.blurRadius}px)`;
     if (props.tintColor === undefined) return `<img src="${uri}" style="${css(style)}">`;
     const mask = `url("${uri}") center / ${fit === 'fill' ? '100% 100%' : fit} no-repeat`;

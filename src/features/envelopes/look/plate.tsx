@@ -1,5 +1,6 @@
 import { memo, useState } from 'react';
 import { Image, type ImageSourcePropType, StyleSheet, View } from 'react-native';
+import { tiled } from '@/platform/tiles';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 
 type PlateProps = { source: ImageSourcePropType; mode?: 'stretch' | 'cover' | 'repeat'; opacity?: number };
@@ -18,7 +19,7 @@ export const Plate = memo(function Plate({ source, mode = 'stretch', opacity = 1
         resizeMode={mode}
         fadeDuration={0}
         onError={() => setTimeout(setFailures, RETRY_MS, failures + 1)}
-        style={styles.whole}
+        style={mode === 'repeat' ? tiled : styles.whole}
       />
     </View>
   );

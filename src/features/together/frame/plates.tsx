@@ -1,6 +1,7 @@
 import { createContext, memo, useContext } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { artwork } from '@/platform/artwork';
+import { tiled } from '@/platform/tiles';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import type { ActivityFrame } from './activity-frame';
 import { type Navigation, useActivityLayout } from './activity-layout';
@@ -81,7 +82,7 @@ export const ActivityCanvas = memo(function ActivityCanvas({ frame, left, right,
   ];
   return (
     <View {...covered} style={[StyleSheet.absoluteFill, coveredStyle]}>
-      {grain && <Image source={artwork(grain)} resizeMode="repeat" fadeDuration={0} style={styles.grain} />}
+      {grain && <Image source={artwork(grain)} resizeMode="repeat" fadeDuration={0} style={tiled} />}
       {strips.map(
         ({ key, at, width, whole, shift }) =>
           width > 0 && (
@@ -132,8 +133,6 @@ export function ActivityBackdropBridge() {
 }
 
 const styles = StyleSheet.create({
-  // Without a size of its own a phone draws the tile once.
-  grain: { width: '100%', height: '100%' },
   plate: { ...coveredStyle, overflow: 'hidden' },
   corner: { position: 'absolute', top: 0, left: 0 },
 });
