@@ -13,19 +13,22 @@ type DismissAreaProps = ViewProps & { onInteraction?: () => void };
  */
 export function SurpriseHistoryDismissArea({ onInteraction, ...view }: DismissAreaProps) {
   const outer = useContext(Touches);
-  const [own] = useState(() => createListeners());
-  const touches = outer ?? own;
-  const interact = useSteadyHandler(() => onInteraction?.());
-  useEffect(() => touches.add(interact), [touches, interact]);
+  const [inner] = useState(() => createListeners());
+  const hear = useSteadyHandler(() => onInteraction?.());
+  useEffect(() => outer?.add(hear), [outer, hear]);
   if (outer) return <View {...view} />;
+  const tell = () => {
+    hear();
+    inner.notify();
+  };
   return (
-    <Touches.Provider value={own}>
+    <Touches.Provider value={inner}>
       <View
         {...view}
-        onTouchStart={() => own.notify()}
+        onTouchStart={tell}
         // A mouse sends no touch.
         onPointerDown={({ nativeEvent }) => {
-          if (nativeEvent.pointerType === 'mouse') own.notify();
+          if (nativeEvent.pointerType === 'mouse') tell();
         }}
       />
     </Touches.Provider>
