@@ -146,12 +146,14 @@ function Way({ icon, label, palette, disabled = false, expanded, onPress }: WayP
       accessibilityState={{ disabled, ...(expanded !== undefined && { expanded }) }}
       disabled={disabled}
       onPress={onPress}
-      style={[styles.way, { backgroundColor: palette.surface, borderColor: palette.line }, disabled && styles.off]}
+      style={[styles.way, { backgroundColor: palette.surface, borderColor: palette.line }]}
     >
-      <Icon name={icon} size={19} color={palette.ink} />
-      <SectionText matchIos style={[styles.wayLabel, { color: palette.ink }]}>
-        {label}
-      </SectionText>
+      <View style={[styles.wayFace, disabled && styles.off]}>
+        <Icon name={icon} size={19} color={palette.ink} />
+        <SectionText matchIos style={[styles.wayLabel, { color: palette.ink }]}>
+          {label}
+        </SectionText>
+      </View>
     </Pressable>
   );
 }
@@ -161,17 +163,8 @@ const styles = StyleSheet.create({
   title: { fontWeight: '700', textAlign: 'center' },
   small: { fontSize: 13, lineHeight: 19, textAlign: 'center' },
   navigation: { flexDirection: 'row', gap: 10 },
-  way: {
-    flex: 1,
-    flexDirection: 'row',
-    alignItems: 'center',
-    justifyContent: 'center',
-    gap: 6,
-    minHeight: 44,
-    paddingHorizontal: 6,
-    borderWidth: 1,
-    borderRadius: 14,
-  },
+  way: { flex: 1, justifyContent: 'center', minHeight: 44, paddingHorizontal: 6, borderWidth: 1, borderRadius: 14 },
+  wayFace: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: 6 },
   wayLabel: { flexShrink: 1, fontSize: 15, lineHeight: 20 },
   off: { opacity: 0.55 },
 });

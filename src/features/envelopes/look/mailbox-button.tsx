@@ -50,7 +50,7 @@ type SupportMailboxButtonProps = {
   /** Compact, for something new. */
   plus?: boolean;
   icon?: IconName;
-  palette: Pick<EnvelopePalette, 'ink' | 'onAccent' | 'accent' | 'line' | 'surface'>;
+  palette: Pick<EnvelopePalette, 'background' | 'ink' | 'onAccent' | 'accent' | 'line' | 'surface'>;
   themeId?: EnvelopeStyleId;
   treatment?: Treatment;
   accentVariant?: 'cool' | undefined;
@@ -58,6 +58,9 @@ type SupportMailboxButtonProps = {
   solid?: { fill: string; ink: string } | undefined;
   testID?: string;
 };
+
+/** Below these something is drawn, which a faded button would show through its words. */
+const isAboveDrawing = (id: EnvelopeStyleId | undefined) => id === 'j2' || id === 'j4';
 
 /** The button of all pages of letters, made of what their style is made of. */
 export function SupportMailboxButton(props: SupportMailboxButtonProps) {
@@ -88,12 +91,18 @@ export function SupportMailboxButton(props: SupportMailboxButtonProps) {
       style={({ pressed }) => [
         styles.button,
         { minHeight, borderRadius },
-        !isLight && material && !pressed && { boxShadow: `0px 2px 3px ${material.shadow}` },
+        !isLight && material && !pressed && !disabled && { boxShadow: `0px 2px 3px ${material.shadow}` },
         pressed && styles.pressed,
-        disabled && styles.disabled,
+        disabled && isAboveDrawing(themeId) && { backgroundColor: palette.background },
       ]}
     >
-      <View style={[styles.face, { borderRadius, borderColor, backgroundColor: solid?.fill ?? ground }]}>
+      <View
+        style={[
+          styles.face,
+          { borderRadius, borderColor, backgroundColor: solid?.fill ?? ground },
+          disabled && styles.disabled,
+        ]}
+      >
         {face && !isLight && !solid && (
           <>
             <Plate source={face.source} />

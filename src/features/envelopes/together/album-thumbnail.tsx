@@ -21,6 +21,9 @@ type TogetherAlbumThumbnailProps = {
 
 const icons: Readonly<Record<string, IconName>> = { image: 'photo', video: 'video', audio: 'mic', file: 'file' };
 
+/** On a smaller one, the sign that the letter is on the device stands alone. */
+const LEAST_FOR_WORDS = 140;
+
 /** What stands for an opened letter in the album. A closed one shows nothing of what it holds. */
 export function TogetherAlbumThumbnail({ letter, size = 160, wide = false }: TogetherAlbumThumbnailProps) {
   useLanguage();
@@ -46,9 +49,11 @@ export function TogetherAlbumThumbnail({ letter, size = 160, wide = false }: Tog
       {isOpened && (
         <View style={styles.saved}>
           <Icon name="check" size={14} color="#ffffff" />
-          <SectionText matchIos numberOfLines={1} style={styles.label}>
-            {t('Сохранено на устройстве')}
-          </SectionText>
+          {size >= LEAST_FOR_WORDS && (
+            <SectionText matchIos numberOfLines={2} style={styles.label}>
+              {t('Сохранено на устройстве')}
+            </SectionText>
+          )}
         </View>
       )}
     </View>

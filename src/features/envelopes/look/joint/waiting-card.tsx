@@ -13,6 +13,8 @@ type Look = {
   height: number;
   corner: number;
   ground: string;
+  /** Below the picture: on the ground nobody could read the title before that is there. */
+  under?: string;
   shadow: string;
   /** Where the title stands on the picture. */
   place: ViewStyle;
@@ -35,6 +37,7 @@ const looks: Readonly<Record<JointStyle, (w: number, s: number) => Look>> = {
     height: 0.92 * w,
     corner: 15,
     ground: j1.paper,
+    under: j1.chrome,
     shadow: '#55331a42',
     place: { justifyContent: 'flex-end', paddingHorizontal: 20, paddingBottom: 16 },
     room: w - 40,
@@ -59,6 +62,7 @@ const looks: Readonly<Record<JointStyle, (w: number, s: number) => Look>> = {
     height: 0.91 * w,
     corner: 4,
     ground: j3.chrome,
+    under: j3.paper,
     shadow: '#00000042',
     place: { justifyContent: 'center', paddingHorizontal: 0.15 * w },
     room: 0.7 * w,
@@ -133,7 +137,7 @@ export function JointWaitingCard(props: JointWaitingCardProps) {
         onLongPress={props.onLongPress}
         style={[styles.face, { borderRadius: look.corner }]}
       >
-        <View style={[styles.picture, { minHeight: look.height }, look.place]}>
+        <View style={[styles.picture, { minHeight: look.height, backgroundColor: look.under }, look.place]}>
           {styleId !== 'j2' && <Plate source={cover} />}
           <SectionText
             matchIos

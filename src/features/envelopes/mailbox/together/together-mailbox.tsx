@@ -125,7 +125,6 @@ function Footer({ joint }: { joint: JointMailbox }) {
       <SupportMailboxButton
         {...button}
         testID="together-preview-button"
-        compact
         accentVariant="cool"
         label={t('Посмотреть перед отправкой')}
         disabled={!canPreview}

@@ -31,6 +31,7 @@ export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxP
   });
   const back = useSteadyHandler(() => {
     if (busy || recorder.processing || selection.busy) return;
+    if (list.isMenuOpen) return list.setMenuOpen(false);
     if (selection.confirm) return selection.setConfirm(false);
     if (selection.refs) return selection.reset();
     setInformed(undefined);
