@@ -55,7 +55,7 @@ export function MailboxDraftAttachment(props: MailboxDraftAttachmentProps) {
       {media && isSeen && onRemove && <SupportDraftMedia {...media} compact onDuration={setPlayedSeconds} />}
       <View style={styles.middle}>
         {media && kind === 'audio' ? (
-          <SupportDraftMedia {...media} />
+          <SupportDraftMedia {...media} tones={onRemove && palette} />
         ) : (
           <SectionText matchIos style={[styles.caption, { color: palette.muted }]}>
             {[name, length, fileSize(bytes)].filter(Boolean).join(' · ')}

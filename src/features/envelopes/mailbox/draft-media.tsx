@@ -10,6 +10,7 @@ import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { Icon } from '@/ui/kit/icons/icon';
 import { FillingPicture } from '@/ui/kit/pages/filling-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
+import type { EnvelopePalette } from '../look/envelope-styles';
 import { EnvelopeMediaFrame } from '../look/media-frame';
 import { LetterSound } from '../together/letter-sound';
 import { type ReadAsset, useDraftFile } from './draft-file';
@@ -23,6 +24,8 @@ type SupportDraftMediaProps = {
   compact?: boolean;
   /** Of a film that nothing else tells the length of. In seconds. */
   onDuration?: (seconds: number) => void;
+  /** Of a recording that doesn't stand on paper. */
+  tones?: Pick<EnvelopePalette, 'ink' | 'muted'> | undefined;
 };
 
 /** A photo, film or recording of a letter that is being written. */
@@ -42,7 +45,8 @@ export function SupportDraftMedia(props: SupportDraftMediaProps) {
   }
   if (kind === 'audio') {
     const { duration, waveform } = asset;
-    return uri ? <LetterSound uri={uri} duration={duration} waveform={waveform} suspended={suspended} /> : null;
+    const sound = { duration, waveform, suspended, tones: props.tones };
+    return uri ? <LetterSound uri={uri} {...sound} /> : null;
   }
   if (kind === 'file' || !(uri || compact)) return null;
 
