@@ -26,6 +26,7 @@ function part({ name, props, children }: ShadowNode, scope: string): string {
     .replace(/^[A-Z]/, letter => letter.toLowerCase());
   const attributes: Record<string, unknown> = Object.fromEntries(SAME.map(key => [key, props[key]]));
   if (element === 'radialGradient') attributes.r = props.rx;
+  if (props.patternUnits === 1) attributes.patternUnits = 'userSpaceOnUse';
   const own = (props.propList ?? []) as string[];
   for (const key of ['fill', 'stroke']) if (own.includes(key)) attributes[key] = paint(props[key] as Brush, scope);
   if (own.includes('fillRule')) attributes['fill-rule'] = props.fillRule === 0 ? 'evenodd' : 'nonzero';
