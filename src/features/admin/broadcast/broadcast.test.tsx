@@ -76,6 +76,11 @@ test('a message to many is sealed for each of them, and sent again as it was whe
   }
   const keys = await keyValueStore.getAllKeys();
   expect(keys.filter(key => key.includes(':admin-pending:'))).toEqual([]);
+
+  // Another one follows it in the same chats.
+  const next = await written();
+  await act(() => next.current.send());
+  expect(await chatOf(people[0]!)).toHaveLength(2);
 });
 
 test('when others are concerned by now, they are looked at anew', async () => {

@@ -29,7 +29,7 @@ export async function saveBroadcastChats(prepared: PreparedBroadcast, text: stri
     await socialLetterStorage.change(historyKey, stored => {
       const history = mergeHistories([], stored === null ? [] : readLocalHistory(historyKey, stored, identity));
       if (findMessage(history, message)) return stored;
-      const next = deleteLocalMessages(mergeHistories(history, [message]), deleted);
+      const next = deleteLocalMessages(mergeHistories([history], [message]), deleted);
       return writeLocalHistory(historyKey, next, identity, random);
     });
     await keyValueStore.setItem(`${historyKey}:admin-import-revision`, String(message.time));
