@@ -69,6 +69,17 @@ export const stalls =
     if (beginning) response.write(beginning);
   };
 
+/** A letter every four seconds. */
+export const trickles =
+  (body: string): Answer =>
+  async response => {
+    for (const letter of body) {
+      response.write(letter);
+      await new Promise(resolve => setTimeout(resolve, 4000));
+    }
+    response.end();
+  };
+
 export const neverAnswers: Answer = () => {};
 export const cutsTheConnection: Answer = response => void response.destroy();
 

@@ -11,7 +11,7 @@ import { colors } from '@/ui/theme/themed-styles';
 import { WrittenText } from '../form/written-text';
 import { personName, shortTime } from '../moderation/wording';
 import type { AdminHelpEntry, AdminHelpMessage } from './help-records';
-import type { SupportMailbox } from './support-mailbox';
+import { downloadOf, type SupportMailbox } from './support-mailbox';
 
 /** What one person and the support have written to each other. */
 export function MessageThread({ mailbox, entry }: { mailbox: SupportMailbox; entry: AdminHelpEntry }) {
@@ -46,7 +46,7 @@ type MessageCardProps = { mailbox: SupportMailbox; message: AdminHelpMessage; pe
 const MessageCard = memo(function MessageCard({ mailbox, message, person }: MessageCardProps) {
   useLanguage();
   useThemePreference();
-  const isFetching = usePart(mailbox, ({ download }) => download !== '');
+  const fetched = usePart(mailbox, ({ download }) => download);
   const { seq, isAnswer, name, login, time, text, attachments, actor, answered } = message;
   // Whoever calls themselves “support” must not look like it.
   const look = isAnswer && { backgroundColor: colors.blueLight };
@@ -63,10 +63,12 @@ const MessageCard = memo(function MessageCard({ mailbox, message, person }: Mess
           key={attachment.part}
           compact
           secondary
-          disabled={isFetching}
+          disabled={fetched !== ''}
           onPress={() => void mailbox.fetchFile(seq, attachment)}
         >
-          {`${t('Скачать файл: {0}', [attachment.name])} · ${Math.ceil(attachment.bytes / 1024)}\u00a0KB`}
+          {fetched === downloadOf(seq, attachment.part)
+            ? t('Загружаем…')
+            : `${t('Скачать файл: {0}', [attachment.name])} · ${Math.ceil(attachment.bytes / 1024)}\u00a0KB`}
         </Button>
       ))}
       <SectionText style={g.small}>{status}</SectionText>

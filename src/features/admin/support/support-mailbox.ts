@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react';
+import { throwIfAborted } from '@/basics/abort';
 import { createKeptRecord, type WatchedRecord } from '@/basics/use-part';
 import { decodeBase64, hex } from '@/core/crypto/codecs';
 import { isRefusal } from '@/net/api/client/request-errors';
@@ -53,7 +54,7 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
   /** What was written to others, and up to which message each had been read when that began. */
   private readonly drafts = new Map<string, string>();
   private readonly read = new Map<string, AdminHelpThread['lastIncoming']>();
-  private isClosed = false;
+  private readonly closing = new AbortController();
   private overviews = 0;
   private threads = 0;
 
@@ -135,12 +136,11 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
 
   async fetchFile(seq: number, { part }: AdminHelpAttachment): Promise<void> {
     if (this.current().download !== '') return;
-    this.update({ download: `${seq}:${part}`, error: '' });
+    const { signal } = this.closing;
+    this.update({ download: downloadOf(seq, part), error: '' });
     try {
-      const { name, base64 } = parseHelpFile(await this.client.adminHelpFile(seq, part));
-      const check = () => {
-        if (this.isClosed) throw new Error('Доступ запрещён.');
-      };
+      const { name, base64 } = parseHelpFile(await this.client.adminHelpFile(seq, part, signal));
+      const check = () => throwIfAborted(signal, 'The page was left');
       await shareAdminFile(name, decodeBase64(base64), 'application/octet-stream', check);
     } catch (failure) {
       this.update({ error: failureText(failure) });
@@ -154,9 +154,9 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
     await Promise.all([this.load(), this.readThread()]);
   }
 
-  /** For good: what is under way changes nothing any more. */
+  /** For good: what is under way changes nothing any more, and no file is fetched to its end. */
   dispose(): void {
-    this.isClosed = true;
+    this.closing.abort();
   }
 
   private async readPage(before: AdminHelpThread['nextBefore'], isNewest = () => true): Promise<void> {
@@ -173,11 +173,14 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
   }
 
   private update(changes: Partial<SupportState>): void {
-    if (this.isClosed) return;
+    if (this.closing.signal.aborted) return;
     this.record.put({ ...this.current(), ...changes });
     this.record.notify();
   }
 }
+
+/** How a file is called in the state while it is fetched. */
+export const downloadOf = (seq: number, part: AdminHelpAttachment['part']): string => `${seq}:${part}`;
 
 function firstPending({ items }: AdminHelpOverview): AdminHelpEntry | undefined {
   return items.find(({ pending }) => pending > 0);

@@ -29,14 +29,15 @@ export function SupportPage({ client, onBack, onModeration, backRef }: SupportPa
     isLocked: unconfirmed !== undefined,
     isWritten: text.trim() !== '',
   }));
-  const leave = useAdminBack(backRef, onBack, { dirty: isWritten || isLocked, busy: isBusy });
+  // A large file takes long: whoever leaves doesn't want it any more.
+  const leave = useAdminBack(backRef, onBack, { dirty: isWritten || isLocked, busy: isSending });
   const openModeration = () => {
     if (isWritten) discardAdmin(onModeration);
     else onModeration();
   };
   return (
     <>
-      <AdminPageHead title="Служба поддержки" busy={isBusy} onLeave={leave} />
+      <AdminPageHead title="Служба поддержки" busy={isSending} onLeave={leave} />
       <AdminModerationSummary client={client} onOpen={openModeration} disabled={isBusy || isLocked} />
       <SectionText style={g.small}>{t('Сначала самые ранние обращения без ответа.')}</SectionText>
       <Button secondary disabled={isSending} onPress={() => void mailbox.poll()}>

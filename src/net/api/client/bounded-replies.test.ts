@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { type FaultyServer, stalls, startFaultyServer } from '@/net/test-server/faulty-server';
+import { type FaultyServer, stalls, startFaultyServer, trickles } from '@/net/test-server/faulty-server';
 import { quickenTime } from '@/net/test-server/quick-time';
 import { ServerClient } from './server-client';
 
@@ -27,13 +27,7 @@ afterAll(async () => {
 });
 
 test('a slow reply may take longer than a stalled one', async () => {
-  server.answer(async response => {
-    for (const letter of '{"a":1}') {
-      response.write(letter);
-      await new Promise(resolve => setTimeout(resolve, 4000));
-    }
-    response.end();
-  });
+  server.answer(trickles('{"a":1}'));
   expect(await client.request('/api/inbox')).toEqual({ a: 1 });
   server.answer(stalls('{"a"'));
   await expect(client.request('/api/inbox')).rejects.toThrow('Сервер не ответил вовремя.');

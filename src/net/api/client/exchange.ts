@@ -27,6 +27,8 @@ import {
   isFileStatusRead,
   isGroupPartUpload,
   isMediaRequest,
+  isWholeFile,
+  LONGEST_FILE_READ,
   timeoutOf,
   uploadType,
 } from './request-class';
@@ -57,8 +59,10 @@ export async function exchange(
     controller.abort();
   };
   // Replies that steer the client are read under a limit, where the device has a way to do so.
-  const limit = fetchServerControl && serverControlReadLimit(path, method);
-  const deadline = limit === undefined ? undefined : serverControlReadDeadline(expire);
+  const steeringLimit = fetchServerControl && serverControlReadLimit(path, method);
+  const limit = isWholeFile(path) ? Number.POSITIVE_INFINITY : steeringLimit;
+  const longest = isWholeFile(path) ? LONGEST_FILE_READ : undefined;
+  const deadline = limit === undefined ? undefined : serverControlReadDeadline(expire, undefined, longest);
   const timer = deadline ? undefined : setTimeout(expire, timeout);
   const send = isGroupPartUpload(path, body) ? fetchGroupPartUpload : deadline && fetchServerControl;
 
@@ -189,6 +193,8 @@ function refusal(client: ServerClient, status: number, reply: unknown, retire: R
 function timeoutError(path: string, body: RequestBody | undefined): Error {
   if (!body && isFileStatusRead(path)) return new FileStatusReadTimeout(SLOW_SERVER);
   return new Error(
-    isMediaRequest(path) ? 'Не удалось загрузить файл: медленное соединение. Повторите попытку.' : SLOW_SERVER,
+    isMediaRequest(path) || isWholeFile(path)
+      ? 'Не удалось загрузить файл: медленное соединение. Повторите попытку.'
+      : SLOW_SERVER,
   );
 }

@@ -25,6 +25,7 @@ const PAIR_BOUND = new Set([
 /** A server that takes longer than this for an ordinary request counts as gone. */
 export const DEFAULT_TIMEOUT = 12_000;
 const MEDIA_TIMEOUT = 90_000;
+export const LONGEST_FILE_READ = 30 * 60_000;
 const LONG_TIMEOUTS = new Map([
   ['/api/admin/apple/release', 75_000],
   ['/api/admin/apple/release/activate', 135_000],
@@ -46,6 +47,8 @@ export function isMediaRequest(path: string): boolean {
 export const isPartRead = (path: string): boolean => PART_READ.test(path);
 export const isStatusRead = (path: string): boolean => STATUS_READ.test(path);
 export const isFileStatusRead = (path: string): boolean => path.startsWith('/api/files/status?');
+/** A file of any size in one reply: it may take as long as it moves. */
+export const isWholeFile = (path: string): boolean => path.startsWith('/api/admin/help/file?');
 export const isPairBoundWrite = (path: string): boolean => PAIR_BOUND.has(path);
 
 export function frameRead(path: string): FrameRead | undefined {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isAbortError } from '@/basics/abort';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import { visibleError } from '@/core/i18n/readable-errors';
 import { setPairState } from '@/core/storage/history/pair-state';
 import {
   type Answer,
@@ -12,6 +13,7 @@ import {
   replies,
   stalls,
   startFaultyServer,
+  trickles,
 } from '@/net/test-server/faulty-server';
 import { quickenTime } from '@/net/test-server/quick-time';
 import { ServerClient } from './server-client';
@@ -80,6 +82,14 @@ test.each([
   expect(error).toMatchObject(failure);
   expect(`${error.stack}${error.cause ?? ''}`).not.toContain(token);
   expect(server.requests).toHaveLength(1);
+});
+
+test('a file for the support takes as long as it moves, and people hear when it stops', async () => {
+  quickenTime(15);
+  server.answer(trickles('[1,2]'), stalls('[1,'));
+  expect(await client.adminHelpFile(1, 0)).toEqual([1, 2]);
+  const { message } = (await client.adminHelpFile(1, 0).catch(error => error)) as Error;
+  expect(visibleError(message)).toBe('Не удалось загрузить файл: медленное соединение. Повторите попытку.');
 });
 
 test('the token never follows a redirect', async () => {

@@ -229,8 +229,8 @@ export const administrationOperations = {
     return this.request(`/api/admin/help/thread?user=${encoded(user)}${before ? `&before=${encoded(before)}` : ''}`);
   },
 
-  adminHelpFile(this: ServerClient, entry: PageCursor, part: PageCursor): Promise<unknown> {
-    return this.request(`/api/admin/help/file?entry=${encoded(entry)}&part=${encoded(part)}`);
+  adminHelpFile(this: ServerClient, entry: PageCursor, part: PageCursor, signal?: AbortSignal): Promise<unknown> {
+    return this.request(`/api/admin/help/file?entry=${encoded(entry)}&part=${encoded(part)}`, undefined, { signal });
   },
 
   adminHelpReply(this: ServerClient, body: object): Promise<unknown> {
