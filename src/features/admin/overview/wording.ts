@@ -1,5 +1,5 @@
 import { dateWriter } from '@/core/i18n/date-writer';
-import { language } from '@/core/i18n/language';
+import { locale } from '@/core/i18n/language';
 
 export const formatAdminTime = dateWriter({ month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' });
 
@@ -17,6 +17,5 @@ export function formatAdminBytes(count: number): string {
 
 /** With one decimal at most. */
 export function formatNumber(value: number): string {
-  const number = String(Math.round(value * 10) / 10);
-  return language() === 'en' ? number : number.replace('.', ',');
+  return new Intl.NumberFormat(locale(), { maximumFractionDigits: 1 }).format(value);
 }
