@@ -1,17 +1,15 @@
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
-import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { uiSize } from '@/ui/kit/text/ui-scale';
-import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import type { AdminSectionProps } from '../section-props';
 import { discardAdmin, useAdminBack } from './back-action';
 import { NativeAdminDraft } from './draft-store';
+import { HeldForm } from './held-form';
 import { AdminPageHead, AdminSuccess } from './page-parts';
 
 export const CHANGED_BY_ANOTHER = 'Настройки уже изменены другим администратором. Ваш выбор пока сохранён в этом окне.';
@@ -48,9 +46,7 @@ export function AdminEditor<Draft>({ title, read, write, children, onBack, backR
         </Button>
       ) : (
         <>
-          <View {...(busy && covered)} style={[{ gap: uiSize(20) }, busy && [coveredStyle, { opacity: 0.5 }]]}>
-            {children(draft, store.edit, busy)}
-          </View>
+          <HeldForm isHeld={busy}>{children(draft, store.edit, busy)}</HeldForm>
           <Button disabled={busy || !dirty || conflict} onPress={() => void store.save()}>
             {t(busy ? 'Сохраняем…' : 'Сохранить изменения')}
           </Button>

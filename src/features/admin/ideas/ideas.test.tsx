@@ -9,6 +9,13 @@ import { openedCalendars } from '@/platform/date-picker.memory';
 import { AdminTogether } from './ideas';
 
 vi.mock('@/ui/sounds/alerts', () => ({ buttonSound: vi.fn() }));
+const picking = vi.hoisted(() => ({ finish: (_picture: string) => {} }));
+vi.mock('./idea-picture', () => ({
+  pickIdeaPicture: () =>
+    new Promise<string>(resolve => {
+      picking.finish = resolve;
+    }),
+}));
 beforeEach(() => applyLanguage('ru'));
 afterEach(cleanup);
 
@@ -80,4 +87,14 @@ test('what another administrator has saved meanwhile is replaced only after a qu
   await press('Загрузить актуальную версию');
   await act(async () => pressAlertButton('Продолжить'));
   expect([screen.queryByText('2. Walk'), (stored().items as unknown[]).length]).toEqual([null, 1]);
+});
+
+test('a picture that takes its time takes nothing away that was written meanwhile', async () => {
+  const { stored } = await open('ru');
+  const title = screen.getByRole('textbox', { name: 'Название идеи' });
+  await press('Загрузить изображение');
+  fireEvent.change(title, { target: { value: 'Tea at last' } });
+  await act(async () => picking.finish('data:image/jpeg;base64,AA'));
+  await press('Сохранить черновик');
+  expect(stored().items).toMatchObject([{ title: 'Tea at last', image: 'data:image/jpeg;base64,AA' }]);
 });

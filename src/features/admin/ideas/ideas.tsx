@@ -14,10 +14,9 @@ import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { uiSize } from '@/ui/kit/text/ui-scale';
-import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminChoices } from '../form/fields';
+import { HeldForm } from '../form/held-form';
 import { AdminPageHead, AdminSuccess } from '../form/page-parts';
 import type { AdminSectionProps } from '../section-props';
 import { type CatalogueDraft, MOST_IDEAS, openCatalogueDraft, previewOf } from './catalogue-draft';
@@ -65,13 +64,19 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
     else onKind(next);
   };
 
+  /** A picture takes its time: what has changed meanwhile stays. */
+  const change = (changesOf: (draft: CatalogueDraft) => Partial<CatalogueDraft>) => {
+    const latest = store.getSnapshot().draft;
+    if (latest) store.edit({ ...latest, ...changesOf(latest) });
+  };
+
   return (
     <>
       <AdminPageHead title="Вместе" busy={isBusy} onLeave={leave} />
       <SectionText style={g.small}>
         {`${t((draft?.model ?? (minimal ? 'eea' : 'ru')) === 'ru' ? 'РОССИЯ · RUB' : 'ЕЭЗ · НЕЗАВИСИМЫЙ КАТАЛОГ')}\n${t('Наполнение и настройки другого сервера здесь не изменяются.')}`}
       </SectionText>
-      <View {...(isBusy && covered)} style={[{ gap: uiSize(20) }, isBusy && [coveredStyle, { opacity: 0.6 }]]}>
+      <HeldForm isHeld={isBusy}>
         <AdminChoices label="Разделы каталога «Вместе»" value={kind} options={kinds} onChange={choose} />
         {draft && (
           <>
@@ -82,7 +87,7 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
             {page === 'ideas' && (
               <Ideas
                 draft={draft}
-                edit={store.edit}
+                change={change}
                 onUpload={take =>
                   void upload.run(async () => {
                     const picture = await pickIdeaPicture();
@@ -94,9 +99,7 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
             {page === 'settings' && (
               <LookAndRules
                 draft={draft}
-                change={(settings: IdeaSettings) =>
-                  store.edit({ ...draft, settings: { ...draft.settings, ...settings } })
-                }
+                change={(more: IdeaSettings) => change(({ settings }) => ({ settings: { ...settings, ...more } }))}
               />
             )}
             {page === 'preview' && (
@@ -142,7 +145,7 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
             {t('Повторить')}
           </Button>
         )}
-      </View>
+      </HeldForm>
       {isBusy && <SectionText style={g.body}>{t('Загружаем…')}</SectionText>}
       <TransientNotice accessibilityRole="alert" style={g.error}>
         {t(error || (failure?.text ?? ''))}
@@ -172,20 +175,20 @@ function State({ draft, dirty }: { draft: CatalogueDraft; dirty: boolean }) {
 
 type IdeasProps = {
   draft: CatalogueDraft;
-  edit: (draft: CatalogueDraft) => void;
+  change: (changesOf: (draft: CatalogueDraft) => Partial<CatalogueDraft>) => void;
   onUpload: (take: (picture: string) => void) => void;
 };
 
-function Ideas({ draft, edit, onUpload }: IdeasProps) {
+function Ideas({ draft, change, onUpload }: IdeasProps) {
   useLanguage();
   const { items, model, revision } = draft;
   const [chosen, setChosen] = useState<string>();
   const selected = items.find(({ id }) => id === chosen) ?? items[0];
-  const change = (id: string, members: Partial<PartnerIdea>) =>
-    edit({ ...draft, items: items.map(idea => (idea.id === id ? { ...idea, ...members } : idea)) });
+  const changeIdea = (id: string, members: Partial<PartnerIdea>) =>
+    change(({ items }) => ({ items: items.map(idea => (idea.id === id ? { ...idea, ...members } : idea)) }));
   const add = () => {
     const idea = newIdea(model, hex(randomBytes(16)));
-    edit({ ...draft, items: [...items, idea] });
+    change(({ items }) => ({ items: [...items, idea] }));
     setChosen(idea.id);
   };
   return (
@@ -211,9 +214,9 @@ function Ideas({ draft, edit, onUpload }: IdeasProps) {
           key={`${selected.id} ${revision}`}
           idea={selected}
           model={model}
-          change={members => change(selected.id, members)}
-          onUpload={() => onUpload(image => change(selected.id, { image }))}
-          onRemove={() => edit({ ...draft, items: items.filter(({ id }) => id !== selected.id) })}
+          change={members => changeIdea(selected.id, members)}
+          onUpload={() => onUpload(image => changeIdea(selected.id, { image }))}
+          onRemove={() => change(({ items }) => ({ items: items.filter(({ id }) => id !== selected.id) }))}
         />
       )}
     </>
