@@ -14,6 +14,8 @@ export function mergeThread(
 ): AdminHelpThread {
   if (held?.user !== reply.user) return reply;
   const known = new Map(held.items.map(item => [item.seq, item]));
+  // More has come than a page holds: between the two there are messages that nobody would ever see.
+  if (!isOlder && reply.nextBefore !== undefined && !reply.items.some(({ seq }) => known.has(seq))) return reply;
   const news = reply.items.map(item => sameOr(known.get(item.seq), item));
   const items = mergePages(held.items, news, ({ seq }) => seq).sort((one, other) => one.seq - other.seq);
   const { lastIncoming } = isOlder ? held : reply;

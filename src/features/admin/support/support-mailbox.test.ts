@@ -93,6 +93,12 @@ test('older pages and polls complete the talk, and a poll without news changes n
   await mailbox.poll();
   expect(shown()).toEqual([1, 2, 3, 6]);
   expect(mailbox.current().thread!.items[2]).toBe(thread!.items[2]);
+
+  // The app was away for so long that a page isn't enough.
+  talks.get(anna)!.push(request(7), request(8), request(9));
+  await mailbox.poll();
+  await mailbox.readOlder();
+  expect(shown()).toEqual([6, 7, 8, 9]);
 });
 
 test('what was written to somebody waits while another talk is open', async () => {
