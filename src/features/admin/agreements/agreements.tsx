@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useNotice, useTask } from '@/ui/kit/pages/use-task';
@@ -10,7 +9,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { shareAdminJSON } from '../export-file';
 import { useAdminBack } from '../form/back-action';
 import { AdminField } from '../form/fields';
-import { AdminPageHead } from '../form/page-parts';
+import { AdminFailure, AdminPageHead } from '../form/page-parts';
 import type { AdminSectionProps } from '../section-props';
 import { ConsentCard } from './consent-card';
 import { type ConsentLookup, parseConsentLookup } from './consent-lookup';
@@ -70,9 +69,7 @@ export function AdminAgreements({ client, onBack, backRef }: AdminSectionProps) 
           onToggle={() => setOpened(record.id === opened ? undefined : record.id)}
         />
       ))}
-      <TransientNotice key={failure?.id} accessibilityRole="alert" style={g.error}>
-        {t(failure?.text ?? '')}
-      </TransientNotice>
+      <AdminFailure key={failure?.id} text={failure?.text ?? ''} />
     </>
   );
 }

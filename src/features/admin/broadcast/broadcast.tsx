@@ -1,14 +1,13 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminChoices, AdminField } from '../form/fields';
-import { AdminPageHead, AdminSuccess } from '../form/page-parts';
+import { AdminFailure, AdminPageHead, AdminSuccess } from '../form/page-parts';
 import type { AdminSectionProps } from '../section-props';
 import { LONGEST_BROADCAST } from './announcement';
 import { ADMIN_BROADCAST_UNAVAILABLE, ADMIN_BROADCAST_UNAVAILABLE_MESSAGE } from './availability';
@@ -86,9 +85,7 @@ export function AdminBroadcast({ client, onBack, backRef }: AdminSectionProps) {
           {t('Проверить получателей')}
         </Button>
       )}
-      <TransientNotice key={failure?.id} accessibilityRole="alert" style={g.error}>
-        {t(failure?.text ?? '')}
-      </TransientNotice>
+      <AdminFailure key={failure?.id} text={failure?.text ?? ''} />
       <AdminSuccess text={notice} />
     </>
   );

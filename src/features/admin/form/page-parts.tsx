@@ -1,5 +1,7 @@
 import { t } from '@/core/i18n/language';
+import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -38,5 +40,24 @@ export function AdminSuccess({ text }: { text: string }) {
     <SectionText accessibilityLiveRegion="polite" style={g.good}>
       {t(text)}
     </SectionText>
+  );
+}
+
+type AdminFailureProps = {
+  /** A Russian source text, or nothing. */
+  text: string;
+};
+
+/**
+ * Says for a while what went wrong with something that an administrator has asked for. Elsewhere nobody hears of a server that
+ * is slow; here it leaves people with a press that did nothing.
+ */
+export function AdminFailure({ text }: AdminFailureProps) {
+  useLanguage();
+  useThemePreference();
+  return (
+    <TransientNotice accessibilityRole="alert" style={g.error}>
+      {t(isGenericServerTimeout(text) ? 'Сервер слишком долго молчит. Попробуйте ещё раз.' : text)}
+    </TransientNotice>
   );
 }

@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -10,7 +9,7 @@ import type { AdminSectionProps } from '../section-props';
 import { discardAdmin, useAdminBack } from './back-action';
 import { NativeAdminDraft } from './draft-store';
 import { HeldForm } from './held-form';
-import { AdminPageHead, AdminSuccess } from './page-parts';
+import { AdminFailure, AdminPageHead, AdminSuccess } from './page-parts';
 
 export const CHANGED_BY_ANOTHER = 'Настройки уже изменены другим администратором. Ваш выбор пока сохранён в этом окне.';
 
@@ -65,9 +64,7 @@ export function AdminEditor<Draft>({ title, read, write, children, onBack, backR
           </Button>
         </>
       )}
-      <TransientNotice accessibilityRole="alert" style={g.error}>
-        {t(error)}
-      </TransientNotice>
+      <AdminFailure text={error} />
       <AdminSuccess text={notice} />
     </>
   );

@@ -8,7 +8,6 @@ import { type IdeaSettings, newIdea, type PartnerIdea } from '@/features/envelop
 import { NativeIdeaGallery } from '@/features/envelopes/ideas/gallery';
 import type { EnvelopeMode } from '@/features/envelopes/look/envelope-styles';
 import { randomBytes } from '@/platform/random';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -17,7 +16,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminChoices } from '../form/fields';
 import { HeldForm } from '../form/held-form';
-import { AdminPageHead, AdminSuccess } from '../form/page-parts';
+import { AdminFailure, AdminPageHead, AdminSuccess } from '../form/page-parts';
 import type { AdminSectionProps } from '../section-props';
 import { type CatalogueDraft, MOST_IDEAS, openCatalogueDraft, previewOf } from './catalogue-draft';
 import { IdeaCard } from './idea-card';
@@ -147,9 +146,7 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
         )}
       </HeldForm>
       {isBusy && <SectionText style={g.body}>{t('Загружаем…')}</SectionText>}
-      <TransientNotice accessibilityRole="alert" style={g.error}>
-        {t(error || (failure?.text ?? ''))}
-      </TransientNotice>
+      <AdminFailure text={error || (failure?.text ?? '')} />
       <AdminSuccess text={notice} />
     </>
   );

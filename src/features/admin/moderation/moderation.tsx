@@ -5,14 +5,13 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { moderationReasonLabel } from '@/net/api/records/moderation';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminChoices, AdminField } from '../form/fields';
-import { AdminSuccess } from '../form/page-parts';
+import { AdminFailure, AdminSuccess } from '../form/page-parts';
 import type { BackSlot } from '../section-props';
 import { ActionRow } from './action-row';
 import { alertCard } from './alert-card';
@@ -142,9 +141,7 @@ export function AdminModeration({ client, onBack, backRef }: AdminModerationProp
       )}
       {loading && <SectionText style={g.small}>{t('Загрузка…')}</SectionText>}
       <AdminSuccess text={state.notice} />
-      <TransientNotice accessibilityRole="alert" style={g.error}>
-        {t(state.error)}
-      </TransientNotice>
+      <AdminFailure text={state.error} />
     </>
   );
 }

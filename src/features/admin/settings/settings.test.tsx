@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
+import { serverTimeoutNotice } from '@/core/i18n/readable-errors';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { QualityLimits } from '@/net/api/records/quality-access';
@@ -72,6 +73,18 @@ test('nobody leaves changes behind by a slip, and whoever loses the rights sees 
   expect([screen.queryAllByRole('radio'), isOff('Повторить загрузку')]).toEqual([[], true]);
   act(() => backRef.current!());
   expect(onBack).toHaveBeenCalledOnce();
+});
+
+test('a save that the server never answered doesn’t pass in silence', async () => {
+  const stored = { version: 1, revision: 1, photo: 'original', video: 'original' };
+  const keepSilent = async () => {
+    throw new Error(serverTimeoutNotice);
+  };
+  await show(MediaSettings, { getAdminMediaPolicy: async () => stored, updateAdminMediaPolicy: keepSilent });
+  fireEvent.click(screen.getByRole('radio', { name: '480p' }));
+  await press('Сохранить изменения');
+  expect(screen.getByRole('alert').textContent).toMatch(/^Сервер /);
+  expect(isOff('Сохранить изменения')).toBe(false);
 });
 
 test('the password of a mailbox is sent once, and forgotten whatever comes of it', async () => {

@@ -3,13 +3,12 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { type ModerationJournalItem, moderationReasonLabel } from '@/net/api/records/moderation';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
-import { AdminPageHead, AdminSuccess } from '../form/page-parts';
+import { AdminFailure, AdminPageHead, AdminSuccess } from '../form/page-parts';
 import { WrittenText } from '../form/written-text';
 import { ListEnd } from '../moderation/list-end';
 import { personName, shortTime } from '../moderation/wording';
@@ -73,9 +72,7 @@ export function AdminUserReports({ client, user, onBack, backRef }: AdminUserRep
         </>
       )}
       {loading && <SectionText style={g.body}>{t('Загрузка…')}</SectionText>}
-      <TransientNotice accessibilityRole="alert" style={g.error}>
-        {t(error)}
-      </TransientNotice>
+      <AdminFailure text={error} />
       <AdminSuccess text={notice} />
     </>
   );

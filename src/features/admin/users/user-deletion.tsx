@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useNotice, useTask } from '@/ui/kit/pages/use-task';
@@ -10,7 +9,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminField } from '../form/fields';
-import { AdminPageHead } from '../form/page-parts';
+import { AdminFailure, AdminPageHead } from '../form/page-parts';
 import type { BackSlot } from '../section-props';
 import { type AdminUser, accountName } from './user-list';
 
@@ -61,9 +60,7 @@ export function UserDeletion({ client, user, onBack, onDeleted, backRef }: UserD
       <Button danger disabled={isBusy || typed !== name} onPress={remove}>
         {t('Удалить аккаунт навсегда')}
       </Button>
-      <TransientNotice key={notice?.id} accessibilityRole="alert" style={g.error}>
-        {t(notice?.text ?? '')}
-      </TransientNotice>
+      <AdminFailure key={notice?.id} text={notice?.text ?? ''} />
     </>
   );
 }

@@ -1,6 +1,5 @@
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -8,7 +7,7 @@ import type { Notice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminField } from '../form/fields';
-import { AdminPageHead } from '../form/page-parts';
+import { AdminFailure, AdminPageHead } from '../form/page-parts';
 import type { useAdminRead } from '../form/periodic-read';
 import { DedicatedClients } from './dedicated-clients';
 import type { useAdminQualityAccess } from './quality-access';
@@ -103,9 +102,7 @@ export function UserListPage(props: UserListPageProps) {
           {t('Далее')}
         </Button>
       )}
-      <TransientNotice key={notice?.id} accessibilityRole="alert" style={g.error}>
-        {t(notice?.text ?? '')}
-      </TransientNotice>
+      <AdminFailure key={notice?.id} text={notice?.text ?? ''} />
     </>
   );
 }
