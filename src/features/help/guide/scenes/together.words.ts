@@ -38,8 +38,8 @@ export const together: GuideScene = {
       'star',
       ['Подсказать идею', 'Give me an idea'],
       [
-        'Эта кнопка есть в новом конверте. Выбранную идею можно изменить перед отправкой.',
-        'This button is in a new envelope. You can change the idea you choose before you send it.',
+        'Кнопка в новом конверте. Пока она бледная: идеи появятся позже. Выбранную можно будет изменить перед отправкой.',
+        'A button in a new envelope. It is pale for now: the ideas will come later. You can then change the one you choose before you send it.',
       ],
     ),
   ],
