@@ -1,5 +1,6 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { keyOf } from '@/basics/numbered-ids.fixture';
 import { browserTest } from './browser-test';
 import { message, write } from './chat-steps';
 import { openNewGroup } from './group-steps';
@@ -152,3 +153,30 @@ browserTest(
   },
   { expected: /ERR_FAILED/ },
 );
+
+browserTest('whom an administrator has chosen from a long list stays in sight', async ({ open, appoint }) => {
+  await appoint('Anna');
+  const anna = await open('Anna', { account: true });
+  const people = Array.from({ length: 40 }, (_, place) => ({
+    ...{ publicKey: keyOf(place + 1), name: '', login: `user-${place + 10}` },
+    ...{ pending: 1, latest: true },
+  }));
+  await anna.route('**/api/admin/users?*', route => route.fulfill({ json: { users: people, nextUserCursor: null } }));
+  await anna.route('**/api/admin/help', route => route.fulfill({ json: { items: people } }));
+  await anna.route('**/api/admin/help/thread?*', route => {
+    const user = new URL(route.request().url()).searchParams.get('user');
+    return route.fulfill({ json: { user, items: [{ seq: 1, direction: 'in', time: 1, text: `Help ${user}` }] } });
+  });
+  const isInSight = (place: Locator) =>
+    expect.poll(async () => (await place.boundingBox())?.y).toSatisfy(y => y > 0 && y < 915);
+
+  await openPanel(anna, 'Служба поддержки');
+  await anna.getByRole('button', { name: /^user-12/ }).click();
+  await isInSight(anna.getByText(`Help ${keyOf(3)}`));
+  await anna.getByRole('button', { name: 'Назад' }).click();
+  await anna.getByRole('button', { name: 'Пользователи', exact: true }).click();
+  const user = anna.getByLabel('user-40', { exact: true });
+  await user.getByRole('button', { name: 'Журнал жалоб' }).click();
+  await anna.getByRole('button', { name: 'Назад' }).click();
+  await isInSight(user);
+});

@@ -10,6 +10,7 @@ import type { EnvelopeMode } from '@/features/envelopes/look/envelope-styles';
 import { randomBytes } from '@/platform/random';
 import { Button } from '@/ui/kit/pages/button';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -181,6 +182,8 @@ function Ideas({ draft, change, onUpload }: IdeasProps) {
   const { items, model, revision } = draft;
   const [chosen, setChosen] = useState<string>();
   const selected = items.find(({ id }) => id === chosen) ?? items[0];
+  // The list may fill the screen: what is chosen in it comes into sight.
+  const Frame = selected?.id === chosen ? RevealedPart : View;
   const changeIdea = (id: string, members: Partial<PartnerIdea>) =>
     change(({ items }) => ({ items: items.map(idea => (idea.id === id ? { ...idea, ...members } : idea)) }));
   const add = () => {
@@ -207,14 +210,16 @@ function Ideas({ draft, change, onUpload }: IdeasProps) {
         </Pressable>
       ))}
       {selected && (
-        <IdeaCard
-          key={`${selected.id} ${revision}`}
-          idea={selected}
-          model={model}
-          change={members => changeIdea(selected.id, members)}
-          onUpload={() => onUpload(image => changeIdea(selected.id, { image }))}
-          onRemove={() => change(({ items }) => ({ items: items.filter(({ id }) => id !== selected.id) }))}
-        />
+        <Frame key={selected.id}>
+          <IdeaCard
+            key={revision}
+            idea={selected}
+            model={model}
+            change={members => changeIdea(selected.id, members)}
+            onUpload={() => onUpload(image => changeIdea(selected.id, { image }))}
+            onRemove={() => change(({ items }) => ({ items: items.filter(({ id }) => id !== selected.id) }))}
+          />
+        </Frame>
       )}
     </>
   );

@@ -24,6 +24,8 @@ type SupportState = {
   readonly overview?: AdminHelpOverview;
   /** The key of the person whose messages are open. */
   readonly selected: string;
+  /** How often another talk was chosen since the first one has opened by itself. */
+  readonly choices: number;
   readonly thread?: AdminHelpThread | undefined;
   /** The answer as it is being written. */
   readonly text: string;
@@ -43,6 +45,7 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
   private readonly client: ServerClient;
   private readonly record = createKeptRecord<SupportState>({
     selected: '',
+    choices: 0,
     text: '',
     sending: false,
     download: '',
@@ -90,10 +93,16 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
   }
 
   async select(publicKey: string): Promise<void> {
-    const { sending, unconfirmed } = this.current();
+    const { selected, choices, sending, unconfirmed } = this.current();
     if (sending || unconfirmed) return;
-    const text = this.drafts.get(publicKey) ?? '';
-    this.update({ selected: publicKey, thread: undefined, text, notice: '', error: '' });
+    this.update({
+      selected: publicKey,
+      choices: selected === '' ? 0 : choices + 1,
+      thread: undefined,
+      text: this.drafts.get(publicKey) ?? '',
+      notice: '',
+      error: '',
+    });
     await this.readThread();
   }
 

@@ -1,11 +1,14 @@
+import { View } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { Button } from '@/ui/kit/pages/button';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminPageHead, AdminSuccess } from '../form/page-parts';
@@ -50,18 +53,23 @@ export function SupportPage({ client, onBack, onModeration, backRef }: SupportPa
   );
 }
 
-/** The messages of the selected person, and the answer below them. */
+/** The messages of the selected person, and the answer below them. The queue may fill the screen: who is chosen there comes into sight. */
 function Talk({ mailbox }: { mailbox: SupportMailbox }) {
   useLanguage();
   const entry = usePart(mailbox, ({ overview, selected }) =>
     overview?.items.find(({ publicKey }) => publicKey === selected),
   );
+  const { choices, hasThread } = usePart(mailbox, ({ choices, thread }) => ({
+    choices,
+    hasThread: thread !== undefined,
+  }));
   if (!entry) return <SectionText style={g.small}>{t('Выберите обращение из очереди.')}</SectionText>;
+  const Frame = choices > 0 && hasThread ? RevealedPart : View;
   return (
-    <>
+    <Frame key={choices} style={{ gap: uiSize(20) }}>
       <MessageThread mailbox={mailbox} entry={entry} />
       <Reply mailbox={mailbox} />
-    </>
+    </Frame>
   );
 }
 

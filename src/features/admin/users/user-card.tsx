@@ -6,8 +6,10 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { ThemedSwitch } from '@/ui/kit/pages/themed-switch';
+import type { Notice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
+import { AdminFailure } from '../form/page-parts';
 import { ActionRow } from '../moderation/action-row';
 import { appVersionLines } from './app-versions';
 import { type AdminUser, accountName } from './user-list';
@@ -31,11 +33,13 @@ type UserCardProps = UserActions & {
   isBusy: boolean;
   /** The choice of dedicated clients rests. */
   isChoiceLocked: boolean;
+  /** What went wrong with this account. Below the list nobody would see it. */
+  failure: Notice | undefined;
 };
 
 /** One account, and what can be done with it. */
 export const UserCard = memo(function UserCard(props: UserCardProps) {
-  const { user, region, city, isDedicated, isDeletable, showsActivity, isBusy, isChoiceLocked } = props;
+  const { user, region, city, isDedicated, isDeletable, showsActivity, isBusy, isChoiceLocked, failure } = props;
   const { onRole, onTerritory, onJournal, onDelete, onDedicated } = props;
   useLanguage();
   useThemePreference();
@@ -81,6 +85,7 @@ export const UserCard = memo(function UserCard(props: UserCardProps) {
           {t('Удалить пользователя')}
         </Button>
       </ActionRow>
+      {failure && <AdminFailure key={failure.id} text={failure.text} />}
     </View>
   );
 });

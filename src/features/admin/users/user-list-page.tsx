@@ -1,13 +1,15 @@
+import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/pages/button';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import type { Notice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminField } from '../form/fields';
-import { AdminFailure, AdminPageHead } from '../form/page-parts';
+import { AdminPageHead } from '../form/page-parts';
 import type { useAdminRead } from '../form/periodic-read';
 import { DedicatedClients } from './dedicated-clients';
 import type { useAdminQualityAccess } from './quality-access';
@@ -26,6 +28,8 @@ type UserListPageProps = {
   quality: ReturnType<typeof useAdminQualityAccess>;
   showsActivity: boolean;
   isBusy: boolean;
+  /** The key of the account that something was done with last, and what went wrong with it. */
+  touched: string | undefined;
   notice: Notice | undefined;
   onBack: () => void;
   onRefresh: () => void;
@@ -34,7 +38,7 @@ type UserListPageProps = {
 };
 
 export function UserListPage(props: UserListPageProps) {
-  const { search, reading, pages, territories, quality, showsActivity, isBusy, notice } = props;
+  const { search, reading, pages, territories, quality, showsActivity, isBusy, touched, notice } = props;
   const { onSearch, onBack, onRefresh, onRole, onOpen } = props;
   useLanguage();
   useThemePreference();
@@ -74,24 +78,29 @@ export function UserListPage(props: UserListPageProps) {
         </SectionText>
       ))}
       {page && users.length === 0 && <SectionText style={g.small}>{t('Ничего не найдено')}</SectionText>}
-      {users.map(user => (
-        <UserCard
-          key={user.publicKey}
-          user={user}
-          region={user.region || (places.get(user.publicKey)?.region ?? '')}
-          city={user.city || (places.get(user.publicKey)?.city ?? '')}
-          isDedicated={draft.value(user.publicKey)}
-          isDeletable={user.publicKey !== page?.self && (user.login === '' || user.login !== page?.supportLogin)}
-          showsActivity={showsActivity}
-          isBusy={isBusy}
-          isChoiceLocked={state.busy || !state.authorized || state.conflict}
-          onRole={steadyRole}
-          onTerritory={onTerritory}
-          onJournal={onJournal}
-          onDelete={onDelete}
-          onDedicated={draft.change}
-        />
-      ))}
+      {users.map(user => {
+        const Frame = user.publicKey === touched ? RevealedPart : View;
+        return (
+          <Frame key={user.publicKey}>
+            <UserCard
+              user={user}
+              region={user.region || (places.get(user.publicKey)?.region ?? '')}
+              city={user.city || (places.get(user.publicKey)?.city ?? '')}
+              isDedicated={draft.value(user.publicKey)}
+              isDeletable={user.publicKey !== page?.self && (user.login === '' || user.login !== page?.supportLogin)}
+              showsActivity={showsActivity}
+              isBusy={isBusy}
+              isChoiceLocked={state.busy || !state.authorized || state.conflict}
+              failure={user.publicKey === touched ? notice : undefined}
+              onRole={steadyRole}
+              onTerritory={onTerritory}
+              onJournal={onJournal}
+              onDelete={onDelete}
+              onDedicated={draft.change}
+            />
+          </Frame>
+        );
+      })}
       {pages.previous && (
         <Button secondary onPress={pages.previous}>
           {t('Назад')}
@@ -102,7 +111,6 @@ export function UserListPage(props: UserListPageProps) {
           {t('Далее')}
         </Button>
       )}
-      <AdminFailure key={notice?.id} text={notice?.text ?? ''} />
     </>
   );
 }

@@ -22,6 +22,8 @@ export function AdminUsers({ client, minimal, onBack, backRef }: AdminSectionPro
   const [search, setSearch] = useState('');
   const [revision, setRevision] = useState(0);
   const [opened, setOpened] = useState<Opened>();
+  /** The key of the account that something was done with last. The list, which is long, shows it when it comes back. */
+  const [touched, setTouched] = useState<string>();
   const reading = useAdminRead(async () => parseUserList(await client.adminUsersPage()), [client, revision]);
   // Read anew, the list stays on show: whoever works through it doesn't lose their place.
   const [last, setLast] = useState(reading.data);
@@ -46,11 +48,13 @@ export function AdminUsers({ client, minimal, onBack, backRef }: AdminSectionPro
     enabled: !opened,
   });
 
-  const changeRole = ({ publicKey, admin }: AdminUser) =>
-    run(async () => {
+  const changeRole = ({ publicKey, admin }: AdminUser) => {
+    setTouched(publicKey);
+    return run(async () => {
       await client.adminRole(publicKey, !admin);
       refresh();
     }, say);
+  };
   const askForRole = (user: AdminUser) => {
     const outcome = user.admin
       ? 'Права администратора будут сняты.'
@@ -73,6 +77,8 @@ export function AdminUsers({ client, minimal, onBack, backRef }: AdminSectionPro
           <UserDeletion
             {...shared}
             onDeleted={() => {
+              const place = page?.users.findIndex(({ publicKey }) => publicKey === opened.user.publicKey) ?? 0;
+              setTouched(page?.users[place + 1]?.publicKey);
               toList();
               refresh();
             }}
@@ -83,18 +89,26 @@ export function AdminUsers({ client, minimal, onBack, backRef }: AdminSectionPro
   return (
     <UserListPage
       search={search}
-      onSearch={setSearch}
+      onSearch={text => {
+        setSearch(text);
+        setTouched(undefined);
+      }}
       reading={reading}
       pages={pages}
       territories={territories}
       quality={quality}
       showsActivity={!minimal}
       isBusy={isBusy}
+      touched={touched}
       notice={notice}
       onBack={leave}
       onRefresh={refresh}
       onRole={askForRole}
-      onOpen={(page, user) => setOpened({ page, user })}
+      onOpen={(page, user) => {
+        say('');
+        setTouched(user.publicKey);
+        setOpened({ page, user });
+      }}
     />
   );
 }
