@@ -4,9 +4,11 @@ import type { ShareSheet } from './share-sheet';
 export const shareSheet: ShareSheet & {
   shared: ({ uri: string; mimeType?: string } | { text: string; title?: string })[];
   isAvailable: boolean;
+  isReadLater: boolean;
 } = {
   shared: [],
   isAvailable: true,
+  isReadLater: false,
   available: async () => shareSheet.isAvailable,
   async shareFile(uri, { mimeType }) {
     shareSheet.shared.push({ uri, mimeType });

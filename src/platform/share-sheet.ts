@@ -3,6 +3,8 @@ import { Share } from 'react-native';
 
 /** Hands things to other apps. Both resolve when the sheet closes, whether or not anything was sent. */
 export type ShareSheet = {
+  /** The app that was chosen may read a file long after the sheet has closed. */
+  readonly isReadLater: boolean;
   /** For files; a text can always be shared. */
   available(): Promise<boolean>;
   shareFile(uri: string, options: { mimeType?: string; dialogTitle?: string; UTI?: string }): Promise<void>;
@@ -13,6 +15,7 @@ export type ShareSheet = {
 };
 
 export const shareSheet: ShareSheet = {
+  isReadLater: true,
   available: () => isAvailableAsync(),
   shareFile: (uri, options) => shareAsync(uri, options),
   async shareText(text, _copied, title) {

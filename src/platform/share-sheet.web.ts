@@ -25,6 +25,7 @@ export async function shareContents(contents: File[], title?: string): Promise<v
 }
 
 export const shareSheet: ShareSheet = {
+  isReadLater: false,
   available: async () => true,
   async shareFile(uri, { mimeType = 'application/octet-stream', dialogTitle }) {
     const name = (await files.info(uri))?.name ?? 'file';

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { files } from '@/platform/files.memory';
 import { shareSheet } from '@/platform/share-sheet.memory';
 import { exportedName, shareAdminFile, shareAdminJSON } from './export-file';
@@ -7,6 +7,7 @@ const left = () => [...files.held.keys()];
 beforeEach(() => {
   shareSheet.shared = [];
   shareSheet.isAvailable = true;
+  shareSheet.isReadLater = false;
 });
 
 test.each([
@@ -29,6 +30,16 @@ test('an exported list is shared as it is, and no copy of it stays', async () =>
   await shareAdminJSON('list', { login: 'аня' });
   expect(seen).toBe('{\n  "login": "аня"\n}');
   expect(left()).toEqual([]);
+});
+
+test('another app can still read it when the sheet has closed, but not for ever', async () => {
+  vi.useFakeTimers();
+  shareSheet.isReadLater = true;
+  await shareAdminFile('list', 'text');
+  expect(left()).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(left()).toEqual([]);
+  vi.useRealTimers();
 });
 
 test('what is no longer wanted, or can’t be shared, leaves nothing behind either', async () => {

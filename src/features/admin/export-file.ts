@@ -2,9 +2,11 @@ import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
 import { files } from '@/platform/files';
 import { shareSheet } from '@/platform/share-sheet';
 
+const READING_MS = 3_600_000;
+
 /**
- * Hands a file to the share sheet; no copy of it stays on the device. `check` throws once the export is no longer wanted.
- * The name of the folder tells a later start what a killed one has left there.
+ * Hands a file to the share sheet. No copy of it stays on the device, once the other app has had the time to read it. `check`
+ * throws once the export is no longer wanted. The name of the folder tells a later start what a killed one has left there.
  */
 export async function shareAdminFile(
   name: string,
@@ -14,6 +16,7 @@ export async function shareAdminFile(
 ): Promise<void> {
   check();
   const folder = `${files.cache}rivu-preview-${Date.now()}-${Math.random().toString(36).slice(2)}/`;
+  const remove = () => files.remove(folder);
   try {
     await files.makeFolder(folder);
     if (!(await shareSheet.available())) throw new Error('Не удалось открыть меню отправки.');
@@ -22,9 +25,12 @@ export async function shareAdminFile(
     await files.write(file, content);
     check();
     await shareSheet.shareFile(file, { mimeType, dialogTitle: name });
-  } finally {
-    await files.remove(folder);
+  } catch (failure) {
+    await remove();
+    throw failure;
   }
+  if (shareSheet.isReadLater) setTimeout(() => void remove().catch(() => {}), READING_MS);
+  else await remove();
 }
 
 export function shareAdminJSON(name: string, value: unknown, check?: () => void): Promise<void> {
