@@ -1,4 +1,5 @@
 import { isHex, isIdentifier, isRecord, isTextWithin } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { wrongReply } from '@/basics/wrong-reply';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
@@ -55,7 +56,7 @@ export function prepareBroadcast(
   id: string,
   identity: Identity,
   random: RandomSource,
-  time = Date.now(),
+  time = sharedTime(),
 ): PreparedBroadcast {
   assertAdminBroadcastAvailable();
   if (!text.trim() || text.length > LONGEST_BROADCAST || recipients.length === 0) {

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
@@ -42,7 +43,7 @@ const stagedKey = (historyKey: string, { id }: ChatMessage) => `${historyKey}:ad
 /** What the administrator's side of each chat shows. */
 async function ownMessages({ deliveries }: PreparedBroadcast, text: string): Promise<Own[]> {
   const identity = await getIdentity();
-  const time = Date.now();
+  const time = sharedTime();
   return deliveries.flatMap(({ id, recipient }) => {
     if (id === undefined) return [];
     const historyKey = `roda.history.v1:${identity.publicKey}:${recipient}:vps-relay`;
