@@ -10,7 +10,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { shareAdminJSON } from '../export-file';
 import { useAdminBack } from '../form/back-action';
 import { AdminChoices } from '../form/fields';
-import { AdminPageHead } from '../form/page-parts';
+import { AdminFailure, AdminPageHead } from '../form/page-parts';
 import { useAdminRead } from '../form/periodic-read';
 import type { AdminSectionProps } from '../section-props';
 import { ProtectionJournal } from './protection-journal';
@@ -42,7 +42,6 @@ export function AdminOverviewPanel({ client, minimal, onBack, backRef }: AdminSe
       if (minimal) await shareAdminJSON('rivu-eea-journal', await client.adminJournalExport());
       else await shareAdminJSON('rivu-metadata', await client.adminExport(hours));
     }, say);
-  const error = failure?.text || overview.error || journal.error;
   return (
     <>
       <AdminPageHead
@@ -85,9 +84,13 @@ export function AdminOverviewPanel({ client, minimal, onBack, backRef }: AdminSe
       </SectionText>
       {overview.data && <ServerFigures overview={overview.data} hours={hours} />}
       {journal.data && <ProtectionJournal journal={journal.data} />}
-      <TransientNotice key={failure?.id} accessibilityRole="alert" style={g.error}>
-        {t(error)}
-      </TransientNotice>
+      {failure ? (
+        <AdminFailure key={failure.id} text={failure.text} />
+      ) : (
+        <TransientNotice accessibilityRole="alert" style={g.error}>
+          {t(overview.error || journal.error)}
+        </TransientNotice>
+      )}
     </>
   );
 }

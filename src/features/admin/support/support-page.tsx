@@ -11,7 +11,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { discardAdmin, useAdminBack } from '../form/back-action';
-import { AdminPageHead, AdminSuccess } from '../form/page-parts';
+import { AdminFailure, AdminPageHead, AdminSuccess } from '../form/page-parts';
 import { AdminModerationSummary } from '../moderation/moderation-summary';
 import type { BackSlot } from '../section-props';
 import { MessageThread } from './message-thread';
@@ -75,13 +75,21 @@ function Talk({ mailbox }: { mailbox: SupportMailbox }) {
 
 function Notices({ mailbox }: { mailbox: SupportMailbox }) {
   useLanguage();
-  const { notice, error } = usePart(mailbox, state => ({ notice: state.notice, error: state.error }));
+  const { notice, error, isUnconfirmed } = usePart(mailbox, state => ({
+    notice: state.notice,
+    error: state.error,
+    isUnconfirmed: state.unconfirmed !== undefined,
+  }));
   return (
     <>
       <AdminSuccess text={notice} />
-      <TransientNotice accessibilityRole="alert" style={g.error}>
-        {t(error)}
-      </TransientNotice>
+      {isUnconfirmed ? (
+        <AdminFailure text={error} />
+      ) : (
+        <TransientNotice accessibilityRole="alert" style={g.error}>
+          {t(error)}
+        </TransientNotice>
+      )}
     </>
   );
 }
