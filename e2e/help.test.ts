@@ -33,6 +33,13 @@ browserTest('a topic is read; notes on calls are sent without a word about peopl
   await anna.goBack();
   await article.waitFor({ state: 'detached' });
 
+  await button(anna, 'Управление в Rivu').click();
+  await anna.getByTestId('guide-control-profile').click();
+  const explained = anna.getByTestId('guide-explanation');
+  const end = async () => explained.boundingBox().then(box => box!.y + box!.height);
+  await expect.poll(end).toBeLessThan(anna.viewportSize()!.height);
+  await anna.goBack();
+
   const report = await sentReport(anna);
   const { calls } = JSON.parse(report);
   const states = calls.map(({ events }: { events: { state: string }[] }) => events.map(({ state }) => state));

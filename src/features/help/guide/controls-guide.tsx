@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { Chip } from '@/ui/kit/pages/chip';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -20,6 +21,7 @@ export function ControlsGuide() {
   useThemePreference();
   const [sceneId, setSceneId] = useState<GuideSceneId>('chat');
   const [position, setPosition] = useState(0);
+  const [presses, setPresses] = useState(0);
   const say = (pair: Pair) => guideCopy(pair, language);
   const scene = guideScenes.find(({ id }) => id === sceneId)!;
   return (
@@ -55,7 +57,10 @@ export function ControlsGuide() {
               number={number}
               isChosen={number === position + 1}
               room={room}
-              onPress={() => setPosition(number - 1)}
+              onPress={() => {
+                setPosition(number - 1);
+                setPresses(presses + 1);
+              }}
             />
           )}
         />
@@ -67,6 +72,7 @@ export function ControlsGuide() {
         count={scene.controls.length}
         say={say}
         onMove={setPosition}
+        presses={presses}
       />
     </View>
   );
@@ -79,14 +85,17 @@ type ExplanationProps = {
   count: number;
   say: (pair: Pair) => string;
   onMove: (position: number) => void;
+  /** How often something was touched in the diagram: what is said of it then comes into sight. */
+  presses: number;
 };
 
-function Explanation({ control, position, count, say, onMove }: ExplanationProps) {
+function Explanation({ control, position, count, say, onMove, presses }: ExplanationProps) {
   const step = say(phrases.step)
     .replace('{n}', String(position + 1))
     .replace('{count}', String(count));
   return (
     <View testID="guide-explanation" accessibilityLiveRegion="polite" style={g.card}>
+      {presses > 0 && <RevealedPart key={presses} style={styles.whole} />}
       <SectionText style={g.step}>{step}</SectionText>
       <SectionText accessibilityRole="header" style={g.heading}>
         {say(control.title)}
@@ -145,6 +154,7 @@ const looks = themedStyles(() => ({
 
 const styles = StyleSheet.create({
   column: { gap: uiSize(16) },
+  whole: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
   tabs: { flexDirection: 'row', flexWrap: 'wrap', gap: uiSize(8) },
   heading: { paddingTop: uiSize(6), paddingHorizontal: uiSize(8) },
   note: { textAlign: 'center' },

@@ -61,7 +61,7 @@ export function Page({ screen, children }: { screen: string; children?: ReactNod
 }
 
 /** A part of a page that may appear out of sight: the page then scrolls to it. */
-export function RevealedPart({ style, children }: { style?: StyleProp<ViewStyle>; children: ReactNode }) {
+export function RevealedPart({ style, children }: { style?: StyleProp<ViewStyle>; children?: ReactNode }) {
   const reveal = useContext(RevealPart);
   const part = useRef<View>(null);
   useEffect(() => {
