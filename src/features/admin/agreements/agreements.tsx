@@ -52,6 +52,7 @@ export function AdminAgreements({ client, onBack, backRef }: AdminSectionProps) 
           {t('Скачать подтверждения (JSON)')}
         </Button>
       )}
+      <AdminFailure key={failure?.id} text={failure?.text ?? ''} />
       {found?.records.length === 0 && (
         <SectionText style={g.body}>
           {t(
@@ -69,7 +70,6 @@ export function AdminAgreements({ client, onBack, backRef }: AdminSectionProps) 
           onToggle={() => setOpened(record.id === opened ? undefined : record.id)}
         />
       ))}
-      <AdminFailure key={failure?.id} text={failure?.text ?? ''} />
     </>
   );
 }

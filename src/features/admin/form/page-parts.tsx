@@ -1,8 +1,9 @@
 import { t } from '@/core/i18n/language';
 import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { useNoticeVisible } from '@/core/i18n/use-notice-visible';
 import { Button } from '@/ui/kit/pages/button';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -49,15 +50,19 @@ type AdminFailureProps = {
 };
 
 /**
- * Says for a while what went wrong with something that an administrator has asked for. Elsewhere nobody hears of a server that
- * is slow; here it leaves people with a press that did nothing.
+ * Says for a while what went wrong with something that an administrator has asked for, and comes into sight: the pages are long.
+ * Elsewhere nobody hears of a server that is slow; here it leaves people with a press that did nothing.
  */
 export function AdminFailure({ text }: AdminFailureProps) {
   useLanguage();
   useThemePreference();
+  const said = t(isGenericServerTimeout(text) ? 'Сервер слишком долго молчит. Попробуйте ещё раз.' : text);
+  if (!useNoticeVisible(said)) return null;
   return (
-    <TransientNotice accessibilityRole="alert" style={g.error}>
-      {t(isGenericServerTimeout(text) ? 'Сервер слишком долго молчит. Попробуйте ещё раз.' : text)}
-    </TransientNotice>
+    <RevealedPart>
+      <SectionText accessibilityRole="alert" style={g.error}>
+        {said}
+      </SectionText>
+    </RevealedPart>
   );
 }

@@ -5,9 +5,11 @@ import type { IdeaModel, IdeaMotif, PartnerIdea } from '@/features/envelopes/ide
 import { showAlert } from '@/platform/alert-dialog';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
+import type { Notice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { AdminChoices, AdminField, AdminToggle } from '../form/fields';
+import { AdminFailure } from '../form/page-parts';
 import { DateField, ListField, NumberField } from './idea-fields';
 import { themeChoices } from './look-and-rules';
 
@@ -25,11 +27,13 @@ type IdeaCardProps = {
   model: IdeaModel;
   change: (members: Partial<PartnerIdea>) => void;
   onUpload: () => void;
+  /** Why there is no picture. */
+  failure: Notice | undefined;
   onRemove: () => void;
 };
 
 /** All of one idea. Another idea, or another version of it, needs another React key. */
-export function IdeaCard({ idea, model, change, onUpload, onRemove }: IdeaCardProps) {
+export function IdeaCard({ idea, model, change, onUpload, failure, onRemove }: IdeaCardProps) {
   useLanguage();
   const askToRemove = () =>
     showAlert(t('Удалить идею'), t('Удалить идею из черновика? Публикация изменится после сохранения и публикации.'), [
@@ -76,6 +80,7 @@ export function IdeaCard({ idea, model, change, onUpload, onRemove }: IdeaCardPr
       <Button secondary onPress={onUpload}>
         {t('Загрузить изображение')}
       </Button>
+      {failure && <AdminFailure key={failure.id} text={failure.text} />}
       {idea.image !== '' && (
         <Button secondary onPress={() => change({ image: '' })}>
           {t('Убрать изображение')}

@@ -12,7 +12,7 @@ import { Button } from '@/ui/kit/pages/button';
 import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { type Notice, useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminChoices } from '../form/fields';
@@ -88,6 +88,7 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
               <Ideas
                 draft={draft}
                 change={change}
+                failure={failure}
                 onUpload={take =>
                   void upload.run(async () => {
                     const picture = await pickIdeaPicture();
@@ -147,7 +148,7 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
         )}
       </HeldForm>
       {isBusy && <SectionText style={g.body}>{t('Загружаем…')}</SectionText>}
-      <AdminFailure text={error || (failure?.text ?? '')} />
+      <AdminFailure text={error} />
       <AdminSuccess text={notice} />
     </>
   );
@@ -175,9 +176,11 @@ type IdeasProps = {
   draft: CatalogueDraft;
   change: (changesOf: (draft: CatalogueDraft) => Partial<CatalogueDraft>) => void;
   onUpload: (take: (picture: string) => void) => void;
+  /** Why there is no picture. */
+  failure: Notice | undefined;
 };
 
-function Ideas({ draft, change, onUpload }: IdeasProps) {
+function Ideas({ draft, change, onUpload, failure }: IdeasProps) {
   useLanguage();
   const { items, model, revision } = draft;
   const [chosen, setChosen] = useState<string>();
@@ -216,6 +219,7 @@ function Ideas({ draft, change, onUpload }: IdeasProps) {
             idea={selected}
             model={model}
             change={members => changeIdea(selected.id, members)}
+            failure={failure}
             onUpload={() => onUpload(image => changeIdea(selected.id, { image }))}
             onRemove={() => change(({ items }) => ({ items: items.filter(({ id }) => id !== selected.id) }))}
           />

@@ -66,6 +66,7 @@ export function AdminOverviewPanel({ client, minimal, onBack, backRef }: AdminSe
       <Button secondary disabled={isBusy} onPress={() => void save()}>
         {t(isBusy ? 'Готовим журнал…' : minimal ? 'Скачать минимальный журнал (JSON)' : 'Скачать журнал (JSON)')}
       </Button>
+      {failure && <AdminFailure key={failure.id} text={failure.text} />}
       <Button
         secondary
         onPress={() => {
@@ -84,13 +85,9 @@ export function AdminOverviewPanel({ client, minimal, onBack, backRef }: AdminSe
       </SectionText>
       {overview.data && <ServerFigures overview={overview.data} hours={hours} />}
       {journal.data && <ProtectionJournal journal={journal.data} />}
-      {failure ? (
-        <AdminFailure key={failure.id} text={failure.text} />
-      ) : (
-        <TransientNotice accessibilityRole="alert" style={g.error}>
-          {t(overview.error || journal.error)}
-        </TransientNotice>
-      )}
+      <TransientNotice accessibilityRole="alert" style={g.error}>
+        {t(overview.error || journal.error)}
+      </TransientNotice>
     </>
   );
 }
