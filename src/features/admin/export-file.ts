@@ -2,6 +2,7 @@ import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
 import { files } from '@/platform/files';
 import { shareSheet } from '@/platform/share-sheet';
 
+/** Some apps read only when the message with the file is sent. */
 const READING_MS = 3_600_000;
 
 /**

@@ -56,7 +56,7 @@ type AdminFailureProps = {
 export function AdminFailure({ text }: AdminFailureProps) {
   useLanguage();
   useThemePreference();
-  const said = t(isGenericServerTimeout(text) ? 'Сервер слишком долго молчит. Попробуйте ещё раз.' : text);
+  const said = t(isGenericServerTimeout(text) ? 'Сервер слишком долго не отвечает. Попробуйте ещё раз.' : text);
   if (!useNoticeVisible(said)) return null;
   return (
     <RevealedPart>

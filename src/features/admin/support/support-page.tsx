@@ -53,7 +53,10 @@ export function SupportPage({ client, onBack, onModeration, backRef }: SupportPa
   );
 }
 
-/** The messages of the selected person, and the answer below them. The queue may fill the screen: who is chosen there comes into sight. */
+/**
+ * The messages of the selected person, and the answer below them. The queue may fill the screen: who is chosen there comes into
+ * sight.
+ */
 function Talk({ mailbox }: { mailbox: SupportMailbox }) {
   useLanguage();
   const entry = usePart(mailbox, ({ overview, selected }) =>
