@@ -1,4 +1,4 @@
-import { encodeMediaBase64, hex } from '@/core/crypto/codecs';
+import { hex } from '@/core/crypto/codecs';
 import type { FilledDraft } from '@/model/envelopes/drafts/draft-repository';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { randomBytes } from '@/platform/random';
@@ -17,6 +17,6 @@ export async function prepareMailboxDraftCopy(
   const assets = media.map(({ data, ...medium }) => ({ ...medium, id: hex(randomBytes(16)), bytes: data.length }));
   return {
     draft: { version: 1, peer: recipient, peerChosen: recipient !== '', title, text, assets },
-    payloads: media.map(({ data }) => encodeMediaBase64(data)),
+    payloads: media.map(({ data }) => data),
   };
 }

@@ -2,7 +2,6 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import { connectPhones, restartableServer } from '../personal/phones.fixture';
 import { type LetterPhone, photos, startLetterPhone } from './letter-phones.fixture';
 import { supportRef } from './letter-refs';
@@ -98,7 +97,7 @@ test.each([
       const drafts = (await anna.drafts(mode).list()).filter(({ draft }) => draft.title === title);
       expect(drafts).toMatchObject([{ draft: { peer: boris.key } }]);
       const payloads = await Promise.all(drafts[0]!.draft.assets.map(asset => anna.drafts(mode).read(asset)));
-      expect(payloads).toEqual(photos.map(encodeMediaBase64));
+      expect(payloads).toEqual(photos);
     }
   },
   120_000,

@@ -26,7 +26,7 @@ export async function addMedia(
   }
   const next = { ...draft, assets: all };
   try {
-    for (const [place, asset] of assets.entries()) await drafts.add(asset, items[place]!.base64);
+    for (const [place, asset] of assets.entries()) await drafts.add(asset, items[place]!.data);
     await drafts.save(next);
     return next;
   } catch (failure) {
@@ -35,9 +35,9 @@ export async function addMedia(
   }
 }
 
-function assetOf({ base64: _, ...item }: MailboxMediaItem, videoShape: DescribedMedium['videoShape']) {
+function assetOf({ data, ...item }: MailboxMediaItem, videoShape: DescribedMedium['videoShape']) {
   const name = item.name.replace(/[\\/\0-\x1f]/g, '_').slice(0, LONGEST_NAME) || t('Файл');
   const kind = item.mime.startsWith('audio/') ? 'audio' : classifyPicked('', item.mime).kind;
-  const asset: MailboxDraftAsset = { ...item, id: newDraftId(), name, kind };
+  const asset: MailboxDraftAsset = { ...item, id: newDraftId(), name, kind, bytes: data.length };
   return kind === 'video' ? { ...asset, videoShape } : asset;
 }

@@ -20,7 +20,7 @@ vi.mock('./pickers', () => ({
     (await take()).map(() => photo),
 }));
 
-const photo = { name: '../sea.jpg', mime: 'image/jpeg', bytes: 2, base64: 'AQI=' };
+const photo = { name: '../sea.jpg', mime: 'image/jpeg', data: Uint8Array.of(1, 2) };
 const sendSocial = vi.fn();
 let hub: Messenger;
 let endWatch: () => void;

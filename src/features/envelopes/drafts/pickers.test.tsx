@@ -24,7 +24,7 @@ async function choose(...names: string[]): Promise<void> {
 test('files come ready for a letter, and nothing that was picked stays', async () => {
   await choose('one.txt', 'two.txt');
   const items = await pickMailboxMedia(2, 'file');
-  expect(items.map(({ name, bytes, base64 }) => [name, bytes, atob(base64)])).toEqual([
+  expect(items.map(({ name, data }) => [name, data.length, new TextDecoder().decode(data)])).toEqual([
     ['one.txt', 7, 'one.txt'],
     ['two.txt', 7, 'two.txt'],
   ]);

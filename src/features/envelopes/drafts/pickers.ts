@@ -2,7 +2,6 @@ import { prepareNativeAttachment } from '@/chat/media/prepare/attachment';
 import { inspectNativeChatVideo } from '@/chat/media/prepare/native-video';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { fetchMediaQualitySettings } from '@/chat/media/quality/quality-settings';
-import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import {
   type AttachmentKind,
   ORDINARY_VIDEO_MAX_BYTES,
@@ -21,8 +20,7 @@ import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
 export type MailboxMediaItem = {
   name: string;
   mime: string;
-  bytes: number;
-  base64: string;
+  data: Uint8Array;
   /** In milliseconds. */
   duration?: number;
   /** A tiny picture of it. */
@@ -88,8 +86,7 @@ async function prepareAll(picked: readonly PickedFile[], signal: AbortSignal): P
     items.push({
       name,
       mime,
-      bytes: bytes.length,
-      base64: encodeMediaBase64(bytes),
+      data: bytes,
       ...(duration > 0 && { duration }),
       ...(delivery?.preview && { preview: delivery.preview }),
     });

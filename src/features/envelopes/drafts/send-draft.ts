@@ -3,7 +3,7 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { LetterMedia } from '@/chat/personal/sending/outgoing-letters';
 import { digestFile } from '@/core/crypto/codecs';
 import type { MailboxDraftRepository } from '@/model/envelopes/drafts/draft-repository';
-import { decodeMailboxAsset, type MailboxDraft } from '@/model/envelopes/drafts/mailbox-draft';
+import type { MailboxDraft } from '@/model/envelopes/drafts/mailbox-draft';
 import { buildSocialBundle } from '@/model/envelopes/social-bundle';
 
 /** What is needed to send a draft: the chat that it travels with, and its media as one file. */
@@ -16,8 +16,6 @@ export async function packDraft(
   // Without a connection the letter waits on this device.
   const isReady = dialog && (dialog.initialized || hub.server !== 'online');
   const { conversation } = isReady ? dialog : await hub.readyDialog(peer);
-  const items = await Promise.all(
-    assets.map(async asset => ({ ...asset, data: decodeMailboxAsset(await drafts.read(asset), asset) })),
-  );
+  const items = await Promise.all(assets.map(async asset => ({ ...asset, data: await drafts.read(asset) })));
   return { conversation, media: items.length ? await buildSocialBundle(items, digestFile) : {} };
 }

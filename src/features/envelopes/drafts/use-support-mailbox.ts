@@ -1,5 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { decodeBase64 } from '@/core/crypto/codecs';
 import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
 import { hasContent, sameMailboxDraft } from '@/model/envelopes/drafts/mailbox-draft';
 import { SOCIAL_MEDIA_LIMIT } from '@/model/envelopes/social-bundle';
@@ -28,7 +29,8 @@ export function useSupportMailbox(hub: Messenger, initialLetter?: string, mode: 
   const attachmentsFull = draft.assets.length >= SOCIAL_MEDIA_LIMIT;
   const isWriting = useAppVisible() && page === 'compose' && loaded && !busy && !attachmentsFull;
   const recorder = useVoiceRecording(
-    (voice, _place, waveform) => attach({ ...voice, name: voiceFileName(voice.mime), ...(waveform && { waveform }) }),
+    ({ mime, duration, base64 }, _place, waveform) =>
+      attach({ name: voiceFileName(mime), mime, duration, data: decodeBase64(base64), ...(waveform && { waveform }) }),
     isWriting,
     undefined,
     { pauseOnRelease: true, captureWaveform: true, context: page, calling: useCallBusy() },

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
-import { decodeMailboxAsset, type MailboxDraftAsset } from '@/model/envelopes/drafts/mailbox-draft';
+import type { MailboxDraftAsset } from '@/model/envelopes/drafts/mailbox-draft';
 import { files } from '@/platform/files';
 import { newCacheFile } from '@/platform/new-cache-file';
 
-export type ReadAsset = (asset: MailboxDraftAsset) => Promise<string>;
+export type ReadAsset = (asset: MailboxDraftAsset) => Promise<Uint8Array>;
 
 type DraftFile = { uri?: string; hasFailed?: boolean };
 
@@ -17,7 +17,7 @@ export function useDraftFile(asset: MailboxDraftAsset, read: ReadAsset, isWanted
     let isCurrent = true;
     const remove = () => files.remove(uri).catch(() => {});
     const write = async () => {
-      const bytes = decodeMailboxAsset(await read(asset), asset);
+      const bytes = await read(asset);
       if (!isCurrent) return;
       await files.write(uri, bytes);
       if (isCurrent) setFile({ uri });

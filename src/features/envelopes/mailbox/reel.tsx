@@ -3,7 +3,6 @@ import { prepareNativeAttachment } from '@/chat/media/prepare/attachment';
 import { inspectNativeChatVideo } from '@/chat/media/prepare/native-video';
 import { discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { fetchMediaQualitySettings } from '@/chat/media/quality/quality-settings';
-import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import { ORDINARY_FILE_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -35,8 +34,7 @@ async function prepareReel(file: PickedFile, signal: AbortSignal): Promise<Mailb
   return {
     name: meta.name,
     mime: meta.mime,
-    bytes: bytes.length,
-    base64: encodeMediaBase64(bytes),
+    data: bytes,
     duration: Math.round(duration * 1000),
     ...(preview && { preview }),
   };

@@ -9,11 +9,12 @@ import {
   type MailboxDraftAsset,
   parseMailboxDraft,
 } from './mailbox-draft';
+import { readMedium, writeMedium } from './medium-files';
 
 export type SavedMailboxDraft = { id: string; draft: MailboxDraft };
 
-/** A draft with what is stored of its media: a base64 text for each asset, in their order. */
-export type FilledDraft = { draft: MailboxDraft; payloads: readonly string[] };
+/** A draft with the content of its media, in their order. */
+export type FilledDraft = { draft: MailboxDraft; payloads: readonly Uint8Array[] };
 
 export type MailboxDraftRepository = ReturnType<typeof supportDraftRepository>;
 
@@ -85,7 +86,7 @@ export function supportDraftRepository(store: MailboxDraftStore, account: string
     try {
       for (const [place, { id }] of assets.entries()) {
         check();
-        await files.write(folder + id, payloads[place]!);
+        await writeMedium(folder + id, payloads[place]!);
       }
       check();
       await write({ ...state, ...change });
@@ -151,13 +152,9 @@ export function supportDraftRepository(store: MailboxDraftStore, account: string
       }),
 
     /** Stores a medium, for a draft that is saved with it next. */
-    add: ({ id }: MailboxDraftAsset, payload: string) => inTurn(() => files.write(folder + id, payload)),
+    add: ({ id }: MailboxDraftAsset, content: Uint8Array) => inTurn(() => writeMedium(folder + id, content)),
 
-    read: ({ id }: MailboxDraftAsset) =>
-      inTurn(async () => {
-        if (!(await files.info(folder + id))) throw new Error('Не удалось прочитать вложение черновика.');
-        return files.readText(folder + id);
-      }),
+    read: (asset: MailboxDraftAsset) => inTurn(() => readMedium(folder + asset.id, asset)),
 
     /** For a medium that was taken out of the draft. */
     removeAsset: (asset: Pick<MailboxDraftAsset, 'id'>) =>

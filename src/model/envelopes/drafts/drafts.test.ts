@@ -1,12 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { copyOfDevice, type DeviceContent, resetDevice } from '@/core/crypto/profile/device.fixture';
-import {
-  decodeMailboxAsset,
-  emptyMailboxDraft,
-  type MailboxDraftAsset,
-  parseMailboxDraft,
-  sameMailboxDraft,
-} from './mailbox-draft';
+import { files } from '@/platform/files';
+import { randomBytes } from '@/platform/random';
+import { emptyMailboxDraft, type MailboxDraftAsset, parseMailboxDraft, sameMailboxDraft } from './mailbox-draft';
+import { readMedium, writeMedium } from './medium-files';
 
 const [account, peer] = ['a'.repeat(64), 'c'.repeat(64)];
 const id = (digit: string) => digit.repeat(32);
@@ -24,6 +21,7 @@ const UNREADABLE = 'Не удалось прочитать черновик.';
 const TOO_MUCH = 'До 10 вложений, не более 100 МБ вместе.';
 const film = { kind: 'video', mime: 'video/mp4' };
 const MB = 2 ** 20;
+const MEDIUM = `${files.documents}medium`;
 
 test.each<[object, string?]>([
   [{ peer, text: 'a'.repeat(4000) }],
@@ -53,10 +51,17 @@ test('a recipient who was only proposed makes no difference between drafts', () 
   expect(sameMailboxDraft(draftOf('', photo('1')), draftOf('', photo('2')))).toBe(false);
 });
 
-test('a medium that is not as long as its draft says is refused', () => {
-  expect(decodeMailboxAsset('AQ==', photo('1'))).toEqual(Uint8Array.of(1));
-  for (const text of ['AQ=', 'AQI=', 'A!==']) {
-    expect(() => decodeMailboxAsset(text, photo('1'))).toThrow('Не удалось прочитать вложение черновика.');
+test.each([0, 3 * 2 ** 18, 3 * 2 ** 18 + 1])('a medium of %i bytes lies in its file as base64', async bytes => {
+  const content = new Uint8Array(randomBytes(bytes));
+  await writeMedium(MEDIUM, content);
+  expect((await files.readText(MEDIUM)) === Buffer.from(content).toString('base64')).toBe(true);
+  expect(Buffer.compare(await readMedium(MEDIUM, { bytes }), content)).toBe(0);
+});
+
+test('a medium that is missing, or not as long as its draft says, is refused', async () => {
+  for (const text of [undefined, 'AQ=', 'AQI=', 'A!==']) {
+    if (text) await files.write(MEDIUM, text);
+    await expect(readMedium(MEDIUM, photo('1'))).rejects.toThrow('Не удалось прочитать вложение черновика.');
   }
 });
 
@@ -86,7 +91,7 @@ beforeEach(() => {
   empty = copyOfDevice();
 });
 
-const payloads = ['AQ=='];
+const payloads = [Uint8Array.of(1)];
 const wanted = () => {};
 const filled = { draft: draftOf('A copy', photo('3')), payloads };
 
@@ -108,7 +113,7 @@ test.each<[string, (drafts: Drafts) => Promise<unknown>, object]>([
       [photo('2'), 'Old', true],
       [photo('1'), 'Dear', false],
     ] as const) {
-      await drafts.add(asset, 'AQ==');
+      await drafts.add(asset, Uint8Array.of(1));
       await drafts.save(draftOf(title, asset));
       if (end) await drafts.finish('save', id('d'));
     }
@@ -133,7 +138,7 @@ test.each<[string, (drafts: Drafts) => Promise<unknown>, object]>([
 
 test('once its letter has left, nothing is left of the last draft', async () => {
   const { drafts, copyOfDevice: copy } = await startDrafts('support', empty);
-  await drafts.add(photo('1'), 'AQ==');
+  await drafts.add(photo('1'), Uint8Array.of(1));
   await drafts.save(draftOf('Dear', photo('1')));
   const content = copy();
   for (let landed = 0, tries = 0; landed <= tries; landed++) {

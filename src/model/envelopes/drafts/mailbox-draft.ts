@@ -1,5 +1,4 @@
 import { areDistinct, isHex, isIntegerWithin, isOneOf, isRecord, isTextWithin } from '@/basics/record-checks';
-import { base64Size, decodeBase64 } from '@/core/crypto/codecs';
 import { attachmentMaxBytes, ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { parseProgressiveAttachment } from '@/core/formats/progressive-preview';
 import { isBoolean, isOptional } from '../envelope-checks';
@@ -19,7 +18,7 @@ export type MailboxDraft = {
   assets: MailboxDraftAsset[];
 };
 
-/** A medium of a draft. Its bytes lie beside the draft, as base64 text under the `id`. */
+/** A medium of a draft. Its content lies beside the draft, under the `id`. */
 export type MailboxDraftAsset = DescribedMedium & {
   id: string;
   bytes: number;
@@ -54,14 +53,6 @@ export function sameMailboxDraft(one: MailboxDraft, other: MailboxDraft): boolea
     one.assets.length === other.assets.length &&
     one.assets.every(({ id }, place) => id === other.assets[place]!.id)
   );
-}
-
-/** The bytes of a medium from the text that is stored of it. */
-export function decodeMailboxAsset(base64: string, { bytes }: Pick<MailboxDraftAsset, 'bytes'>): Uint8Array {
-  try {
-    if (base64Size(base64) === bytes) return decodeBase64(base64);
-  } catch {}
-  throw new Error('Не удалось прочитать вложение черновика.');
 }
 
 function isDraft(value: unknown): value is MailboxDraft {
