@@ -76,6 +76,18 @@ function writeBytes(file: File, bytes: Uint8Array, append = false): void {
   if (file.size !== start + bytes.length) throw new Error('No space left on device');
 }
 
+/** Java would hold a longer text several times over, in memory that is too small for that: it gets pieces. */
+const LONG_TEXT = 2 ** 22;
+
+async function readLongText(uri: string, size: number): Promise<string> {
+  const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+  const pieces: string[] = [];
+  for (let start = 0; start < size; start += LONG_TEXT) {
+    pieces.push(decoder.decode(await files.read(uri, start, LONG_TEXT), { stream: true }));
+  }
+  return pieces.join('') + decoder.decode();
+}
+
 export const files: Files = {
   cache: canonicalAddress(Paths.cache.uri).replace(/\/*$/, '/'),
   documents: canonicalAddress(Paths.document.uri).replace(/\/*$/, '/'),
@@ -104,10 +116,15 @@ export const files: Files = {
       handle.close();
     }
   },
-  readText: uri => fileAt(uri).text(),
+  async readText(uri) {
+    const file = fileAt(uri);
+    const size = file.size ?? 0;
+    return size > LONG_TEXT ? readLongText(uri, size) : file.text();
+  },
   async write(uri, content) {
-    if (typeof content === 'string') target(uri).write(content);
-    else writeBytes(target(uri), content);
+    if (typeof content !== 'string') writeBytes(target(uri), content);
+    else if (content.length > LONG_TEXT) writeBytes(target(uri), new TextEncoder().encode(content));
+    else target(uri).write(content);
   },
   append: async (uri, content) => writeBytes(target(uri), content, true),
   async join(parts, to) {
