@@ -62,7 +62,9 @@ function PendingCard({ job, fontScale }: { job: AttachmentJob; fontScale: number
         )}
       </View>
       {job.story && !error && <StorySaveStatus progress={job.progress} fontScale={fontScale} />}
-      <SectionText style={[text, { color: colors.ink }]}>{caption || name}</SectionText>
+      <SectionText numberOfLines={3} style={[text, { color: colors.ink }]}>
+        {caption || name}
+      </SectionText>
       {error && (
         <>
           <TransientNotice accessibilityRole="alert" style={[text, { color: colors.red }]}>
