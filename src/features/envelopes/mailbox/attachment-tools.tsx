@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { keyboard } from '@/platform/keyboard';
 import { EnvelopeVoiceRecorder } from '@/screens/media/recording/envelope-recorder';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -47,7 +48,11 @@ export function MailboxAttachmentTools({ mailbox, palette, themeId }: MailboxAtt
             themeId={themeId}
             expanded={tool === open}
             disabled={isClosed || recordingPending || (tool === 'voice' && isCalling)}
-            onPress={() => setOpen(tool === 'voice' && open === 'voice' ? undefined : tool)}
+            onPress={() => {
+              // It would lie over the recorder.
+              if (keyboard.top !== null) keyboard.dismiss();
+              setOpen(tool === 'voice' && open === 'voice' ? undefined : tool);
+            }}
           />
         ))}
       </View>
