@@ -78,18 +78,7 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
         disabled={!state.canReady}
         onPress={() => state.setReady(!ready)}
       />
-      {!call && (
-        <CallOptions
-          name={name}
-          canCall={state.canCall}
-          canInvite={state.canInvite}
-          isInvited={state.isInvited}
-          isBesideOtherCall={state.isBesideOtherCall}
-          onCall={state.startCall}
-          onInvite={state.invite}
-          palette={palette}
-        />
-      )}
+      {/* While this stands here, the button above can't be pressed: people must see why. */}
       {state.isCallLost && (
         <>
           <SectionText matchIos style={[styles.small, { color: palette.muted }]}>
@@ -102,6 +91,18 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
             onPress={state.continueWithoutCall}
           />
         </>
+      )}
+      {!call && (
+        <CallOptions
+          name={name}
+          canCall={state.canCall}
+          canInvite={state.canInvite}
+          isInvited={state.isInvited}
+          isBesideOtherCall={state.isBesideOtherCall}
+          onCall={state.startCall}
+          onInvite={state.invite}
+          palette={palette}
+        />
       )}
       <View testID="together-room-navigation" style={styles.navigation}>
         <Way
