@@ -88,7 +88,7 @@ export function NativeStoryViewer({
   };
   const retry = () => {
     if (entry) {
-      failed.current.delete(entry.id);
+      failed.current.clear();
       storySessionBuffer(hub).discard(entry);
       show(entry);
     }

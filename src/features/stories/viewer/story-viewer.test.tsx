@@ -1,0 +1,45 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { Text } from 'react-native';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import type { ServerStoryEntry } from '@/chat/stories/feed';
+import { NativeStoryViewer } from './story-viewer';
+
+vi.mock(import('./story-page'), () => ({
+  StoryPage: ({ entries, index, onFailure, onWish, onRetry }) => (
+    <>
+      <Text>{`on screen: ${entries[index]!.id}`}</Text>
+      <Text onPress={onFailure}>fail</Text>
+      <Text onPress={() => onWish('advance')}>advance</Text>
+      <Text onPress={onRetry}>retry</Text>
+    </>
+  ),
+}));
+
+afterEach(cleanup);
+
+test('a new attempt is one for all that could not be loaded', async () => {
+  const entries = ['A', 'B', 'C'].map(id => ({ id, peer: 'anna', name: 'Anna', story: {}, attachment: {} }));
+  const hub = { publicKey: 'me', blocked: new Set(), dialogs: new Map() };
+  render(
+    <NativeStoryViewer
+      hub={hub as unknown as Messenger}
+      author="anna"
+      entries={entries as unknown as ServerStoryEntry[]}
+      isLoading={false}
+      error=""
+      onRetry={() => {}}
+      onAdd={() => {}}
+      onClose={() => {}}
+    />,
+  );
+  const press = (...names: string[]) => {
+    for (const name of names) fireEvent.click(screen.getByText(name));
+    return screen.getByText(/^on screen/).textContent!.at(-1);
+  };
+  await screen.findByText('on screen: A');
+  expect(press('fail', 'advance')).toBe('B');
+  expect(press('fail', 'advance')).toBe('C');
+  expect(press('fail', 'advance')).toBe('C');
+  expect([press('retry'), press('advance'), press('advance'), press('advance')].join('')).toBe('CABC');
+});
