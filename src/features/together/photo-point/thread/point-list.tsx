@@ -38,10 +38,7 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
   const { chat, thread, own, isBusy, isOpen, isFinished, hasAgreed, hasMore, select, may } = control;
   const { entry, number } = question;
   const comments = commentsOf(question);
-  const agreed = question.responses.filter(
-    ({ action, entry: { author } }) =>
-      action === 'agree' && thread.agreements.get(author)?.questionKey === keyOf(question),
-  );
+  const agreed = [...thread.agreements].filter(([, { questionKey }]) => questionKey === keyOf(question));
   const [unread = 0] = useNewEntries([{ activity: 'point', chat, entries: comments.map(comment => comment.entry) }]);
   const isSelected = control.isLookedAt(question);
   const isFinal = thread.finished?.questionKey === keyOf(question);
@@ -159,7 +156,7 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
               </PhotoPointButton>
             )}
           </View>
-          {agreed.map(({ entry: { author: member } }) => (
+          {agreed.map(([member]) => (
             <SectionText key={member} testID="photo-point-agreed-badge" style={styles.agreed}>
               {`✓ ${member === own ? t('Вы согласились') : `${company.nameOf(member)} · ${t('Согласен')}`}`}
             </SectionText>

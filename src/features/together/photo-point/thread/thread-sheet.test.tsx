@@ -94,6 +94,16 @@ test('without the photo of a point its result is shown, and an agreement can be 
   await vi.waitFor(() => expect(sendText).toHaveBeenCalledOnce());
 });
 
+test('who took an agreement back and agrees again counts once', async () => {
+  const chat = createPhotoChat();
+  const root = chat.root(anna);
+  const agreement = chat.decide(boris, 'agree', root, root, start);
+  chat.decide(boris, 'withdraw', root, root, start, agreement);
+  chat.decide(boris, 'agree', root, root, start);
+  render(sheetOf(anna, chat.entries));
+  expect((await screen.findByTestId('photo-point-agreement-count')).textContent).toBe('1');
+});
+
 test('what somebody decides about stays the same while others ask more', () => {
   const chat = createPhotoChat();
   const root = chat.root(anna);
