@@ -150,7 +150,11 @@ function Arrows({ onMove }: { onMove: (direction: Direction) => void }) {
       accessibilityLabel={t(moves[direction].label)}
       onPress={() => onMove(direction)}
       onLongPress={id === 'workshop' ? undefined : () => setVertical(!isVertical)}
-      style={[styles.arrow, id === 'field' && styles.wide, { backgroundColor: paper, borderColor: line }]}
+      style={[
+        styles.arrow,
+        words[direction] !== undefined && styles.wide,
+        { backgroundColor: paper, borderColor: line },
+      ]}
     >
       <SectionText style={[styles.sign, { color: ink, fontFamily: photoPointSerif(id) }]}>
         {words[direction] ?? moves[direction].sign}
@@ -202,7 +206,16 @@ const styles = StyleSheet.create({
     borderRadius: 22,
     backgroundColor: '#0f1c28b3',
   },
-  arrows: { flexDirection: 'row', justifyContent: 'center', gap: uiSize(10), paddingBottom: uiSize(8) },
+  arrows: {
+    flexDirection: 'row',
+    alignSelf: 'center',
+    justifyContent: 'center',
+    gap: uiSize(10),
+    width: '100%',
+    maxWidth: 600,
+    paddingHorizontal: uiSize(12),
+    paddingBottom: uiSize(8),
+  },
   arrow: {
     minWidth: uiSize(65),
     minHeight: uiSize(46),
@@ -212,7 +225,8 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: uiSize(12),
   },
-  wide: { minWidth: uiSize(120) },
+  // Those with words share what the others leave.
+  wide: { flex: 1 },
   sign: { fontSize: uiSize(18), fontWeight: '700' },
   end: { width: '100%', maxWidth: 600, alignSelf: 'center', paddingHorizontal: uiSize(12) },
 });
