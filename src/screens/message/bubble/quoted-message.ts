@@ -4,6 +4,8 @@ import { attachmentLabel } from '@/core/formats/attachment';
 import { parsePhotoPointQuote } from '@/core/formats/photo-point';
 import { parseVoiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
+import { challengeMessage } from '@/model/activities/challenge/packet';
+import { challengeDisplayText } from '@/model/activities/challenge/presentation';
 import { previewText, readableText } from '@/model/activities/packet-text';
 import { quotableText } from '@/model/activities/photo-point/texts';
 import type { AnyMessage, MessageRef, ReplyReference } from '@/model/messages/message-records';
@@ -50,6 +52,11 @@ export function useTrueQuote(reply: ReplyReference): ReplyReference {
   return {
     ...pictured(quoted, reply.thumbnail),
     ...own,
-    text: isAboutPart ? readableText(reply.text) : previewText(own.text),
+    text: isAboutPart ? readableText(reply.text) : (stepText(quoted) ?? previewText(own.text)),
   };
+}
+
+/** What people wrote with a step of a challenge, without what it is called in two languages. */
+function stepText(message: AnyMessage): string | undefined {
+  return challengeDisplayText(message) || (challengeMessage(message) ? t('Челендж') : undefined);
 }
