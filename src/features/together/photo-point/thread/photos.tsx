@@ -111,7 +111,7 @@ export function ThreadPhotos({ control, onReady, onGone, onClose, onForward }: T
                   canAdd
                     ? {
                         label: t('Добавить точку'),
-                        hint: hasHint && !slot ? t('Нажми сюда чтоб добавить точку') : undefined,
+                        hint: hasHint && !slot ? t('Нажми сюда, чтобы добавить точку') : undefined,
                         disabled: isBusy,
                         run: () => control.add(slot),
                       }
@@ -136,7 +136,7 @@ export function ThreadPhotos({ control, onReady, onGone, onClose, onForward }: T
           run={() => void control.addComparison()}
         />
       )}
-      {hasCompareHint && <PhotoPointNote id="photo-point-compare-hint" text="+ добавить еще для сравнения" />}
+      {hasCompareHint && <PhotoPointNote id="photo-point-compare-hint" text="+ добавить ещё для сравнения" />}
     </View>
   );
 }
