@@ -43,27 +43,19 @@ export function ChallengeRow(props: RowProps) {
   const unit = useUnits();
   const surface = props.surface ?? (part ? (`config-${part}` as const) : isSelected ? 'selected' : 'row');
   const height = part ? rows[part] : isCompact ? COMPACT_HEIGHT : (rows[scene] ?? USUAL_HEIGHT);
-  return (
-    <Pressable
-      accessibilityRole={onPress && 'button'}
-      accessibilityState={{ disabled: !!disabled }}
-      {...(choice && choiceProps(choice, isSelected))}
-      testID={id}
-      disabled={disabled || !onPress}
-      onPress={onPress}
-      style={({ pressed }) => [
-        styles.row,
-        {
-          minHeight: Math.max(onPress ? 44 : 0, unit(height)),
-          gap: unit(5),
-          paddingHorizontal: unit(6),
-          paddingVertical: unit(isCompact ? 2 : 3),
-        },
-        isStacked && styles.stacked,
-        pressed && styles.pressed,
-        disabled && !isSelected && styles.disabled,
-      ]}
-    >
+  const style = [
+    styles.row,
+    {
+      minHeight: Math.max(onPress ? 44 : 0, unit(height)),
+      gap: unit(5),
+      paddingHorizontal: unit(6),
+      paddingVertical: unit(isCompact ? 2 : 3),
+    },
+    isStacked && styles.stacked,
+    disabled && !isSelected && styles.disabled,
+  ];
+  const content = (
+    <>
       <ChallengeSurface kind={surface} />
       {leading}
       <View style={[!isStacked && styles.words, { gap: unit(1.6) }]}>
@@ -85,6 +77,27 @@ export function ChallengeRow(props: RowProps) {
         ) : (
           onPress && <Glyph name="chevron" size={8.5} colour={muted} />
         ))}
+    </>
+  );
+  if (!onPress) {
+    // Screen readers find nothing inside of a button, and here there may be some.
+    return (
+      <View testID={id} style={style}>
+        {content}
+      </View>
+    );
+  }
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityState={{ disabled: !!disabled }}
+      {...(choice && choiceProps(choice, isSelected))}
+      testID={id}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ pressed }) => [style, pressed && styles.pressed]}
+    >
+      {content}
     </Pressable>
   );
 }

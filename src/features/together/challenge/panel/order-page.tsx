@@ -115,7 +115,7 @@ function Order({ session }: SessionProps) {
                     color={ink}
                     label={t('Раньше в цепочке')}
                     disabled={isLocked || place === 1}
-                    style={styles.up}
+                    style={[styles.up, place === 1 && styles.faded]}
                     onPress={() => swap(place, place - 1)}
                   />
                   <IconButton
@@ -124,6 +124,7 @@ function Order({ session }: SessionProps) {
                     color={ink}
                     label={t('Позже в цепочке')}
                     disabled={isLocked || place === people.length - 1}
+                    style={place === people.length - 1 && styles.faded}
                     onPress={() => swap(place, place + 1)}
                   />
                 </View>
@@ -139,5 +140,6 @@ function Order({ session }: SessionProps) {
 
 const styles = StyleSheet.create({
   up: { transform: [{ rotate: '180deg' }] },
+  faded: { opacity: 0.3 },
   arrows: { flexDirection: 'row' },
 });
