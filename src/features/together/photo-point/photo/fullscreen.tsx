@@ -141,7 +141,7 @@ function Arrows({ onMove }: { onMove: (direction: Direction) => void }) {
   const { id, ink, paper, line } = usePhotoPointStyle();
   const [isVertical, setVertical] = useState(id === 'workshop');
   const words: { [direction in Direction]?: string } =
-    id === 'field' ? { left: `←  ${t('Левее')}`, right: `${t('Правее')}  →` } : {};
+    id === 'field' && !isVertical ? { left: `←  ${t('Левее')}`, right: `${t('Правее')}  →` } : {};
   const arrow = (direction: Direction) => (
     <Pressable
       key={direction}
@@ -184,7 +184,14 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   whole: { width: '100%', height: '100%' },
   title: { flex: 1, fontSize: uiSize(21) },
-  hint: { paddingHorizontal: uiSize(14), paddingTop: uiSize(10), fontSize: uiSize(15) },
+  hint: {
+    alignSelf: 'center',
+    width: '100%',
+    maxWidth: 600,
+    paddingHorizontal: uiSize(14),
+    paddingTop: uiSize(10),
+    fontSize: uiSize(15),
+  },
   area: {
     flex: 1,
     justifyContent: 'center',
