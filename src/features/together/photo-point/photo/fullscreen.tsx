@@ -76,13 +76,15 @@ export function PhotoPointFullscreen({ isPrecise = false, onClose, ...canvas }: 
           <PhotoPointBrand />
         )}
       </PhotoPointHeaderFrame>
-      {id !== 'field' && (
-        <PhotoPointTitle title={title} subtitle={id === 'lightbox' && isActive ? t(HINT) : undefined} />
-      )}
-      {isActive && (id === 'field' || isFolder) && (
-        <SectionText style={[styles.hint, { color: ink }]}>{t(HINT)}</SectionText>
-      )}
-      <View style={styles.area} onLayout={({ nativeEvent }) => setArea(nativeEvent.layout)}>
+      <View style={styles.column}>
+        {id !== 'field' && (
+          <PhotoPointTitle title={title} subtitle={id === 'lightbox' && isActive ? t(HINT) : undefined} />
+        )}
+        {isActive && (id === 'field' || isFolder) && (
+          <SectionText style={[styles.hint, { color: ink }]}>{t(HINT)}</SectionText>
+        )}
+      </View>
+      <View style={[styles.column, styles.area]} onLayout={({ nativeEvent }) => setArea(nativeEvent.layout)}>
         {area.width > 0 && (
           <PhotoPointFrame>
             <PhotoPointCanvas
@@ -120,7 +122,7 @@ export function PhotoPointFullscreen({ isPrecise = false, onClose, ...canvas }: 
         )}
       </View>
       {isActive && <Arrows onMove={direction => onPoint(movedPoint(point, direction, FINE_STEP))} />}
-      <View style={styles.end}>
+      <View style={[styles.column, styles.end]}>
         <PhotoPointAction
           id="photo-point-fullscreen-done"
           label={t(isPrecise ? 'Готово' : 'Уменьшить')}
@@ -162,7 +164,7 @@ function Arrows({ onMove }: { onMove: (direction: Direction) => void }) {
     </Pressable>
   );
   return (
-    <View style={styles.arrows}>
+    <View style={[styles.column, styles.arrows]}>
       {arrow('left')}
       {isVertical && [arrow('up'), arrow('down')]}
       {id === 'lightbox' && !isVertical && (
@@ -184,22 +186,9 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   whole: { width: '100%', height: '100%' },
   title: { flex: 1, fontSize: uiSize(21) },
-  hint: {
-    alignSelf: 'center',
-    width: '100%',
-    maxWidth: 600,
-    paddingHorizontal: uiSize(14),
-    paddingTop: uiSize(10),
-    fontSize: uiSize(15),
-  },
-  area: {
-    flex: 1,
-    justifyContent: 'center',
-    alignSelf: 'center',
-    width: '100%',
-    maxWidth: 600,
-    marginVertical: uiSize(8),
-  },
+  column: { alignSelf: 'center', width: '100%', maxWidth: 600 },
+  hint: { paddingHorizontal: uiSize(14), paddingTop: uiSize(10), fontSize: uiSize(15) },
+  area: { flex: 1, justifyContent: 'center', marginVertical: uiSize(8) },
   over: { ...StyleSheet.absoluteFill, alignItems: 'center', pointerEvents: 'none' },
   mounted: { top: uiSize(8) },
   fit: {
@@ -215,11 +204,8 @@ const styles = StyleSheet.create({
   },
   arrows: {
     flexDirection: 'row',
-    alignSelf: 'center',
     justifyContent: 'center',
     gap: uiSize(10),
-    width: '100%',
-    maxWidth: 600,
     paddingHorizontal: uiSize(12),
     paddingBottom: uiSize(8),
   },
@@ -235,5 +221,5 @@ const styles = StyleSheet.create({
   // Those with words share what the others leave.
   wide: { flex: 1 },
   sign: { fontSize: uiSize(18), fontWeight: '700' },
-  end: { width: '100%', maxWidth: 600, alignSelf: 'center', paddingHorizontal: uiSize(12) },
+  end: { paddingHorizontal: uiSize(12) },
 });
