@@ -2,8 +2,8 @@ import { StyleSheet, View } from 'react-native';
 import { parsePhotoPointQuote } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { previewText } from '@/model/activities/packet-text';
 import type { ReplyReference } from '@/model/messages/message-records';
+import { useTrueQuote } from '@/screens/message/bubble/quoted-message';
 import { ReplyThumbnail } from '@/screens/message/bubble/reply-quote';
 import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
@@ -16,6 +16,7 @@ type MessageReplyPreviewProps = { reply: ReplyReference; peerKey: string; peerNa
 /** Shows above the composer what is being answered. */
 export function MessageReplyPreview({ reply, peerKey, peerName, onCancel }: MessageReplyPreviewProps) {
   useLanguage();
+  const { text } = useTrueQuote(reply);
   return (
     <View style={looks.bar}>
       <Icon name="reply" size={20} color={colors.blue} />
@@ -25,7 +26,7 @@ export function MessageReplyPreview({ reply, peerKey, peerName, onCancel }: Mess
           {`${t('Ответ ·')} ${reply.author === peerKey ? peerName : t('Вы')}`}
         </SectionText>
         <SectionText numberOfLines={2} style={[styles.text, { color: colors.text }]}>
-          {parsePhotoPointQuote(reply.text) ? `📍 ${t('Покажи где')}` : previewText(reply.text)}
+          {parsePhotoPointQuote(reply.text) ? `📍 ${t('Покажи где')}` : text}
         </SectionText>
       </View>
       <CloseButton size={18} label={t('Отменить ответ')} onPress={onCancel} style={styles.close} />

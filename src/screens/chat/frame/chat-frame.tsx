@@ -206,15 +206,17 @@ export function ChatFrame<Message extends AnyMessage>({
                 {isSelecting ? (
                   <MessageSelectionToolbar actions={actions} />
                 ) : (
-                  <ChatComposer
-                    {...writing}
-                    composer={composer}
-                    canWrite={view.canWrite}
-                    reply={reply}
-                    replyAuthor={reply ? view.nameOf(reply.author) : ''}
-                    onCancelReply={() => actions.setReply(undefined)}
-                    onFocus={() => showNewest(false)}
-                  />
+                  withQuotes(
+                    <ChatComposer
+                      {...writing}
+                      composer={composer}
+                      canWrite={view.canWrite}
+                      reply={reply}
+                      replyAuthor={reply ? view.nameOf(reply.author) : ''}
+                      onCancelReply={() => actions.setReply(undefined)}
+                      onFocus={() => showNewest(false)}
+                    />,
+                  )
                 )}
                 {/* What ends the bottom reaches the edge of the screen. */}
                 <View
