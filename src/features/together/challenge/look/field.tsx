@@ -6,8 +6,9 @@ import { ChallengeSurface } from './surface';
 
 type FieldProps = {
   id: string;
-  /** Translated: stands in it as long as it is empty, and is read out. */
+  /** Translated: is read out, and stands in it as long as it is empty, unless there is an example for that. */
   label: string;
+  example?: string;
   value: string;
   onChange: (text: string) => void;
   maxLength: number;
@@ -19,6 +20,7 @@ type FieldProps = {
 export function ChallengeField({
   id,
   label,
+  example = label,
   value,
   onChange,
   maxLength,
@@ -35,7 +37,7 @@ export function ChallengeField({
         matchIos
         testID={id}
         accessibilityLabel={label}
-        placeholder={label}
+        placeholder={example}
         placeholderTextColor={`${paperInk}99`}
         value={value}
         onChangeText={onChange}

@@ -108,7 +108,8 @@ export function RulePage({ session }: SessionProps) {
       </Words>
       <ChallengeField
         id="challenge-title"
-        label={t('Передай улыбку')}
+        label={t('Тема челенджа')}
+        example={t('Передай улыбку')}
         value={form.title}
         onChange={title => edit({ title })}
         maxLength={CHALLENGE_TITLE_LIMIT}
@@ -119,7 +120,8 @@ export function RulePage({ session }: SessionProps) {
       </Words>
       <ChallengeField
         id="challenge-description"
-        label={t('Сними улыбку и передай следующему')}
+        label={t('Что нужно сделать?')}
+        example={t('Сними улыбку и передай следующему')}
         value={form.description}
         onChange={description => edit({ description })}
         maxLength={CHALLENGE_DESCRIPTION_LIMIT}
