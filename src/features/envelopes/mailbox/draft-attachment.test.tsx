@@ -10,7 +10,7 @@ const recording = { id: 'a', name: 'voice.m4a', mime: 'audio/mp4', kind: 'audio'
 
 test.each(['s1', 's4', 'j4'] as const)('a recording is as readable as all on the card of %s', async styleId => {
   const { palette } = envelopeDesigns[styleId];
-  const card = { asset: recording, palette, read: async () => 'AAAA', disabled: false, onRemove: () => {} };
+  const card = { asset: recording, palette, read: async () => new Uint8Array(3), disabled: false, onRemove: () => {} };
   render(<MailboxDraftAttachment {...card} />);
   const title = await screen.findByText(t('Голосовое сообщение'));
   expect(title.style.color).toBe(screen.getByText('×').style.color);

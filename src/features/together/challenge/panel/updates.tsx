@@ -42,6 +42,7 @@ export function ChallengeUpdates({ index, groupName }: { index: ChallengeIndex; 
 function challengeState(thread: ChallengeThread): string {
   const { uncertain, finished, launched } = challengeSummary(thread);
   if (!launched) return t('Челендж пока не опубликован. Продолжите с сохранённого шага.');
+  if (thread.membersChanged) return t('Состав чата изменился');
   if (uncertain) return t('Челендж ещё синхронизируется. Попробуйте чуть позже.');
   return finished ? t('Челендж завершён') : answeredLine(thread);
 }
