@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { previewText, type ToolEntry } from '../packet-text';
 import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat, vera } from '../played-chat.fixture';
+import { quietActivityKeys } from '../quiet-activities';
 import {
   type ExperimentAction,
   type ExperimentPacket,
@@ -116,12 +117,10 @@ test('people share out the tasks of a surprise, and add some', () => {
   });
   chat.act(boris, { action: 'release', index: 0 });
   expect(chat.thread.resolved).toBe(true);
-  // Who stays in the chat isn't told of each step again.
-  const alone = surprisePresentation(chat.entries, [members[0]!]);
-  const left = [...alone.roots.values()][0]!;
+  const left = buildExperimentIndex(chat.entries, [members[0]!]).threads.values().next().value!;
   expect(left).toMatchObject({ membersChanged: true, resolved: false });
   expect(surpriseSummary(left).tasks[0]!.people).toEqual(['—']);
-  expect(alone.hidden.size).toBe(left.actions.length);
+  expect(quietActivityKeys(chat.entries, [anna]).size).toBe(left.actions.length);
 });
 
 test.each<[ExperimentTool, [string, ExperimentInput][], [string, ExperimentInput], Partial<ExperimentThread>]>([

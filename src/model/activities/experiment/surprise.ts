@@ -9,10 +9,7 @@ export type SurprisePresentation = {
   index: ExperimentIndex;
   /** By the key of the start. */
   roots: Map<string, ExperimentThread>;
-  /**
-   * The keys of the actions that aren't shown as messages. Those of a damaged surprise are. When somebody comes or leaves it
-   * ends, but the card of its start still tells who does what.
-   */
+  /** The keys of the actions that aren't shown as messages. Those of a damaged surprise are. */
   hidden: Set<string>;
 };
 
@@ -26,9 +23,13 @@ export function surprisePresentation(
   for (const [key, thread] of index.threads) {
     if (thread.root.packet.tool !== 'surprise') continue;
     roots.set(key, thread);
-    if (!thread.conflict && !thread.incomplete) for (const step of thread.actions) hidden.add(stepKey(step));
+    if (!isDamaged(thread)) for (const step of thread.actions) hidden.add(stepKey(step));
   }
   return { index, roots, hidden };
+}
+
+function isDamaged({ conflict, incomplete, membersChanged }: ExperimentThread): boolean {
+  return conflict || incomplete || membersChanged;
 }
 
 /** The start, then the accepted actions. */
@@ -52,7 +53,7 @@ export type SurpriseSummary = {
 };
 
 export function surpriseSummary(thread: ExperimentThread, unread = 0, own?: string): SurpriseSummary {
-  const { steps, actions, participants, resolved, conflict, incomplete, membersChanged } = thread;
+  const { steps, actions, participants, resolved, membersChanged } = thread;
   const names = new Map(participants.map(member => [member.publicKey, member.name]));
   return {
     total: steps.length,
@@ -68,7 +69,7 @@ export function surpriseSummary(thread: ExperimentThread, unread = 0, own?: stri
     pending: actions.some(({ entry: { message } }) => message.status === 'pending' || message.status === 'queued'),
     unread,
     resolved,
-    uncertain: conflict || incomplete || membersChanged || steps.some(step => step.conflict),
+    uncertain: isDamaged(thread) || steps.some(({ conflict }) => conflict),
     membersChanged,
   };
 }
