@@ -12,17 +12,17 @@ const HOST = String.raw`[\p{L}\p{N}.-]`;
 // Looks at each label once: with a loop inside, the phone's engine would take minutes for two long words with a full stop
 // between them.
 const LABEL = String.raw`${SIGN}(?![\p{L}\p{N}-]*-\.)[\p{L}\p{N}-]{0,62}`;
+const SCHEME = '[Hh][Tt][Tt][Pp][Ss]?://';
+const WWW = String.raw`[Ww]{3}\.`;
 /**
  * Any letters, but for what people write without a blank: a capital begins the next sentence ("See rivu.ru.There is more"),
- * and so does nearly every Russian word, of which few are endings.
+ * and so does nearly every Russian word, of which few are endings. A whole address may follow, too ("See.https://rivu.ru").
  */
 // untranslated: the same in every language
 const RUSSIAN_ENDINGS = 'рф|РФ|рус|москва|дети|онлайн|сайт|орг|ком|бел|укр|срб|мкд|бг';
-const ENDING = String.raw`(?!\p{Lu}\p{Ll})(?:(?![\u0400-\u04ff])\p{L}{2,24}|(?:${RUSSIAN_ENDINGS})(?!\p{L}))`;
-/** "1.milk 2.bread" */
-const LIST_ITEM = String.raw`[0-9]{1,2}\.\p{L}+(?![^\s,;])`;
-const SCHEME = '[Hh][Tt][Tt][Pp][Ss]?://';
-const WWW = String.raw`[Ww]{3}\.`;
+const ENDING = String.raw`(?!\p{Lu}\p{Ll}|${SCHEME})(?:(?![\u0400-\u04ff])\p{L}{2,24}|(?:${RUSSIAN_ENDINGS})(?!\p{L}))`;
+/** "1.milk 2.bread", "bis 24.dezember!", "am 24.12.abends" */
+const LIST_ITEM = String.raw`(?:[0-9]{1,2}\.)+\p{L}+(?![.:]?[\p{L}\p{N}]|[#/])`;
 const FORMS = [
   `${SCHEME}${RUN}+`,
   `${WWW}${SIGN}${RUN}*`,
