@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { Fragment, memo } from 'react';
 import { View } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
@@ -46,7 +46,7 @@ type MessageCardProps = { mailbox: SupportMailbox; message: AdminHelpMessage; pe
 const MessageCard = memo(function MessageCard({ mailbox, message, person }: MessageCardProps) {
   useLanguage();
   useThemePreference();
-  const fetched = usePart(mailbox, ({ download }) => download);
+  const { download, missed } = usePart(mailbox, state => ({ download: state.download, missed: state.missed }));
   const { seq, isAnswer, name, login, time, text, attachments, actor, answered } = message;
   // Whoever calls themselves “support” must not look like it.
   const look = isAnswer && { backgroundColor: colors.blueLight };
@@ -58,19 +58,28 @@ const MessageCard = memo(function MessageCard({ mailbox, message, person }: Mess
         <SectionText style={g.small}>{shortTime(time)}</SectionText>
       </View>
       {text !== '' && <WrittenText text={text} />}
-      {attachments.map(attachment => (
-        <Button
-          key={attachment.part}
-          compact
-          secondary
-          disabled={fetched !== ''}
-          onPress={() => void mailbox.fetchFile(seq, attachment)}
-        >
-          {fetched === downloadOf(seq, attachment.part)
-            ? t('Загружаем…')
-            : `${t('Скачать файл: {0}', [attachment.name])} · ${Math.ceil(attachment.bytes / 1024)}\u00a0KB`}
-        </Button>
-      ))}
+      {attachments.map(attachment => {
+        const file = downloadOf(seq, attachment.part);
+        return (
+          <Fragment key={file}>
+            <Button
+              compact
+              secondary
+              disabled={download !== ''}
+              onPress={() => void mailbox.fetchFile(seq, attachment)}
+            >
+              {download === file
+                ? t('Загружаем…')
+                : `${t('Скачать файл: {0}', [attachment.name])} · ${Math.ceil(attachment.bytes / 1024)}\u00a0KB`}
+            </Button>
+            {missed?.file === file && (
+              <SectionText accessibilityRole="alert" style={g.error}>
+                {t(missed.reason)}
+              </SectionText>
+            )}
+          </Fragment>
+        );
+      })}
       <SectionText style={g.small}>{status}</SectionText>
     </View>
   );

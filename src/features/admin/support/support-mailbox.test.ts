@@ -61,7 +61,7 @@ test('an answer whose arrival is unsure is sent again as it was', async () => {
   await mailbox.poll();
   await mailbox.send(false);
   await mailbox.select(boris);
-  expect(mailbox.current()).toMatchObject({ selected: anna, text: ' Hello ', error: 'gone' });
+  expect(mailbox.current()).toMatchObject({ selected: anna, text: ' Hello ', failure: 'gone' });
   await mailbox.send(false);
   await mailbox.send(false);
   const { id } = replies[0]!;
@@ -74,7 +74,7 @@ test('an answer that the server has refused can be changed, and is another one t
   failures = [new ServerRequestError('no', 400)];
   mailbox.write('Hello');
   await Promise.all([mailbox.send(true), mailbox.send(true)]);
-  expect(mailbox.current()).toMatchObject({ text: 'Hello', unconfirmed: undefined, error: 'no' });
+  expect(mailbox.current()).toMatchObject({ text: 'Hello', unconfirmed: undefined, failure: 'no' });
   await mailbox.send(true);
   expect(replies).toHaveLength(2);
   expect(replies[0]!.id).not.toBe(replies[1]!.id);

@@ -34,7 +34,12 @@ type SupportState = {
   readonly sending: boolean;
   /** The file that is being fetched: its message and its part. */
   readonly download: string;
+  /** One that didn't come, and why. */
+  readonly missed?: { readonly file: string; readonly reason: string } | undefined;
   readonly notice: string;
+  /** Why an answer may not have left. */
+  readonly failure: string;
+  /** Why there is no news. */
   readonly error: string;
 };
 
@@ -50,6 +55,7 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
     sending: false,
     download: '',
     notice: '',
+    failure: '',
     error: '',
   });
   readonly current = this.record.current;
@@ -101,6 +107,7 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
       thread: undefined,
       text: this.drafts.get(publicKey) ?? '',
       notice: '',
+      failure: '',
       error: '',
     });
     await this.readThread();
@@ -125,12 +132,12 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
       id: hex(randomBytes(16)),
       ...(through !== undefined && { through }),
     };
-    this.update({ sending: true, error: '' });
+    this.update({ sending: true, failure: '' });
     try {
       await this.client.adminHelpReply(reply);
     } catch (failure) {
       const isRefused = isRefusal(failure);
-      this.update({ sending: false, unconfirmed: isRefused ? undefined : reply, error: failureText(failure) });
+      this.update({ sending: false, unconfirmed: isRefused ? undefined : reply, failure: failureText(failure) });
       if (isRefused) await this.readThread();
       return;
     }
@@ -146,13 +153,14 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
   async fetchFile(seq: number, { part }: AdminHelpAttachment): Promise<void> {
     if (this.current().download !== '') return;
     const { signal } = this.closing;
-    this.update({ download: downloadOf(seq, part), error: '' });
+    const file = downloadOf(seq, part);
+    this.update({ download: file, missed: undefined });
     try {
       const { name, base64 } = parseHelpFile(await this.client.adminHelpFile(seq, part, signal));
       const check = () => throwIfAborted(signal, 'The page was left');
       await shareAdminFile(name, decodeBase64(base64), 'application/octet-stream', check);
     } catch (failure) {
-      this.update({ error: failureText(failure) });
+      this.update({ missed: { file, reason: failureText(failure) } });
     }
     this.update({ download: '' });
   }

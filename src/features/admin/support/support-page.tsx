@@ -78,21 +78,18 @@ function Talk({ mailbox }: { mailbox: SupportMailbox }) {
 
 function Notices({ mailbox }: { mailbox: SupportMailbox }) {
   useLanguage();
-  const { notice, error, isUnconfirmed } = usePart(mailbox, state => ({
+  const { notice, failure, error } = usePart(mailbox, state => ({
     notice: state.notice,
+    failure: state.failure,
     error: state.error,
-    isUnconfirmed: state.unconfirmed !== undefined,
   }));
   return (
     <>
       <AdminSuccess text={notice} />
-      {isUnconfirmed ? (
-        <AdminFailure text={error} />
-      ) : (
-        <TransientNotice accessibilityRole="alert" style={g.error}>
-          {t(error)}
-        </TransientNotice>
-      )}
+      <AdminFailure text={failure} />
+      <TransientNotice accessibilityRole="alert" style={g.error}>
+        {t(error)}
+      </TransientNotice>
     </>
   );
 }
