@@ -81,7 +81,15 @@ export function CacheCard() {
           </Button>
         </>
       ) : (
-        <Button compact secondary disabled={isBusy} onPress={() => setAsking(true)}>
+        <Button
+          compact
+          secondary
+          disabled={isBusy}
+          onPress={() => {
+            setMessage('');
+            setAsking(true);
+          }}
+        >
           {t('Очистить кэш')}
         </Button>
       )}
