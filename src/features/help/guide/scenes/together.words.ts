@@ -38,8 +38,8 @@ export const together: GuideScene = {
       'star',
       ['Подсказать идею', 'Give me an idea'],
       [
-        'Кнопка в новом конверте. Пока она бледная: идеи появятся позже. Выбранную можно будет изменить перед отправкой.',
-        'A button in a new envelope. It is pale for now: the ideas will come later. You can then change the one you choose before you send it.',
+        'Идеи для нового конверта, которые можно изменить по-своему. Пока кнопка бледная: её ещё нельзя нажать.',
+        'Ideas for a new envelope that you can change as you like. The button is pale for now: it can’t be pressed yet.',
       ],
     ),
   ],
