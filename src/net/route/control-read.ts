@@ -105,7 +105,7 @@ export async function readServerControlJSON(
     let text = '';
     let total = 0;
     while (total !== declared) {
-      const { done, value } = await raceAbort(reader.read(), signal, REQUEST_ABORTED);
+      const { done, value } = await raceAbort(reader.read().catch(cutOff), signal, REQUEST_ABORTED);
       if (done) {
         isEnded = true;
         break;
@@ -128,6 +128,11 @@ export async function readServerControlJSON(
     }
     reader?.releaseLock();
   }
+}
+
+/** Each platform has words of its own for a connection that breaks in the middle of a reply. */
+function cutOff(cause: unknown): never {
+  throw new TypeError('Network request failed', { cause });
 }
 
 function strictly<Result>(read: () => Result): Result {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isAbortError } from '@/basics/abort';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
-import { visibleError } from '@/core/i18n/readable-errors';
+import { networkErrorNotice, visibleError } from '@/core/i18n/readable-errors';
 import { setPairState } from '@/core/storage/history/pair-state';
 import {
   type Answer,
@@ -86,10 +86,16 @@ test.each([
 
 test('a file for the support takes as long as it moves, and people hear when it stops', async () => {
   quickenTime(15);
-  server.answer(trickles('[1,2]'), stalls('[1,'));
+  const breaks: Answer = (response, request) => {
+    stalls('[1,')(response, request);
+    setTimeout(() => response.destroy(), 1000);
+  };
+  server.answer(trickles('[1,2]'), stalls('[1,'), breaks);
   expect(await client.adminHelpFile(1, 0)).toEqual([1, 2]);
-  const { message } = (await client.adminHelpFile(1, 0).catch(error => error)) as Error;
-  expect(visibleError(message)).toBe('Не удалось загрузить файл: медленное соединение. Повторите попытку.');
+  for (const notice of ['Не удалось загрузить файл: медленное соединение. Повторите попытку.', networkErrorNotice]) {
+    const { message } = (await client.adminHelpFile(1, 0).catch(error => error)) as Error;
+    expect(visibleError(message)).toBe(notice);
+  }
 });
 
 test('the token never follows a redirect', async () => {
