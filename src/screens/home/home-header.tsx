@@ -39,7 +39,7 @@ export function HomeHeader({ settings, isBoard, onHome, addLabel, addHint, onAdd
   return (
     <View style={looks.header}>
       <View style={styles.row}>
-        <HomeLogo home={isBoard} {...(isBoard && { size: 40 })} onPress={onHome} style={styles.logo} />
+        <HomeLogo onHeader home={isBoard} {...(isBoard && { size: 40 })} onPress={onHome} style={styles.logo} />
         {isBoard && onAdd && <MyStatusButton />}
         {onAdd ? (
           <IconButton

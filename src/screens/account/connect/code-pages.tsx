@@ -7,6 +7,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { warmContrastRatio } from '@/ui/theme/warm-palette';
 import { contactEntryStyles as entry } from '../look/entry-look';
 import { InvitationButton } from '../look/invitation-button';
 import { installationMessage, webApplicationLink } from '../look/invitation-texts';
@@ -196,9 +197,11 @@ function Hero({ eyebrow, title, detail }: { eyebrow: string; title: string; deta
 type ArtKind = 'invite' | 'code';
 
 function Art({ kind, width }: { kind: ArtKind; width: number }) {
+  // One theme has a pale purple, for its dark bars: on paper nobody would see it.
+  const isPale = warmContrastRatio(colors.purple, colors.surface) < 2;
   return (
     <View style={{ alignSelf: 'center', width: uiSize(width), height: (uiSize(width) * 2) / 3 }}>
-      <InvitationArt kind={kind} color={kind === 'code' ? colors.purple : colors.blue} />
+      <InvitationArt kind={kind} color={kind === 'code' && !isPale ? colors.purple : colors.blue} />
     </View>
   );
 }

@@ -13,10 +13,19 @@ type HomeLogoProps = {
   size?: number;
   /** On the home page itself, where the name stands a little smaller. */
   home?: boolean;
+  /** On the bar at the top, which is dark in some themes. */
+  onHeader?: boolean;
 };
 
 /** The app's name at the top of a page: pressed, it leads home. */
-export function HomeLogo({ onPress, style, compact = false, size = compact ? 22 : 36, home = false }: HomeLogoProps) {
+export function HomeLogo({
+  onPress,
+  style,
+  compact = false,
+  size = compact ? 22 : 36,
+  home = false,
+  onHeader,
+}: HomeLogoProps) {
   useLanguage();
   return (
     <Pressable
@@ -28,7 +37,7 @@ export function HomeLogo({ onPress, style, compact = false, size = compact ? 22 
       }}
       style={[styles.logo, style]}
     >
-      <BrandText interactive={false} enlargeAndroid={!home} size={size} />
+      <BrandText interactive={false} enlargeAndroid={!home} size={size} onHeader={onHeader} />
     </Pressable>
   );
 }

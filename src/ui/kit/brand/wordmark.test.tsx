@@ -5,6 +5,8 @@ import { applyLanguage } from '@/core/i18n/language';
 import { appState } from '@/platform/app-state.memory';
 import { SurfaceGradient } from '../../theme/surface-gradient';
 import { saveThemePreference } from '../../theme/theme-preference';
+import { colors } from '../../theme/themed-styles';
+import { warmContrastRatio } from '../../theme/warm-palette';
 import { Icon } from '../icons/icon';
 import { uiSize } from '../text/ui-scale';
 import { goToAppHome, goToAppProfile, watchAppHome } from './app-home';
@@ -78,6 +80,17 @@ test('the gradient flows only in front, in themes that have one, for people who 
   expect(isFlowing(wordmark(view))).toBe(true);
   await act(() => saveThemePreference('dark'));
   expect(isFlowing(wordmark(view))).toBe(false);
+});
+
+test.each([
+  ['dark', false],
+  ['blue-accent', false],
+  ['blue-accent', true],
+] as const)('in the theme %s the still letters can be read, on a header: %s', async (theme, onHeader) => {
+  await saveThemePreference(theme);
+  const letters = wordmark(render(<BrandText onHeader={onHeader} />)).querySelector('path')!;
+  const ground = onHeader ? colors.header : colors.background;
+  expect(warmContrastRatio(letters.getAttribute('fill')!, ground)).toBeGreaterThan(2.5);
 });
 
 function Screen() {

@@ -4,6 +4,8 @@ import type { Language } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useReducedMotion } from '../../theme/reduced-motion';
 import { useThemePreference } from '../../theme/theme-preference';
+import { colors } from '../../theme/themed-styles';
+import { warmContrastRatio } from '../../theme/warm-palette';
 import { Path, Svg } from '../icons/svg';
 import { uiSize } from '../text/ui-scale';
 import { useAppVisible } from '../windows/chat-cover';
@@ -24,16 +26,18 @@ type BrandTextProps = {
   enlargeAndroid?: boolean;
   /** Exactly as large as `size` says. */
   matchIos?: boolean;
+  /** On the bar at the top, which is dark in some themes. */
+  onHeader?: boolean;
   locale?: Language;
 };
 
 /** The name of the app, as it is called in the language of the interface or in `locale`. */
 export const BrandText = memo(function BrandText(props: BrandTextProps) {
-  const { size = 36, interactive = true, enlargeAndroid = true, matchIos = false, locale } = props;
+  const { size = 36, interactive = true, enlargeAndroid = true, matchIos = false, onHeader, locale } = props;
   const language = useLanguage();
   const brand = brandName(locale ?? language);
   const factor = matchIos ? 1 : enlargeAndroid ? 1.13 : 1.05;
-  const wordmark = <ReferenceRivu size={size * factor} brand={brand} />;
+  const wordmark = <ReferenceRivu size={size * factor} brand={brand} onHeader={onHeader} />;
   if (!interactive) return wordmark;
   return (
     <Pressable accessibilityRole="button" accessibilityLabel={brand} onPress={goToAppHome}>
@@ -42,7 +46,9 @@ export const BrandText = memo(function BrandText(props: BrandTextProps) {
   );
 });
 
-export function ReferenceRivu({ size, brand = 'Rivu' }: { size: number; brand?: Brand }) {
+type ReferenceRivuProps = { size: number; brand?: Brand } & Pick<BrandTextProps, 'onHeader'>;
+
+export function ReferenceRivu({ size, brand = 'Rivu', onHeader = false }: ReferenceRivuProps) {
   const theme = useThemePreference();
   const isStill = useReducedMotion();
   const isInFront = useAppVisible();
@@ -52,6 +58,7 @@ export function ReferenceRivu({ size, brand = 'Rivu' }: { size: number; brand?: 
   const line = { width: (width + MARGIN) * unit, height: uiSize(size * LINE) };
   const letters = { width: width * unit, height: height * unit };
   const lineTop = top + height / 2 - (TYPE_SIZE * LINE) / 2;
+  const isReadable = warmContrastRatio(rivuBrandSolid, onHeader ? colors.header : colors.background) >= 2;
   return (
     <View
       accessible
@@ -62,7 +69,7 @@ export function ReferenceRivu({ size, brand = 'Rivu' }: { size: number; brand?: 
     >
       {theme === 'dark' || theme === 'blue-accent' ? (
         <Svg {...letters} viewBox={box.join(' ')}>
-          <Path d={outline} fill={rivuBrandSolid} fillRule="evenodd" />
+          <Path d={outline} fill={isReadable ? rivuBrandSolid : colors.blue} fillRule="evenodd" />
         </Svg>
       ) : (
         <FlowingLetters {...letters} box={box} outline={outline} isMoving={isInFront && !isStill} />
