@@ -2,6 +2,7 @@ import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { openChat, openSettings } from './home-steps';
+import { openJointLetters, showLettersAtHome } from './letter-steps';
 
 async function apart(card: Locator, target: Locator): Promise<boolean> {
   const [one, other] = [(await card.boundingBox())!, (await target.boundingBox())!];
@@ -13,7 +14,8 @@ async function apart(card: Locator, target: Locator): Promise<boolean> {
 browserTest(
   'hints come one at a time, beside what they speak of, until somebody closes them or asks for them again',
   async ({ open }) => {
-    const page = await open('Anna', { account: true, contacts: ['Boris'], hints: true, width: 360, height: 740 });
+    const phone = { width: 360, height: 740, hints: true, fill: showLettersAtHome };
+    const page = await open('Anna', { account: true, contacts: ['Boris'], ...phone });
     const card = page.getByTestId('tutorial-hint');
     const button = (name: string) => page.getByRole('button', { name, exact: true });
     const sees = async (title: string, target: Locator) => {
@@ -28,15 +30,25 @@ browserTest(
     await page.getByRole('tab', { name: 'Общие чаты' }).click();
     await sees('Собери своих', button('Создать общий чат'));
     await page.getByRole('tab').first().click();
+    await sees('Побудьте вместе', page.getByTestId('home-together-shortcut'));
+    await button('Понятно').click();
     // It is no wall: everything around it can be used.
     await openChat(page, 'Boris');
     await sees('Живой момент', button('Записать круглое видео'));
     await button('Дальше').click();
     await sees('Больше, чем слова', button('Действия в разговоре'));
+    await page.goBack();
+    await openJointLetters(page, 'me');
+    const writeLetter = page.getByTestId('together-create');
+    await writeLetter.click();
+    await sees('Сложи важное', page.getByTestId('together-recipient'));
     await button('Закрыть подсказки').click();
     await card.waitFor({ state: 'detached' });
 
-    await page.goBack();
+    for (const before of [writeLetter, page.getByRole('button', { name: 'Откроем вместе' }), page.getByRole('tab')]) {
+      await page.goBack();
+      await before.first().waitFor();
+    }
     await openSettings(page, 'Темы');
     await page.waitForTimeout(1000);
     expect(await card.count()).toBe(0);

@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { TEXT_LIMIT, TITLE_LIMIT } from '@/model/envelopes/social-letter';
 import { artwork } from '@/platform/artwork';
+import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
@@ -118,11 +119,13 @@ function Recipient({ screen }: { screen: SupportScreen }) {
   const isOpen = panel === 'recipients';
   const contacts = useLetterContacts();
   const isDisabled = busy || !contacts.length;
+  const target = useTutorialTarget('create-envelope', !isDisabled);
   const flip = () => toggle('recipients');
   return (
     <>
       <View ref={anchor} collapsable={false}>
         <Pressable
+          ref={target}
           accessibilityRole="button"
           accessibilityLabel={t('Собеседник')}
           aria-expanded={isOpen}

@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { TEXT_LIMIT, TITLE_LIMIT } from '@/model/envelopes/social-letter';
+import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { SupportMailboxButton } from '../../look/mailbox-button';
@@ -93,11 +94,13 @@ function Recipient({ joint: { mailbox } }: { joint: JointMailbox }) {
   const [isChoosing, setChoosing] = useState(false);
   const row = useRef<View>(null);
   const isDisabled = mailbox.busy || !hasContacts;
+  const target = useTutorialTarget('create-envelope', !isDisabled);
   const name = nameOf(contact);
   return (
     <>
       <View ref={row} collapsable={false}>
         <Pressable
+          ref={target}
           testID="together-recipient"
           accessibilityRole="button"
           accessibilityLabel={t('Собеседник')}
