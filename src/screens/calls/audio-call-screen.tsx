@@ -98,11 +98,10 @@ function controlsOf(call: ShownCall, actions: CallScreenProps['actions']): React
   const mic = <MicButton call={call} caption={t(localMuted ? 'Выключен' : 'Микрофон')} />;
   return (
     <>
-      {isMicrophoneLost(call) ? (
-        <RecoverMicrophone call={call} actions={actions} />
-      ) : (
+      <View style={styles.ways}>
+        {isMicrophoneLost(call) && <RecoverMicrophone call={call} actions={actions} />}
         <ChatLink onPress={actions.openChat} />
-      )}
+      </View>
       <SpeakerButton key={session} calls={calls} leading={mic} />
       <HangupButton actions={actions} />
     </>
@@ -135,5 +134,6 @@ const styles = StyleSheet.create({
     color: callColors.ink,
   },
   bottom: { alignItems: 'center', gap: uiSize(18), paddingTop: uiSize(10), paddingBottom: uiSize(34) },
+  ways: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: uiSize(10) },
   after: { paddingHorizontal: uiSize(24) },
 });
