@@ -72,6 +72,23 @@ describe('an envelope', () => {
   });
 });
 
+it('a device may ask for what a slow network carries, and for the newest first', async () => {
+  const reader = await registeredPerson('rita', server);
+  const pair = (await connect(anna, reader)) as string;
+  const [long, first] = [await sendMessage(anna, reader, pair, someBox(50_000)), await sendMessage(anna, reader, pair)];
+  for (let count = 0; count < 100; count++) await sendMessage(anna, reader, pair);
+  const [call, last] = [
+    await sendMessage(anna, reader, pair, { kind: 'signal' }),
+    await sendMessage(anna, reader, pair),
+  ];
+  const idsOf = async (query: string) =>
+    (await reader.get(`/api/inbox${query}`)).body.items.map(({ id }: { id: string }) => id);
+  expect((await idsOf('')).slice(0, 3)).toEqual([call.id, long.id, first.id]);
+  const short = await idsOf('?room=65536');
+  expect([short.slice(0, 2), short.length]).toEqual([[call.id, first.id], 100]);
+  expect(await idsOf('?room=700&order=newest')).toEqual([call.id, last.id]);
+});
+
 it('what one contact leaves in an inbox holds up nobody else', async () => {
   const vera = await registeredPerson('vera', server);
   const fromVera = (await connect(vera, boris)) as string;

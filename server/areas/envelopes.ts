@@ -1,5 +1,5 @@
 import { isOneOf } from '@/basics/record-checks';
-import { invalid, readBox, readId, readKey, readList, readRecord } from '../ground/fields';
+import { invalid, readBox, readId, readKey, readList, readQueryInteger, readRecord } from '../ground/fields';
 import { type Area, forPeople, OK } from '../ground/server';
 import {
   acknowledgeEnvelope,
@@ -41,8 +41,12 @@ export const envelopes: Area = {
       }),
 
       'GET /api/inbox': forPeople(({ query }, caller) => {
-        const sender = query.get('sender');
-        return { items: readInbox(server, caller.key, sender === null ? undefined : readKey(sender)) };
+        const wish = {
+          ...(query.has('sender') && { sender: readKey(query.get('sender')) }),
+          ...(query.has('room') && { room: readQueryInteger(query.get('room'), 2 ** 31) }),
+          isNewestFirst: query.get('order') === 'newest',
+        };
+        return { items: readInbox(server, caller.key, wish) };
       }),
 
       'POST /api/ack': forPeople(({ body }, caller) => {

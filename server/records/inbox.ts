@@ -125,14 +125,30 @@ function waitingSignals({ sql, now }: Server, recipient: string, sender: string)
   ).get(recipient, sender, now())!.count;
 }
 
+/** What a device asks for. */
+export type InboxWish = {
+  readonly sender?: string;
+  /** Where the network is slow: so much arrives in time. What is longer than all of it is left out, and holds up nothing. */
+  readonly room?: number;
+  /** For a device that can't take the oldest ones: they must not hide what has come since. */
+  readonly isNewestFirst?: boolean;
+};
+
 /** What waits for a person, as much as one reply holds: signals first, then the oldest. */
-export function readInbox(server: Server, recipient: string, sender?: string): InboxItem[] {
+export function readInbox(
+  server: Server,
+  recipient: string,
+  { sender, room = REPLY_BYTES, isNewestFirst = false }: InboxWish = {},
+): InboxItem[] {
   const senders = sender === undefined ? waitingSenders(server, recipient) : [sender];
   const find = server.sql<{ sender: string; id: string; is_message: number; nonce: Buffer; ciphertext: Buffer }>(
     'SELECT sender, id, is_message, nonce, ciphertext FROM envelopes WHERE seq = ?',
   );
-  const queues = senders.map(from => waitingFrom(server, recipient, from));
-  return shareReply(queues, REPLY_BYTES, ({ bytes }) => 2 * bytes + ITEM_FRAME)
+  const longest = Math.min(room, REPLY_BYTES);
+  const queues = senders.map(from =>
+    waitingFrom(server, recipient, from, longest, isNewestFirst ? 'seq DESC' : 'is_message, seq'),
+  );
+  return shareReply(queues, longest, ({ bytes }) => 2 * bytes + ITEM_FRAME)
     .sort((one, other) => one.is_message - other.is_message || one.seq - other.seq)
     .map(({ seq }) => {
       const { id, is_message, nonce, ciphertext, ...row } = find.get(seq)!;
@@ -172,12 +188,18 @@ export function shareReply<Item>(
   return chosen;
 }
 
-function waitingFrom({ sql, now }: Server, recipient: string, sender: string): Waiting[] {
+function waitingFrom(
+  { sql, now }: Server,
+  recipient: string,
+  sender: string,
+  room: number,
+  order: 'seq DESC' | 'is_message, seq',
+): Waiting[] {
   return sql<Waiting>(
     `SELECT seq, is_message, length(ciphertext) AS bytes FROM envelopes
-     WHERE recipient = ? AND sender = ? AND state = ${WAITING} AND expires > ?
-     ORDER BY is_message, seq LIMIT ${MOST_ITEMS}`,
-  ).all(recipient, sender, now());
+     WHERE recipient = ? AND sender = ? AND state = ${WAITING} AND expires > ? AND 2 * length(ciphertext) + ${ITEM_FRAME} <= ?
+     ORDER BY ${order} LIMIT ${MOST_ITEMS}`,
+  ).all(recipient, sender, now(), room);
 }
 
 /** Whoever has something waiting for a person. Another one begins each time, so that the largest item has its turn as well. */

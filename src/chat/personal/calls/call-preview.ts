@@ -31,7 +31,7 @@ export async function previewFallbackCall(
   const hub = retainedMessenger();
   if (!scope || !hub?.api || hub.publicKey !== scope.identity.publicKey || hub.server !== 'online') return;
   if (!(await isPermitted())) return;
-  const { envelopes } = await readInbox(hub.api);
+  const { envelopes } = await readInbox(hub.api, undefined, hub.inboxPace);
   for (const envelope of envelopes.filter(isSignal)) {
     if (!(await isWanted()) || retainedMessenger() !== hub) return;
     // What can't be opened, or is no call, says nothing of the others.

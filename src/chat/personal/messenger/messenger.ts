@@ -15,6 +15,7 @@ import { nativeCallEndOperations } from '../calls/native-call-end';
 import { androidMetadataOperations } from '../polling/android-metadata';
 import { contactProfilesOperations } from '../polling/contact-profiles';
 import { IncomingDeliveryQueue } from '../polling/delivery-queue';
+import { InboxPace } from '../polling/inbox-pace';
 import { type BackgroundMessageNotice, type BackgroundMessageWake, nativeWakeOperations } from '../polling/native-wake';
 import { pacedCalls } from '../polling/paced-calls';
 import { presenceOperations } from '../polling/presence';
@@ -172,6 +173,7 @@ export class Messenger {
   offered: ReadonlySet<string> = new Set();
   /** For so long the inbox isn't read again by itself. */
   inboxPause = 0;
+  readonly inboxPace = new InboxPace();
   /** Counts the changes of removals and blocks. */
   privacyRevision = 0;
   /** The inbox revision up to which everything was received. */

@@ -11,6 +11,7 @@ import { type ReceptionSnapshot, requireReception } from './reception-snapshot';
 
 /** An acknowledgement for which nobody waits has reached the server by then. */
 const ACKNOWLEDGING_MS = 2000;
+const LONG = 2 ** 18;
 
 /**
  * Gives an envelope to its chat when the earlier ones of the same sender are through. Resolves when that is done, or has
@@ -34,7 +35,8 @@ function deliverInboxEnvelope(
     const deferAck = (isCurrent: () => boolean) =>
       hub.incoming.deferSignalAck(sender, id, () => isOpen() && isPaired(hub, dialog) && isCurrent());
     // While somebody waits, the next message comes before the server has heard of this one. Otherwise the phone may sleep.
-    const fastAck = wake !== undefined || messagePresenceVisible();
+    // A long one isn't left there for the next reading: on a slow network that would take twice the time.
+    const fastAck = wake !== undefined || (messagePresenceVisible() && envelope.ciphertext.length <= LONG);
     const deliver = () => dialog.conversation.deliver(envelope, { deferAck, fastAck });
     await (wake ? deliverForPush(hub, wake, envelope, deliver) : deliver());
     const isAcknowledged = !dialog.conversation.foregroundDeliveryAcks.has(id);

@@ -1,6 +1,7 @@
 import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxPace } from './inbox-pace';
 
 /** A reply holds so many envelopes, and so many characters of ciphertext, at most. */
 const MOST_ENVELOPES = 100;
@@ -9,12 +10,26 @@ const MOST_CHARACTERS = 8 * 2 ** 20;
 const LONGEST_ENVELOPE = 7_500_032;
 
 /** What waited at the server when it was asked, by this device's steady clock. */
-export type Inbox = { readonly askedAt: number; readonly envelopes: readonly InboxEnvelope[] };
+export type Inbox = {
+  readonly askedAt: number;
+  readonly envelopes: readonly InboxEnvelope[];
+  /** Not all was asked for that one reply can hold. */
+  readonly isPart: boolean;
+};
 
 /** An item that is no envelope is left out: the others needn't wait for it. With `sender` only theirs are read. */
-export async function readInbox(api: ServerClient, sender?: string): Promise<Inbox> {
+export async function readInbox(api: ServerClient, sender?: string, pace?: InboxPace): Promise<Inbox> {
   const askedAt = performance.now();
-  return { askedAt, envelopes: (await api.inbox(sender)).filter(isEnvelope) };
+  const part = pace?.next();
+  try {
+    const envelopes = (await api.inbox(sender, part)).filter(isEnvelope);
+    const lengths = envelopes.map(({ ciphertext }) => ciphertext.length);
+    pace?.noteReply(lengths, part, performance.now() - askedAt);
+    return { askedAt, envelopes, isPart: part !== undefined };
+  } catch (failure) {
+    pace?.noteFailure();
+    throw failure;
+  }
 }
 
 /** Whether more may wait than one reply could hold. */

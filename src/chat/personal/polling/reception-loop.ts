@@ -1,9 +1,11 @@
+import { canReceiveForegroundMessages } from '@/android/reception/reception-state';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { tellEnds } from '../calls/untold-ends';
 import type { Conversation } from '../conversation/conversation';
 import type { Messenger } from '../messenger/messenger';
+import type { InboxEnvelope } from '../transport/deliver';
 import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
 import { charactersOf, envelopeKey, type Inbox, isCutShort, isSignal, readInbox } from './inbox-read';
@@ -31,6 +33,8 @@ const HEARTBEAT_MS = 6000;
 const INBOX_MS = { announced: 7000, chat: 1200, usual: 2500 };
 /** Where the server tells of news, an envelope that has come before is fetched again after so long, and a character of it. */
 const REPEATED_MS = { envelope: 2000, character: 0.1 };
+/** Characters that may come with every reply for nothing. */
+const MOST_REPEATED = 2 ** 18;
 
 export const receptionLoopOperations = {
   /** One pass over everything that comes and goes. It never fails. */
@@ -81,7 +85,7 @@ function askForInbox(hub: Messenger, poll: Poll): void {
   setRead(
     poll,
     inboxRevision,
-    traced('inbox', () => readInbox(api)),
+    traced('inbox', () => readInbox(api, undefined, hub.inboxPace)),
   );
 }
 
@@ -156,12 +160,12 @@ async function receiveEarly(hub: Messenger, poll: Poll): Promise<void> {
 }
 
 async function deliver(hub: Messenger, poll: Poll, inbox: Inbox, withSignals: boolean): Promise<void> {
-  const { askedAt, envelopes } = inbox;
+  const { envelopes } = inbox;
   requireReception(hub, poll.snapshot);
   await openUrgentDialogs(hub, poll, envelopes);
   requireReception(hub, poll.snapshot);
   const taken = withSignals ? envelopes : envelopes.filter(envelope => !isSignal(envelope));
-  await deliverEnvelopes(hub, { askedAt, envelopes: taken }, poll.snapshot);
+  await deliverEnvelopes(hub, { ...inbox, envelopes: taken }, poll.snapshot);
 }
 
 /** Sends what waits in all chats. Each reports its failures by itself, and tries again at the next poll. */
@@ -187,14 +191,23 @@ async function flushChat(conversation: Conversation): Promise<void> {
  * After a long absence more waits than one reply holds: the rest is asked for as soon as these are dealt with. What can't be
  * taken in stays at the server and comes with every reply: the more that is, the less often it is fetched for nothing.
  */
-function noteOffer(hub: Messenger, { envelopes }: Inbox): void {
-  const { offered } = hub;
-  const isMoreWaiting = isCutShort(envelopes);
+function noteOffer(hub: Messenger, { envelopes, isPart }: Inbox): void {
+  const { offered, inboxPace } = hub;
+  const isMoreWaiting = isPart || isCutShort(envelopes);
   const repeated = envelopes.filter(envelope => offered.has(envelopeKey(envelope)));
   hub.offered = new Set([...(isMoreWaiting ? offered : []), ...envelopes.map(envelopeKey)]);
-  hub.inboxPause = repeated.length * REPEATED_MS.envelope + charactersOf(repeated) * REPEATED_MS.character;
+  const pause = repeated.length * REPEATED_MS.envelope + charactersOf(repeated) * REPEATED_MS.character;
+  if (!isPart) hub.inboxPause = pause;
+  // What waits for its chat to be loaded, or for the user to come back, isn't stuck.
+  const isTried = ({ sender }: InboxEnvelope) => canReceiveForegroundMessages() && hub.dialogs.get(sender)?.initialized;
+  const stuck = repeated.filter(isTried);
+  const isNothingNew = stuck.length > 0 && stuck.length === envelopes.filter(isTried).length;
+  const mayBringMore = inboxPace.noteOffer(
+    (isMoreWaiting && isNothingNew) || charactersOf(stuck) > MOST_REPEATED,
+    pause,
+  );
   // Where nothing was new, asking again at once would bring no more.
-  if (isMoreWaiting && repeated.length < envelopes.length) {
+  if ((isMoreWaiting && repeated.length < envelopes.length) || mayBringMore) {
     void hub.incoming.drainMessages().then(() => hub.wakeInbox());
   }
 }

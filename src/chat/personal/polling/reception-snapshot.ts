@@ -3,6 +3,7 @@ import { liveCall } from '@/calls/state/call-state';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Messenger } from '../messenger/messenger';
+import type { InboxPace } from './inbox-pace';
 import { type Inbox, readInbox } from './inbox-read';
 import { type PrivacyLists, type PrivacyMarks, privacyMarks } from './privacy-lists';
 
@@ -43,7 +44,7 @@ export const receptionSnapshotOperations = {
       session: this.activeReceptionSession(),
       isWanted: () => wake?.isCurrent?.() !== false,
       begun: this.privacyApplied,
-      reads: readAhead(api).then(reads => {
+      reads: readAhead(api, this.inboxPace).then(reads => {
         snapshot.found = privacyMarks(reads);
         return reads;
       }),
@@ -88,10 +89,14 @@ function hasLiveCall({ activeCall }: Messenger): boolean {
   return activeCall !== undefined && liveCall(activeCall);
 }
 
-async function readAhead(api: ServerClient): Promise<PreparedReads> {
+async function readAhead(api: ServerClient, pace: InboxPace): Promise<PreparedReads> {
   nativeReceptionTrace('js-next-read-start');
   const privacy = api.receptionPrivacy(nativeReceptionTrace);
-  const [removals, blocks, inbox] = await Promise.all([privacy.removals, privacy.blocks, readInbox(api)]);
+  const [removals, blocks, inbox] = await Promise.all([
+    privacy.removals,
+    privacy.blocks,
+    readInbox(api, undefined, pace),
+  ]);
   nativeReceptionTrace('js-next-read-done');
   return { removals, blocks, inbox };
 }

@@ -102,6 +102,18 @@ test('something large that no device can read is not fetched every few seconds, 
   await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Hello']), 3000);
 });
 
+test('a hundred messages that no device can take hide nothing of what the same person writes next', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  const boris = friends[0]!;
+  for (let count = 0; count < 105; count++) await boris.post(randomHex(32), someBox());
+  await hub.start();
+  await settled(hub);
+  for (const text of ['One', 'Two']) {
+    await boris.write(text);
+    await vi.waitFor(() => expect(boris.texts(hub)).toContain(text), 5000);
+  }
+});
+
 /** From now on the server answers the question who is there only when it is told to. */
 function holdPresence(): () => void {
   let answer = () => {};

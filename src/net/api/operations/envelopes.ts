@@ -24,6 +24,13 @@ export type EnvelopeOptions = {
   signal?: AbortSignal | undefined;
 };
 
+/** Less than all that one reply holds. */
+export type InboxPart = {
+  /** Characters that the reply may have: what is longer by itself is left out. */
+  readonly room: number;
+  readonly isNewestFirst?: boolean;
+};
+
 const MOST_ITEMS = 100;
 const PROFILE_CHANGED = 'Профиль изменился. Откройте диалог заново.';
 
@@ -51,9 +58,13 @@ export const envelopeOperations = {
     return this.request('/api/envelope', envelope, { signalContext: permit, signal });
   },
 
-  async inbox(this: ServerClient, sender?: string): Promise<unknown[]> {
-    const query = sender === undefined ? '' : `?sender=${encodeURIComponent(sender)}`;
-    const reply = await this.request(`/api/inbox${query}`);
+  async inbox(this: ServerClient, sender?: string, part?: InboxPart): Promise<unknown[]> {
+    const query = new URLSearchParams({
+      ...(sender !== undefined && { sender }),
+      ...(part && { room: String(part.room) }),
+      ...(part?.isNewestFirst && { order: 'newest' }),
+    }).toString();
+    const reply = await this.request(`/api/inbox${query && `?${query}`}`);
     if (!isRecord(reply) || !Array.isArray(reply.items) || reply.items.length > MOST_ITEMS) {
       throw wrongReply();
     }

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { appState } from '@/platform/app-state.memory';
+import { InboxPace } from './inbox-pace';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['performance'] }));
+afterEach(() => void vi.useRealTimers());
+
+const MB = 2 ** 20;
+
+/** Reads an inbox in which so many envelopes wait, over a network of so many characters a second. Gives the length of each read. */
+function readAll(pace: InboxPace, waiting: number, length: number, speed: number): number[] {
+  const times: number[] = [];
+  for (let left = waiting; left > 0; ) {
+    const part = pace.next();
+    const came = Math.min(left, Math.floor((part?.room ?? 8 * MB) / length));
+    const seconds = (came * length) / speed;
+    pace.noteReply(Array(came).fill(length), part, seconds * 1000);
+    times.push(seconds);
+    left -= came;
+  }
+  return times;
+}
+
+test.each([
+  ['texts on a fast network', 16_000, 1000, 20 * MB, 1, 4],
+  ['texts on a slow one', 16_000, 1000, MB / 4, 7, 15],
+  ['texts on a very slow one', 1000, 1000, 2 ** 14, 7, 15],
+  // None of them comes as fast as it should.
+  ['recordings on a very slow one', 10, 640_000, 25_000, 26, 12],
+])('%s: no read keeps the others waiting for long', (_name, waiting, length, speed, longest, most) => {
+  const times = readAll(new InboxPace(), waiting, length, speed);
+  expect(Math.max(...times)).toBeLessThanOrEqual(longest);
+  expect(times.length).toBeLessThan(most);
+});
+
+test('what had no room in a short reply is asked for at once', () => {
+  const pace = new InboxPace();
+  for (let read = 0; read < 4; read++) {
+    pace.noteReply([300], pace.next(), 40);
+    expect(pace.noteOffer(false, 0)).toBe(read < 2);
+  }
+  expect(pace.next()).toBeUndefined();
+  pace.noteFailure();
+  expect(pace.next()).toBeDefined();
+});
+
+test('while no message can be taken in, as in a hidden tab, none is fetched in vain again and again', () => {
+  const pace = new InboxPace();
+  pace.noteReply([300], pace.next(), 40);
+  appState.change('background');
+  const hidden = pace.next();
+  appState.change('active');
+  expect(hidden!.room).toBeLessThan(pace.next()!.room);
+});
+
+test('what is stuck is left alone for its pause, while news are read', () => {
+  const pace = new InboxPace();
+  expect([pace.noteOffer(true, 60_000), pace.next()?.isNewestFirst]).toEqual([true, undefined]);
+  expect([pace.noteOffer(true, 60_000), pace.next()?.isNewestFirst]).toEqual([true, true]);
+  expect(pace.noteOffer(true, 60_000)).toBe(false);
+  vi.advanceTimersByTime(60_001);
+  expect(pace.next()?.isNewestFirst).toBeUndefined();
+});

@@ -1,0 +1,67 @@
+import { canReceiveForegroundMessages } from '@/android/reception/reception-state';
+import { within } from '@/basics/within';
+import type { InboxPart } from '@/net/api/operations/envelopes';
+
+/** Characters that one reply can have, and the fewest that are worth a request. */
+const MOST = 8 * 2 ** 20;
+const FEWEST = 2 ** 16;
+const GROWTH = 16;
+/** What a reply has around an envelope. */
+const FRAME = 1000;
+/** A reply that takes twice as long is given up, and nothing of it arrives: neither a text nor a call. */
+const READING_MS = 6000;
+/** So often the same may come again before it counts as stuck: the first time it may have been on its way into the chat. */
+const MOST_REPEATS = 2;
+/** What is read at a time beside something that is stuck. */
+const NEWS = 2 ** 20;
+
+/** Decides how much of the inbox is asked for at once: as much as the network carries, and not what is stuck again and again. */
+export class InboxPace {
+  /** Texts are short: they come first, while nothing is known of the network. */
+  private room = FEWEST;
+  /** What was last asked for, where that was less than all. */
+  private asked: InboxPart | undefined;
+  private mayBringMore = false;
+  private repeats = 0;
+  private stuckUntil = 0;
+
+  /** What to ask for now; nothing for all that one reply holds. */
+  next(): InboxPart | undefined {
+    // Until messages are taken in again only calls are looked for, which are short.
+    if (!canReceiveForegroundMessages()) return { room: FEWEST };
+    if (performance.now() < this.stuckUntil) return { room: Math.min(this.room, NEWS), isNewestFirst: true };
+    this.asked = this.room < MOST ? { room: this.room } : undefined;
+    return this.asked;
+  }
+
+  /** `lengths` are those of the envelopes that came for `part` in `duration` milliseconds. */
+  noteReply(lengths: readonly number[], part: InboxPart | undefined, duration: number): void {
+    if (part !== this.asked) return;
+    const characters = lengths.reduce((sum, length) => sum + length, 0);
+    // A short reply says little of the network, and a recording may wait that had no room in it.
+    const isShort = characters < FEWEST / 2;
+    this.mayBringMore = isShort && part !== undefined;
+    const carried = Math.round((characters / Math.max(duration, 1)) * READING_MS);
+    // A recording can't come in parts: there may be more like it.
+    const longest = Math.max(0, ...lengths) + FRAME;
+    this.room = within(isShort ? (part?.room ?? MOST) * GROWTH : Math.max(carried, longest), FEWEST, MOST);
+  }
+
+  /** The network may be another one by now. */
+  noteFailure(): void {
+    this.room = FEWEST;
+  }
+
+  /**
+   * `isStuck`: what came was tried before, all of a full reply or much of it. After another look only news are read for `pause`
+   * milliseconds. Whether to look again at once.
+   */
+  noteOffer(isStuck: boolean, pause: number): boolean {
+    if (performance.now() < this.stuckUntil) return false;
+    this.repeats = isStuck ? this.repeats + 1 : 0;
+    if (this.repeats >= MOST_REPEATS) this.stuckUntil = performance.now() + pause;
+    const { mayBringMore } = this;
+    this.mayBringMore = false;
+    return isStuck || mayBringMore;
+  }
+}
