@@ -10,7 +10,7 @@ import {
   serverControlReadLimit,
   serverControlReadTransport,
 } from '@/net/route/control-read';
-import { fetchGroupPartUpload, fetchServerControl } from '@/net/route/platform-fetches';
+import { fetchGroupPartUpload, fetchLongReply, fetchServerControl } from '@/net/route/platform-fetches';
 import { serverFetch } from '@/net/route/server-route';
 import type { Retire } from '@/net/route/service-route';
 import { beginServerRequestTrace, type ServerRequestResult } from '../diagnostics/request-trace';
@@ -28,7 +28,7 @@ import {
   isGroupPartUpload,
   isMediaRequest,
   isWholeFile,
-  LONGEST_FILE_READ,
+  longestRead,
   timeoutOf,
   uploadType,
 } from './request-class';
@@ -47,7 +47,8 @@ export async function exchange(
 ): Promise<unknown> {
   const askedAt = Date.now();
   const method = body ? 'POST' : 'GET';
-  const timeout = timeoutOf(path, body);
+  const content = body && (body instanceof Uint8Array ? body : JSON.stringify(body));
+  const timeout = timeoutOf(path, content?.length ?? 0);
   const { controller, close } = serverControlReadTransport(client.abort.signal, signal);
   const isCancelled = () => client.abort.signal.aborted || signal?.aborted === true;
   const trace = beginServerRequestTrace(path, method);
@@ -58,13 +59,15 @@ export async function exchange(
     isExpired = true;
     controller.abort();
   };
-  // Replies that steer the client are read under a limit, where the device has a way to do so.
-  const steeringLimit = fetchServerControl && serverControlReadLimit(path, method);
-  const limit = isWholeFile(path) ? Number.POSITIVE_INFINITY : steeringLimit;
-  const longest = isWholeFile(path) ? LONGEST_FILE_READ : undefined;
-  const deadline = limit === undefined ? undefined : serverControlReadDeadline(expire, undefined, longest);
+  // Replies that steer the client are read under a limit, where the device has a way to do so. A long one goes on as long as it
+  // moves: it would never come whole where the network is slow.
+  const longest = longestRead(path);
+  const readSlowly = fetchServerControl ?? (longest ? fetchLongReply : undefined);
+  const limit =
+    readSlowly && (serverControlReadLimit(path, method) ?? (longest ? Number.POSITIVE_INFINITY : undefined));
+  const deadline = limit === undefined ? undefined : serverControlReadDeadline(expire, timeout, longest);
   const timer = deadline ? undefined : setTimeout(expire, timeout);
-  const send = isGroupPartUpload(path, body) ? fetchGroupPartUpload : deadline && fetchServerControl;
+  const send = isGroupPartUpload(path, body) ? fetchGroupPartUpload : deadline && readSlowly;
 
   try {
     const response = await serverFetch(
@@ -74,7 +77,7 @@ export async function exchange(
         headers: headersOf(client, path, body, asksForJSON, accept),
         redirect: 'error',
         signal: controller.signal,
-        ...(body && { body: body instanceof Uint8Array ? body : JSON.stringify(body) }),
+        ...(content && { body: content }),
       },
       (url, retireRoute) => {
         dispatchCheck?.();

@@ -25,7 +25,9 @@ const PAIR_BOUND = new Set([
 /** A server that takes longer than this for an ordinary request counts as gone. */
 export const DEFAULT_TIMEOUT = 12_000;
 const MEDIA_TIMEOUT = 90_000;
-export const LONGEST_FILE_READ = 30 * 60_000;
+/** The list of many common chats, where the network carries next to nothing. */
+const LONGEST_LIST_READ = 10 * 60_000;
+const LONGEST_FILE_READ = 30 * 60_000;
 const LONG_TIMEOUTS = new Map([
   ['/api/admin/apple/release', 75_000],
   ['/api/admin/apple/release/activate', 135_000],
@@ -33,7 +35,12 @@ const LONG_TIMEOUTS = new Map([
   ['/api/groups/send', 180_000],
   ['/api/groups/history/send', 180_000],
 ]);
-const LARGE_APPEND = 65_536;
+/** Characters of a request that takes its time to leave: it carries a recording or a picture. */
+const LONG_REQUEST = 65_536;
+
+/** Replies with pictures or recordings in them: lists, and groups with the photos of their members. */
+const LONG_REPLY =
+  /^\/api\/(inbox|stories|together\/ideas|contacts\/profiles|groups(\/((together\/)?create|update|members\/(add|remove)|member-role|leave|delete|history(\/(inbox|delivery-snapshot))?))?)(\?|$)/;
 
 /** A transfer that holds one of the few places for such. */
 export function takesMediaSlot(path: string): boolean {
@@ -47,8 +54,13 @@ export function isMediaRequest(path: string): boolean {
 export const isPartRead = (path: string): boolean => PART_READ.test(path);
 export const isStatusRead = (path: string): boolean => STATUS_READ.test(path);
 export const isFileStatusRead = (path: string): boolean => path.startsWith('/api/files/status?');
-/** A file of any size in one reply: it may take as long as it moves. */
+/** A file of any size in one reply. */
 export const isWholeFile = (path: string): boolean => path.startsWith('/api/admin/help/file?');
+/** How long a long reply may take in all, as long as it moves. Nothing for all others. */
+export function longestRead(path: string): number | undefined {
+  if (isWholeFile(path)) return LONGEST_FILE_READ;
+  return LONG_REPLY.test(path) ? LONGEST_LIST_READ : undefined;
+}
 export const isPairBoundWrite = (path: string): boolean => PAIR_BOUND.has(path);
 
 export function frameRead(path: string): FrameRead | undefined {
@@ -58,15 +70,10 @@ export function frameRead(path: string): FrameRead | undefined {
   return path.startsWith('/api/media-v2/segments?') ? 'segments' : undefined;
 }
 
-/** How long one try may take. */
-export function timeoutOf(path: string, body: RequestBody | undefined): number {
-  if (isMediaRequest(path) || isLargeAppend(path, body)) return MEDIA_TIMEOUT;
-  return LONG_TIMEOUTS.get(path) ?? DEFAULT_TIMEOUT;
-}
-
-function isLargeAppend(path: string, body: RequestBody | undefined): boolean {
-  if (path !== '/api/secure-messaging/v3/append' || !body || !('payload' in body)) return false;
-  return typeof body.payload === 'string' && body.payload.length > LARGE_APPEND;
+/** How long one try may take. `length` is that of the request's content. */
+export function timeoutOf(path: string, length: number): number {
+  if (isMediaRequest(path)) return MEDIA_TIMEOUT;
+  return LONG_TIMEOUTS.get(path) ?? (length > LONG_REQUEST ? MEDIA_TIMEOUT : DEFAULT_TIMEOUT);
 }
 
 export function isGroupPartUpload(path: string, body: RequestBody | undefined): body is Uint8Array<ArrayBuffer> {

@@ -66,6 +66,32 @@ test('a call says who asks, and gives back what the server says', async () => {
   });
 });
 
+test('a long reply comes whole from a slow network, while any other has its time', async () => {
+  quickenTime(30);
+  server.answer(async response => {
+    for (const letter of '{"a":1}') {
+      response.write(letter);
+      await new Promise(resolve => setTimeout(resolve, 2500));
+    }
+    response.end();
+  });
+  const lists = ['/api/inbox?room=65536', '/api/groups?directory=', '/api/groups/history?groupId=1'];
+  const replies = [...lists.map(path => client.request(path)), client.request('/api/groups/update', { title: 'a' })];
+  expect(await Promise.all(replies)).toEqual(replies.map(() => ({ a: 1 })));
+  await expect(client.request('/api/blocks')).rejects.toThrow('Сервер не ответил вовремя.');
+});
+
+test('a recording has the time that it takes to leave, a text less', async () => {
+  quickenTime(30);
+  server.answer(async response => {
+    await new Promise(resolve => setTimeout(resolve, 30_000));
+    response.end('{"ok":true}');
+  });
+  const send = (length: number) => client.request('/api/envelope', { recipient: peer, ciphertext: 'a'.repeat(length) });
+  expect(await send(100_000)).toEqual({ ok: true });
+  await expect(send(1000)).rejects.toThrow('Сервер не ответил вовремя.');
+});
+
 test.each([
   [replies({ error: 'Занято.' }, 409), { message: 'Занято.', status: 409 }],
   [replies(null, 500), { message: 'Сервер недоступен.', status: 500 }],
@@ -78,7 +104,7 @@ test.each([
 ])('a refusal or a failure reaches the caller at once (%#)', async (answer, failure) => {
   quickenTime(30);
   server.answer(answer);
-  const error = (await client.request('/api/inbox').catch(error => error)) as Error;
+  const error = (await client.request('/api/blocks').catch(error => error)) as Error;
   expect(error).toMatchObject(failure);
   expect(`${error.stack}${error.cause ?? ''}`).not.toContain(token);
   expect(server.requests).toHaveLength(1);
