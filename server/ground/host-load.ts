@@ -32,6 +32,12 @@ export function createHostMeter(folder: string): () => HostLoad {
   };
 }
 
+/** Of the disk on which a folder lies. */
+export function freeBytes(folder: string): number {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize;
+}
+
 const percent = (part: number): number => Math.round(part * 1000) / 10;
 
 function readCounters() {

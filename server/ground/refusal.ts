@@ -16,3 +16,4 @@ export class Refusal extends Error {
 
 export const INVALID_REQUEST = 'Неверный запрос.';
 export const TOO_MANY = 'Слишком много попыток. Попробуйте позже.';
+export const FAILED = 'Сервер не смог выполнить запрос. Попробуйте ещё раз.';

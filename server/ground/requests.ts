@@ -6,7 +6,7 @@ import type { Person } from '../records/people';
 import type { BodyRoom } from './body-room';
 import { invalid } from './fields';
 import { isAllowedOrigin, networkOf } from './origins';
-import { INVALID_REQUEST, Refusal } from './refusal';
+import { FAILED, INVALID_REQUEST, Refusal } from './refusal';
 import { LongReply, Reply, type Request, type Route, requireCaller } from './server';
 
 const LONGEST_JSON = 8 * 2 ** 20;
@@ -164,7 +164,7 @@ function passRest(request: IncomingMessage): Promise<void> {
 
 function refusalReply(error: unknown): Reply {
   if (error instanceof Refusal) return new Reply(error.status, { error: error.message, ...error.details });
-  return new Reply(500, { error: 'Сервер не смог выполнить запрос. Попробуйте ещё раз.' });
+  return new Reply(500, { error: FAILED });
 }
 
 function send(response: ServerResponse, reply: Reply | LongReply): void {

@@ -1,4 +1,5 @@
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { requireDiskRoom } from '../ground/disk-room';
 import {
   invalid,
   readBox,
@@ -59,8 +60,9 @@ function longestPart({ bytes }: PartedFile, part: number): number {
 }
 
 /** A part that is there already stays: devices seal each part once, so a repeat brings nothing new. */
-export function keepParts({ sql }: Server, table: PartTable, file: number, parts: readonly PartBytes[]): void {
-  const keep = sql(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?, ?)`);
+export function keepParts(server: Server, table: PartTable, file: number, parts: readonly PartBytes[]): void {
+  requireDiskRoom(server);
+  const keep = server.sql(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?, ?)`);
   for (const { part, nonce, ciphertext } of parts) keep.run(file, part, nonce, ciphertext);
 }
 

@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { requireDiskRoom } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
@@ -109,6 +110,7 @@ function contentDigest(epoch: string, { kind, payload, capsules }: GroupPost): s
 export function postToGroup(server: Server, author: Member, members: readonly Member[], post: GroupPost): void {
   const { sql } = server;
   const now = server.now();
+  requireDiskRoom(server);
   const size = post.capsules.reduce((sum, { ciphertext }) => sum + ciphertext.length, post.payload.ciphertext.length);
   const held = sql<{ bytes: number }>('SELECT bytes FROM group_bytes WHERE sender = ?').get(author.person);
   if ((held?.bytes ?? 0) + size > MOST_BYTES) throw tooMuchWaiting();

@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { requireDiskRoom } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
@@ -101,8 +102,9 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
 }
 
 /** Refuses what the server has no more room for until others have received what the sender sent before. */
-export function requireWaitingRoom({ sql }: Server, sender: string, bytes: number): void {
-  const waiting = sql<{ bytes: number }>('SELECT bytes FROM waiting_bytes WHERE sender = ?').get(sender);
+export function requireWaitingRoom(server: Server, sender: string, bytes: number): void {
+  requireDiskRoom(server);
+  const waiting = server.sql<{ bytes: number }>('SELECT bytes FROM waiting_bytes WHERE sender = ?').get(sender);
   if ((waiting?.bytes ?? 0) + bytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
 }
 

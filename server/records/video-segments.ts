@@ -1,3 +1,4 @@
+import { requireDiskRoom } from '../ground/disk-room';
 import { invalid } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import type { Server } from '../ground/server';
@@ -83,6 +84,7 @@ export function keepSegments(
   const uploaded = parts.map(({ part }) => part);
   if (new Set(uploaded).size < parts.length || uploaded.some(segment => segment >= video.max_segments)) throw invalid();
   if (video.state === 'open') {
+    requireDiskRoom(server);
     const store = server.sql(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?, ?)`);
     for (const { part, nonce, ciphertext } of parts) store.run(video.video, part, nonce, ciphertext);
   }

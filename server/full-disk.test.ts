@@ -1,0 +1,30 @@
+import { expect, it, vi } from 'vitest';
+import { startServer } from './start';
+import { newGroup, sendToGroup } from './testing/test-group';
+import { connect, randomHex, registeredPerson, sendMessage, someBox } from './testing/test-person';
+
+const disk = vi.hoisted(() => ({ free: 2 ** 40 }));
+vi.mock('./ground/host-load', async original => ({ ...(await original<object>()), freeBytes: () => disk.free }));
+
+it('on a disk that is nearly full nothing is added, and people still receive what is there', async () => {
+  const server = await startServer({ development: true, log: () => {} });
+  const [anna, boris] = await Promise.all([registeredPerson('anna', server), registeredPerson('boris', server)]);
+  const pairEpoch = await connect(anna, boris);
+  const groupId = await newGroup(anna, [boris]);
+  const id = randomHex(32);
+  const addAll = async () => {
+    await anna.post('/api/files/start', { recipient: boris.key, pairEpoch, id, bytes: 10, parts: 1, ...someBox() });
+    const part = anna.post('/api/files/part', { id, part: 0, ...someBox() });
+    const sent = [sendMessage(anna, boris, pairEpoch), sendToGroup(anna, groupId, 'Hello')];
+    return [(await part).status, ...(await Promise.all(sent)).map(({ answer }) => answer.status)];
+  };
+  const first = await sendMessage(anna, boris, pairEpoch);
+  disk.free = 1000;
+  expect(await addAll()).toEqual([503, 503, 503]);
+  const items = [{ sender: anna.key, id: first.id }];
+  expect((await boris.get('/api/inbox')).body.items).toMatchObject(items);
+  expect((await boris.post('/api/ack', { items })).status).toBe(200);
+  disk.free = 2 ** 40;
+  expect(await addAll()).toEqual([200, 200, 200]);
+  await server.close();
+});

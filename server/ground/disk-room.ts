@@ -1,0 +1,16 @@
+import { freeBytes } from './host-load';
+import { FAILED, Refusal } from './refusal';
+import type { Server } from './server';
+
+/** On a full disk the server couldn't even forget what people have received, and nobody would get anything any more. */
+const KEPT_FREE = 2 ** 27;
+
+/** Refuses content while the disk is nearly full. What was deleted leaves room that the database uses again. */
+export function requireDiskRoom({ folder, sql }: Pick<Server, 'folder' | 'sql'>): void {
+  const onDisk = freeBytes(folder);
+  if (onDisk >= KEPT_FREE) return;
+  const { inside } = sql<{ inside: number }>(
+    'SELECT freelist_count * page_size AS inside FROM pragma_freelist_count, pragma_page_size',
+  ).get()!;
+  if (onDisk + inside < KEPT_FREE) throw new Refusal(503, FAILED);
+}
