@@ -8,7 +8,7 @@ const FEWEST = 2 ** 16;
 const GROWTH = 16;
 /** What a reply has around an envelope. */
 const FRAME = 1000;
-/** A reply that takes twice as long is given up, and nothing of it arrives: neither a text nor a call. */
+/** Until a reply has come whole nothing else arrives, neither a text nor a call. */
 const READING_MS = 6000;
 /** So often the same may come again before it counts as stuck: the first time it may have been on its way into the chat. */
 const MOST_REPEATS = 2;

@@ -36,6 +36,16 @@ test('a push for a message is over as soon as the message is announced', async (
   expect(hub.dialogs.get(friends[0]!.key)!.initialized).toBe(false);
 });
 
+test('a push for a recording is over when that is announced, though the short messages come first', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  const bytes = 90_000;
+  const voice = { mime: 'audio/mp4', duration: 20, bytes, base64: Buffer.alloc(bytes).toString('base64') };
+  await friends[0]!.send('voice', { voice });
+  await hub.start();
+  await hub.receiveNativeWake(pushFor('message', 20_000));
+  expect([...notices.drawer.values()].map(({ title }) => title)).toEqual(['Boris']);
+});
+
 test('a push for a call is worth another attempt only while the server was not reached', async () => {
   const { hub } = await connectedHub(['Boris']);
   await hub.start();

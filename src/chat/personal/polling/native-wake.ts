@@ -4,6 +4,8 @@ import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
 import { envelopeKey } from './inbox-read';
 
+const MOST_FOLLOWING = 10;
+
 /** A push for a message, while the phone gives time for it. */
 export type BackgroundMessageWake = {
   isCurrent(): boolean;
@@ -41,11 +43,14 @@ export const nativeWakeOperations = {
         if (message) this.receiveMessagesNow?.();
         if ((await pollOrNotice(this.pollWork, message)) === 'finished') return undefined;
       }
-      if (!isCurrent() || this.completedReceptionRevision >= revision) return undefined;
-      if (wake?.kind === 'call' && !(await mayReceiveCalls(this))) return undefined;
-      this.heartbeatAt = 0;
-      this.inboxAt = 0;
-      await pollOrNotice(this.poll(), message);
+      if (!isCurrent()) return undefined;
+      if (this.completedReceptionRevision < revision) {
+        if (wake?.kind === 'call' && !(await mayReceiveCalls(this))) return undefined;
+        this.heartbeatAt = 0;
+        this.inboxAt = 0;
+        if ((await pollOrNotice(this.poll(), message)) === 'finished') return undefined;
+      }
+      await followUp(this, message, isCurrent);
     } finally {
       if (this.backgroundMessageWake === message) this.backgroundMessageWake = undefined;
     }
@@ -88,6 +93,20 @@ function createMessageWake(isCurrent: () => boolean): BackgroundMessageWake {
 /** Whichever comes first. */
 function pollOrNotice(poll: Promise<void>, message: BackgroundMessageWake | undefined): Promise<unknown> {
   return message ? Promise.race([poll, message.finished]) : poll;
+}
+
+/** Short messages come first: what had no room beside them comes with polls of their own, right after that. */
+async function followUp(
+  hub: Messenger,
+  message: BackgroundMessageWake | undefined,
+  isCurrent: () => boolean,
+): Promise<void> {
+  const isOver = () => !isCurrent() || hub.server !== 'online' || hub.inboxAt !== 0;
+  for (let polls = 0; polls < MOST_FOLLOWING; polls++) {
+    // The inbox is due again once these are in their chats.
+    await pollOrNotice(hub.incoming.drainMessages(), message);
+    if (isOver() || (await pollOrNotice(hub.poll(), message)) === 'finished') return;
+  }
 }
 
 async function mayReceiveCalls({ server }: Messenger): Promise<boolean> {
