@@ -108,6 +108,8 @@ async function playDay(seed: number, steps: number): Promise<void> {
     if (!shared)
       return conversation.locations.startLocation(point(), 3_600_000, `${phones[place]!.name} is here ${step}`);
     if (dice < 95) return conversation.locations.updateLocation(shared.id, point());
+    // Who hasn't heard of it by then never does.
+    if (shared.status === 'pending') lacking[1 - place]!.add(shared.id);
     return conversation.locations.stopLocation(shared.id);
   };
 
