@@ -28,6 +28,19 @@ browserTest('what was picked leaves by itself, also when its chat is left at onc
   await expect.poll(() => photos(boris).count()).toBe(5);
 });
 
+browserTest('what the chat shows as being sent arrives, also when the page is closed at that moment', async stage => {
+  const [anna, boris] = await twoChats(stage);
+  await pick(anna, await drawPhotos(anna, 2));
+  await anna.evaluate(() => {
+    const look = () => document.querySelector('[aria-label="Подготовка вложения"]') && location.reload();
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+  });
+  const reloaded = anna.waitForEvent('load');
+  await anna.getByRole('button', { name: 'Отправить (2)' }).click({ noWaitAfter: true });
+  await reloaded;
+  await expect.poll(() => photos(boris).count(), { timeout: 60_000 }).toBe(2);
+});
+
 browserTest('a large file arrives, and no copy of it stays behind', async stage => {
   const [anna, boris] = await twoChats(stage);
   const folder = await mkdtemp(join(tmpdir(), 'rivu-'));

@@ -75,6 +75,7 @@ export function createMemoryFiles(): Files & {
     copy: async (from, to) => put(to, needed(from).content),
     borrow: (from, to) => files.copy(from, to),
     async keep(from, to) {
+      if (from.startsWith('file:')) return from;
       await files.copy(from, to);
       return to;
     },

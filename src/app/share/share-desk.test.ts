@@ -6,9 +6,9 @@ import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import type { OpenChat } from '@/chat/open-chat';
 import { idOf } from '@/chat/personal/conversation/conversation.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
+import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { enqueueAttachmentJob, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import { enqueueAttachmentJob, pendingAttachmentJobs, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { files } from '@/platform/files';
 import { incomingShares } from '@/platform/shared-content.memory';
 import { createShareDesk } from './share-desk';
@@ -67,29 +67,49 @@ function startLongJob(scope: object, url: string) {
   return enqueueAttachmentJob({ scope, url, name: '', kind: 'file', dispose() {}, work });
 }
 
-test('what was picked in a chat is sent once, also when the app ends before its turn has come', async () => {
+test('what a chat shows as being sent is sent once, also when the app ends right then', async () => {
   const server = newFileServer();
   const { chat, desk } = await startDesk(server);
   providePickedNotes(desk.note);
   onTestFinished(() => providePickedNotes(undefined));
   const before = startLongJob({}, '');
   const notes = { ...(await pickedFile('notes.pdf', new Uint8Array(100))), caption: 'Read this' };
-  const sentAtOnce = await pickedFile('short.pdf', new Uint8Array(1));
-  sendPicked([notes, sentAtOnce], pickedMediaSender(chat));
-  await files.remove(sentAtOnce.uri);
-  await eventually(() => expect([...device.disk.keys()].join()).toContain('shared-in'));
+  const covered = await pickedFile('covered.pdf', new Uint8Array(50));
+  const cleanCopy = { dispose: () => void files.remove(covered.uri) };
+  const sending = sendPicked([notes, { ...covered, cleanCopy }], pickedMediaSender(chat));
+  expect(pendingAttachmentJobs(chat)).toEqual([]);
+  await sending;
+  expect(pendingAttachmentJobs(chat)).toHaveLength(2);
   chat.close();
   desk.close();
   removeAttachmentJob(before);
 
   const next = await startDesk(server);
-  const sent = [{ from: 'me', status: 'queued', attachment: { name: 'notes.pdf', caption: 'Read this' } }];
+  const sent = [
+    { from: 'me', status: 'queued', attachment: { name: 'notes.pdf', caption: 'Read this' } },
+    { from: 'me', status: 'queued', attachment: { name: 'covered.pdf' } },
+  ];
   await eventually(() => expect([next.chat.messages, cached()]).toMatchObject([sent, []]));
   next.chat.close();
   next.desk.close();
   const last = await startDesk(server);
-  expect([last.chat.messages.length, last.asked]).toEqual([1, undefined]);
+  expect([last.chat.messages.length, last.asked]).toEqual([2, undefined]);
   last.desk.close();
+});
+
+test('what is picked as the profile is being closed is left to its next run', async () => {
+  const server = newFileServer();
+  const { chat, desk } = await startDesk(server);
+  providePickedNotes(desk.note);
+  onTestFinished(() => providePickedNotes(undefined));
+  const sending = sendPicked([await pickedFile('notes.pdf', new Uint8Array(100))], pickedMediaSender(chat));
+  chat.close();
+  await sending;
+  expect(pendingAttachmentJobs(chat)).toEqual([]);
+  desk.close();
+  const next = await startDesk(server);
+  await eventually(() => expect([next.chat.messages.length, cached()]).toEqual([1, []]));
+  next.desk.close();
 });
 
 test('what was picked for a group goes to nobody who has come before the next run', async () => {
@@ -99,8 +119,7 @@ test('what was picked for a group goes to nobody who has come before the next ru
   const file = await pickedFile('notes.pdf', new Uint8Array(100));
   const job = startLongJob(chat, file.uri);
   onTestFinished(() => removeAttachmentJob(job));
-  desk.note(chat, [{ file, id: undefined }]);
-  await eventually(() => expect([...device.disk.keys()].join()).toContain('shared-in'));
+  (await desk.note(chat, [{ file, id: undefined }]))!.follow();
   desk.close();
 
   const summary = groupOf(people);

@@ -75,7 +75,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     const waiting = left.flatMap(item => (item.file ? [{ item, picked: pickedOf(item.file) }] : []));
     if (!waiting.length || chat.closed) return;
     const idOf = ({ uri }: PickedFile) => waiting.find(({ picked }) => picked.uri === uri)!.item.id;
-    sendPicked(
+    await sendPicked(
       waiting.map(({ picked }) => picked),
       {
         ...pickedMediaSender(chat, share.options),
@@ -114,17 +114,15 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     check();
   }
 
-  async function noteSent(...[chat, picked, options]: Parameters<NotePicked>): Promise<void> {
+  async function noteSent(...[chat, picked, options]: Parameters<NotePicked>): ReturnType<NotePicked> {
     const share = newId();
     const since = sharedTime();
     const audience = chat.summary?.members.map(({ epoch }) => epoch);
     const sent: { item: SharedItem; picked: PickedFile }[] = [];
     for (const { file, id = newId() } of picked) {
-      const { cleanCopy, ...rest } = file;
-      // Whoever covers something wants nothing of it to lie about.
-      if (cleanCopy) continue;
       // What was sent meanwhile is gone, and needs no copy.
-      const uri = await files.keep(file.uri, newCacheFile(file.name, 'share'), LARGEST_COPY).catch(() => undefined);
+      const uri = await keptCopy(file).catch(() => undefined);
+      const { cleanCopy, ...rest } = file;
       if (uri) sent.push({ item: { id, file: { ...rest, uri } }, picked: file });
     }
     if (!sent.length) return;
@@ -132,15 +130,16 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     const to = chat.peer ?? chat.summary!.id;
     const items = sent.map(({ item }) => item);
     const noted = { id: share, to, since, isPicked: true, options, audience, items } as const;
-    const isNoted =
-      !isClosed &&
-      (await change(known => [...known, noted]).then(
-        () => true,
-        () => false,
-      ));
-    if (isNoted) return follow(share, chat, sent);
-    // Nobody would know of the copies.
-    for (const { item, picked } of sent) if (item.file!.uri !== picked.uri) await discardPicked(item.file!.uri);
+    const addresses = new Map(sent.map(({ item, picked }) => [picked, item.file!.uri]));
+    try {
+      if (isClosed) throw new Error('Closed');
+      await change(known => [...known, noted]);
+    } catch {
+      // Nobody would know of the copies.
+      for (const [{ uri }, copy] of addresses) if (copy !== uri) await discardPicked(copy);
+      return;
+    }
+    return { addresses, follow: () => follow(share, chat, sent) };
   }
 
   const desk: ShareDesk = {
@@ -174,7 +173,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
       await change(known => known.map(share => (share.id === id ? { ...share, to, since: sharedTime() } : share)));
       desk.deliver();
     },
-    note: (chat, picked, options) => void noteSent(chat, picked, options).catch(() => {}),
+    note: noteSent,
     async discard({ items }) {
       await forget(items);
     },
@@ -184,6 +183,14 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     },
   };
   return desk;
+}
+
+/** Where the next run finds a file that was picked. A covered photo has a folder that goes with this run. */
+async function keptCopy({ uri, name, cleanCopy }: PickedFile): Promise<string | undefined> {
+  const copy = newCacheFile(name, 'share');
+  if (!cleanCopy) return files.keep(uri, copy, LARGEST_COPY);
+  await files.copy(uri, copy);
+  return copy;
 }
 
 /** A group clears away first what an earlier run has left of its videos. */

@@ -23,7 +23,7 @@ test('an album leaves whole and in its order, also when one photo needs a second
     })),
   );
   let attempts = 0;
-  sendPicked(photos, {
+  void sendPicked(photos, {
     scope: chat,
     async onSend(meta, bytes, saved, place) {
       if (++attempts === 2) throw new Error('The disk is full.');
@@ -49,7 +49,7 @@ test('a video is made anew when its group has changed, and waits for the user wh
   const scope = {
     reserveOutgoing: (): OutgoingIntent => ({ id: '', time: 0, cancel: vi.fn(), deferPreparationFailure() {} }),
   };
-  sendPicked([await pickedFile('lake.mp4', new Uint8Array(9))], {
+  void sendPicked([await pickedFile('lake.mp4', new Uint8Array(9))], {
     scope,
     onSend: async () => {},
     async onGroupVideo(_open, _caption, saved, place) {

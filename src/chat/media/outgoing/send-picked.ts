@@ -1,3 +1,4 @@
+import { settlesWithin } from '@/basics/settles-within';
 import { GroupAudienceChangedError, GroupRevisedError } from '@/chat/groups/conversation/errors';
 import { canStreamGroupVideos, openGroupVideoSource } from '@/chat/groups/video/picked-source';
 import type { GroupVideoSource } from '@/chat/groups/video/streaming-send';
@@ -6,9 +7,10 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
 import type { Attachment } from '@/core/formats/attachment';
 import type { AttachmentAlbum } from '@/core/formats/image-album';
-import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import { type AttachmentTask, enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import type { MessageOptions } from '@/model/messages/message-records';
 import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
+import { askBeforeLeaving } from '@/platform/app-leaving';
 import { prepareNativeAttachment } from '../prepare/attachment';
 import { attachmentPreview } from '../prepare/delivery-preview';
 import { type PickedFile, releasePicked } from '../prepare/picked-file';
@@ -18,8 +20,22 @@ import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-
 /** A file on its way into a chat, with the id of its message as far as that has one already. */
 export type PickedForChat = { readonly file: PickedFile; readonly id: string | undefined };
 
-/** Notes what is to be sent, so that the next run of the app goes on with it if this one is killed before it is stored. */
-export type NotePicked = (chat: OpenChat, picked: readonly PickedForChat[], options?: MessageOptions) => void;
+/** What the next run of the app goes on with if this one is killed before the messages are stored. */
+export type PickedNote = {
+  /** Where the next run finds the files. One that stays where it is belongs to whoever made the note. */
+  readonly addresses: ReadonlyMap<PickedFile, string>;
+  /** All of it stands in the queue: what leaves that from now on is done. */
+  follow(): void;
+};
+/** Resolves when it is noted what is to be sent; with nothing where that isn't possible. */
+export type NotePicked = (
+  chat: OpenChat,
+  picked: readonly PickedForChat[],
+  options?: MessageOptions,
+) => Promise<PickedNote | undefined>;
+
+/** A file that lies in another app, or on the net, may take very long to be copied. */
+const LONGEST_NOTE_MS = 5000;
 
 let notePicked: NotePicked | undefined;
 export function providePickedNotes(note: NotePicked | undefined): void {
@@ -29,7 +45,7 @@ export function providePickedNotes(note: NotePicked | undefined): void {
 /** How a chat sends what was picked for it. Each calls `saved` when the message is stored. */
 export type PickedMediaSender = {
   /** The conversation. */
-  scope: Pick<OpenChat, 'reserveOutgoing'>;
+  scope: Pick<OpenChat, 'reserveOutgoing'> & Partial<Pick<OpenChat, 'closed'>>;
   /** Takes the place of a file whose message has its id already. */
   reserve?(file: PickedFile): OutgoingIntent;
   onSend(meta: Attachment, bytes: Uint8Array, saved: () => void, place: OutgoingIntent): Promise<void>;
@@ -45,7 +61,7 @@ export type PickedMediaSender = {
         signal: AbortSignal,
       ) => Promise<void>)
     | undefined;
-  note?: ((picked: readonly PickedForChat[]) => void) | undefined;
+  note?: ((picked: readonly PickedForChat[]) => ReturnType<NotePicked> | undefined) | undefined;
   /** The files stay the caller's. */
   keepsFiles?: boolean;
 };
@@ -72,9 +88,10 @@ export function pickedMediaSender(chat: OpenChat, options?: MessageOptions): Pic
 
 /**
  * Takes a place in the chat for each file and leaves the rest to the queue of the whole app, which goes on when the chat is
- * left. The files are the queue's from then on; after a failure they still belong to the caller.
+ * left. The files are the queue's from then on; after a failure, which comes at once, they still belong to the caller. Resolves
+ * when the chat shows them, and that is not before they are noted: what people see there isn't lost with the app.
  */
-export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSender): void {
+export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSender): Promise<void> {
   const { reserve = () => sender.scope.reserveOutgoing() } = sender;
   const places: (OutgoingIntent | undefined)[] = [];
   try {
@@ -86,24 +103,47 @@ export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSen
     for (const place of places) place?.cancel();
     throw error;
   }
-  // First of all: a streamed video that is older than its note would be sent twice.
-  sender.note?.(picked.map((file, index) => ({ file, id: places[index]?.id })));
+  return enqueueNoted(picked, places, sender);
+}
+
+async function enqueueNoted(
+  picked: readonly PickedFile[],
+  places: readonly (OutgoingIntent | undefined)[],
+  sender: PickedMediaSender,
+): Promise<void> {
+  const noting = sender.note?.(picked.map((file, index) => ({ file, id: places[index]?.id })));
+  let note: PickedNote | undefined;
+  const noted = noting?.then(
+    made => {
+      note = made;
+    },
+    () => {},
+  );
+  if (noted) await settlesWithin(noted, LONGEST_NOTE_MS);
   const isAlbum = picked.length > 1 && picked.every(({ kind }) => kind === 'image');
   picked.forEach((file, index) => {
     const album = isAlbum ? { id: places[0]!.id, index, count: picked.length } : undefined;
-    enqueue(file, places[index], album, sender);
+    const task = taskOf(file, places[index], album, sender, () => note?.addresses.get(file));
+    // The profile was closed meanwhile: its next run sends what is noted.
+    if (sender.scope.closed) void task.dispose();
+    else enqueueAttachmentJob(task);
   });
+  void noted?.then(() => note?.follow());
 }
 
-function enqueue(
+function taskOf(
   file: PickedFile,
   reserved: OutgoingIntent | undefined,
   album: AttachmentAlbum | undefined,
   { scope, onSend, onSendVideo, onGroupVideo, keepsFiles }: PickedMediaSender,
-): void {
+  notedAddress: () => string | undefined,
+): AttachmentTask {
   const { kind, uri, name, caption, originalMedia = false, roundVideo } = file;
   let isOriginal = originalMedia || !!file.originalPhoto;
   let place = reserved;
+
+  // A browser can't keep the largest films.
+  const allowLeaving = keepsFiles || notedAddress() ? undefined : askBeforeLeaving();
 
   const send = async (signal: AbortSignal) => {
     const isUnchanged = kind === 'file' || isOriginal;
@@ -131,7 +171,7 @@ function enqueue(
     }
   };
   const sendVideo = onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved)));
-  enqueueAttachmentJob({
+  return {
     scope,
     name,
     caption,
@@ -139,8 +179,9 @@ function enqueue(
     kind,
     album,
     async dispose() {
+      allowLeaving?.();
       place?.cancel();
-      if (!keepsFiles) await releasePicked(file);
+      if (!keepsFiles && notedAddress() !== uri) await releasePicked(file);
     },
     ...(kind !== 'file' &&
       !roundVideo && {
@@ -160,5 +201,5 @@ function enqueue(
         throw error;
       }
     },
-  });
+  };
 }

@@ -8,8 +8,10 @@ export function ReelSection({ sender, onQueued, onClose }: ReelSectionProps) {
   return (
     <ReelRecorder
       onClose={onClose}
-      onRecorded={async file => {
-        sendPicked([file], sender);
+      onRecorded={async (file, hold) => {
+        const queued = sendPicked([file], sender);
+        hold();
+        await queued;
         onQueued();
       }}
     />

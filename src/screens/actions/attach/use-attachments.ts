@@ -86,6 +86,7 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
       change(items.map(item => (item.id === file.id ? { ...item, ...more } : item)));
     }),
     remove: useSteadyHandler((file: PickedFile) => {
+      if (!held.current?.includes(file)) return;
       const left = items.filter(({ id }) => id !== file.id);
       change(left);
       void releasePicked(file);
@@ -108,8 +109,9 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
     send: () =>
       run(async () => {
         if (!items.length) return;
-        sendPicked(items, sender);
+        const queued = sendPicked(items, sender);
         held.current = [];
+        await queued;
         onQueued();
         onClose();
       }),

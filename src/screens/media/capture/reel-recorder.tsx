@@ -14,8 +14,11 @@ type ReelRecorderProps = {
   /** On the button that sends, translated. */
   confirmLabel?: string;
   onClose: () => void;
-  /** Takes the file over. What it throws is shown, and the video can be sent again. */
-  onRecorded: (file: PickedFile) => Promise<unknown>;
+  /**
+   * Takes the file over, at the latest when it has ended: it calls `hold` where that is earlier. What it throws before is shown,
+   * and the video can be sent again.
+   */
+  onRecorded: (file: PickedFile, hold: () => void) => Promise<unknown>;
 };
 
 const WIDEST = uiSize(330);
@@ -32,7 +35,7 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
     quality: undefined,
     qualityError: '',
     onClose,
-    onReady: onRecorded,
+    onReady: (file, _, hold) => onRecorded(file, hold),
   });
   const { camera, isBusy, isCallBusy, isPreview } = capture;
   const close = () => {
