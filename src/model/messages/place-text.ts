@@ -34,7 +34,7 @@ const OTHER_CONTENT = [
 /** The text that travels. Its first line is what map programs call a geo address. */
 export function formatStaticPlace(place: Place, caption = ''): string {
   const point = isPlaceRecord(place) ? normalPlace(place) : undefined;
-  if (!point || !isCaption(caption)) throw new Error('Неверные геоданные.');
+  if (!point || !isPlaceCaption(caption)) throw new Error('Неверные геоданные.');
   const words = caption.trim();
   return `geo:${point.latitude},${point.longitude};u=${point.accuracy}${words && `\n${words}`}`;
 }
@@ -45,7 +45,7 @@ export function parseStaticPlace(text: unknown): StaticPlace | null {
   const [first = '', ...rest] = text.split('\n');
   const caption = rest.join('\n');
   const [, latitude, longitude, accuracy] = FIRST_LINE.exec(first) ?? [];
-  if (accuracy === undefined || !isCaption(caption)) return null;
+  if (accuracy === undefined || !isPlaceCaption(caption)) return null;
   const point = normalPlace({
     latitude: Number(latitude),
     longitude: Number(longitude),
@@ -85,7 +85,8 @@ function normalPlace(place: Place): Place | undefined {
 // What rounds to -0 is written as 0.
 const rounded = (value: number, digits: number) => Number(value.toFixed(digits)) || 0;
 
-function isCaption(text: unknown): text is string {
+/** Whether these words can go along with a place. */
+export function isPlaceCaption(text: unknown): text is string {
   return typeof text === 'string' && text.length <= STATIC_PLACE_CAPTION_LIMIT && !CONTROLS.test(text);
 }
 

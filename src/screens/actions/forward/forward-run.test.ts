@@ -1,8 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { newFile, newFileServer, startChat } from '@/chat/media/file.fixture';
+import type { OpenChat } from '@/chat/open-chat';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { createSharedLocation } from '@/model/messages/live-location';
+import { createSharedLocation, LOCATION_TEXT } from '@/model/messages/live-location';
+import type { MessageOptions } from '@/model/messages/message-records';
 import { continueForwardRun, hasCaughtUp, startForwardRun } from './forward-run';
 
 beforeEach(async () => {
@@ -56,4 +58,25 @@ test('of somebody whose clock runs a little ahead, a location is forwarded as on
   await chat.sendText('Here', undefined, { location: createSharedLocation(point, 900_000, startedAt) });
   await continueForwardRun(startForwardRun(chat, chat.messages), chat, () => {});
   expect(chat.messages.at(-1)).toMatchObject({ forwarded: true, location: { stoppedAt: startedAt } });
+});
+
+test('a location that somebody shares is forwarded to a group as the place where they are', async () => {
+  const { chat } = await startChat(newFileServer());
+  const sent: string[] = [];
+  const group = {
+    summary: {},
+    messages: [],
+    async sendText(text: string, saved: (id: string) => void, options: MessageOptions) {
+      sent.push(text);
+      expect(options).toEqual({ forwarded: true });
+      saved('');
+    },
+  } as unknown as OpenChat;
+  const point = { latitude: 55.75582, longitude: 37.6173, accuracy: 12.04, updatedAt: Date.now() };
+  const location = createSharedLocation(point, 900_000);
+  for (const words of [LOCATION_TEXT, 'By the lake', 'A line\twith a tab'])
+    await chat.sendText(words, undefined, { location });
+  await continueForwardRun(startForwardRun(group, chat.messages), chat, () => {});
+  const place = 'geo:55.75582,37.6173;u=12';
+  expect(sent).toEqual([place, `${place}\nBy the lake`, place]);
 });

@@ -1,6 +1,7 @@
 import type { OpenChat } from '@/chat/open-chat';
-import { locationStop, type SharedLocation } from '@/model/messages/live-location';
+import { LOCATION_TEXT, locationStop, type SharedLocation } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
+import { formatStaticPlace, isPlaceCaption } from '@/model/messages/place-text';
 
 /** What has the media of the messages that are forwarded. */
 export type ForwardSource = Pick<OpenChat, 'attachmentData' | 'voiceData'>;
@@ -59,12 +60,18 @@ async function sendCopy(
     return target.sendAttachment(meta, bytes, options, saved);
   }
   if (voice) return target.sendVoice(await source.voiceData(message), options, saved);
-  return target.sendText(text, saved, {
+  return target.sendText(location && target.summary ? lastPlace(location, text) : text, saved, {
     ...options,
     ...(sharedContact && { sharedContact }),
-    // In a group the text alone says where somebody was.
     ...(location && !target.summary && { location: stopped(location) }),
   });
+}
+
+/** Groups know no locations but those that are sent once. Words that can't stand with one are left out. */
+function lastPlace({ latitude, longitude, accuracy }: SharedLocation, text: string): string {
+  const place = { latitude, longitude, accuracy };
+  const words = text === LOCATION_TEXT ? '' : text;
+  return isPlaceCaption(words) ? formatStaticPlace(place, words) : formatStaticPlace(place);
 }
 
 /** Nobody follows the sender any further in another chat. */
