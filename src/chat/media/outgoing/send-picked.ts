@@ -7,6 +7,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
 import type { Attachment } from '@/core/formats/attachment';
 import type { AttachmentAlbum } from '@/core/formats/image-album';
+import { t } from '@/core/i18n/language';
 import { type AttachmentTask, enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import type { MessageOptions } from '@/model/messages/message-records';
 import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
@@ -173,7 +174,8 @@ function taskOf(
   const sendVideo = onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved)));
   return {
     scope,
-    name,
+    // What was just recorded has no name that would tell anybody anything.
+    name: roundVideo ? t('Видео') : name,
     caption,
     url: uri,
     kind,

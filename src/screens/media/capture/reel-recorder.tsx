@@ -58,7 +58,7 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
           </View>
           <CaptureError text={camera.error} />
           {isPreview ? (
-            <View style={styles.row}>
+            <View style={[styles.row, styles.choices]}>
               <View style={styles.button}>
                 <Button secondary disabled={isBusy || isCallBusy} onPress={capture.reset}>
                   {t('Перезаписать')}
@@ -120,5 +120,7 @@ const styles = StyleSheet.create({
     minHeight: uiSize(72),
   },
   side: { width: uiSize(48) },
-  button: { flex: 1 },
+  // Each is as wide as its words: they don't fit into halves in every language.
+  choices: { flexWrap: 'wrap' },
+  button: { flexGrow: 1 },
 });
