@@ -21,8 +21,11 @@ export class SecureMigrationBlockedError extends Error {
   override name = 'SecureMigrationBlockedError';
   readonly code = 'SECURE_MIGRATION_BLOCKED';
 
-  constructor(readonly counts: SecureMigrationCounts) {
+  readonly counts: SecureMigrationCounts;
+
+  constructor(counts: SecureMigrationCounts) {
     super(textOf(counts));
+    this.counts = Object.freeze({ ...counts });
   }
 }
 

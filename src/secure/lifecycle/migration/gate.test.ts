@@ -123,7 +123,10 @@ test.each<[string, () => unknown, string]>([
 
 test('people read what waits, and what they can do', () => {
   const none = { legacyMessages: 0, legacyStories: 0, incoming: 0, localOutgoing: 0, legacyEnvelopes: 0 };
-  const { message } = new SecureMigrationBlockedError({ ...none, outgoing: 100, storyDrafts: 2, activeUploads: 0 });
+  const found = { ...none, outgoing: 100, storyDrafts: 2, activeUploads: 0 };
+  const { message, counts } = new SecureMigrationBlockedError(found);
+  found.outgoing = 0;
+  expect(counts.outgoing).toBe(100);
   expect(message).toBe(
     'The switch to the new protection is on hold: outgoing messages waiting to be sent: at least 100; unpublished story drafts: 2. Finish or cancel what’s being sent, then start again with the new protection. Your account and all data are kept.',
   );
