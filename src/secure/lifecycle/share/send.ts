@@ -1,4 +1,5 @@
 import { areDistinct, isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import { decodeBase64 } from '@/core/crypto/codecs';
 import {
   assertLargeVideoPolicy,
@@ -46,7 +47,7 @@ export async function prepareSecureShare(
     await requireSameMembers(coordinator, target, room);
     const media = file && (await describe(host, file, { id, room, senderDevice: checkpoint.device }));
     const job: SecureShareJob = {
-      ...{ v: 3, owner, instance, room, target, id, time: Date.now(), text, checkpoint },
+      ...{ v: 3, owner, instance, room, target, id, time: sharedTime(), text, checkpoint },
       ...(file && media && { file, media }),
       complete: false,
     };
