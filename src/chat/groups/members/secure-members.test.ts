@@ -18,11 +18,17 @@ const relay = vi.hoisted(() => ({
   checkpoint: {} as SecurePolicyCheckpoint,
   approved: [] as { id?: string; change: unknown }[],
   isRefusing: false,
+  /** Why the group has no room. */
+  lack: undefined as Error | undefined,
 }));
 
 vi.mock('@/secure/protocol/chat/active-rule', async importOriginal => ({
   ...(await importOriginal<object>()),
-  isSecureChatActive: async () => true,
+  canLeaveNow: async () => !relay.lack,
+  async isSecureChatActive() {
+    if (relay.lack) throw relay.lack;
+    return true;
+  },
 }));
 vi.mock('@/secure/protocol/chat/group-status', async importOriginal => ({
   ...(await importOriginal<object>()),
@@ -64,7 +70,8 @@ beforeEach(() => {
   const members = people.map((_person, place) => deviceOf(place));
   const policy = { conversation: room, members, administrators: [deviceOf(0).device], revision: 1 };
   const checkpoint = { policy, policyDigest: 'a'.repeat(64), epoch: 1, transcript: '' };
-  Object.assign(relay, { isReady: true, isRefusing: false, lifecycle: { state: 'active' }, checkpoint, approved: [] });
+  Object.assign(relay, { isReady: true, isRefusing: false, lack: undefined, approved: [], checkpoint });
+  relay.lifecycle = { state: 'active' };
 });
 
 const kept = () => [...phone.disk.keys()].filter(key => /group-(secure-removal|lifecycle)\.v3/.test(key)).length;
@@ -77,6 +84,16 @@ test('a member loses the keys first, and the group follows the server', async ()
   server.groups = [groupOf([anna, boris], { revision: 2 })];
   expect(await hub.remove(group.id, clara.publicKey)).toMatchObject({ revision: 2 });
   expect([relay.checkpoint.policy.revision, kept()]).toEqual([2, 0]);
+});
+
+test('a group that can’t become secure holds nobody, unless its keys are on another phone', async () => {
+  relay.lifecycle = undefined;
+  relay.lack = Object.assign(new Error('Elsewhere'), { code: 'AUTOMATIC_RECOVERY_REQUIRED' });
+  const { hub, server } = await newGroupChat(anna, group);
+  await expect(hub.leave(group.id)).rejects.toThrow('Elsewhere');
+  relay.lack = new Error('Two administrators');
+  await hub.leave(group.id).catch(() => {});
+  expect(server.sent('/api/groups/leave')).toHaveLength(1);
 });
 
 test('only a confirmed administrator removes others', async () => {

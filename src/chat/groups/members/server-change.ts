@@ -2,7 +2,7 @@ import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import { assertShareableContact } from '@/model/contacts/unshareable-contacts';
 import type { Group, GroupMember } from '@/model/messages/groups/group-record';
-import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
+import { canLeaveNow, isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { secureGroupLifecycleStatus } from '@/secure/protocol/chat/group-status';
 import { parseListedGroup } from '../hub/directory-merge';
 import type { GroupHub } from '../hub/group-hub';
@@ -59,8 +59,17 @@ export function listedGroup({ groups }: GroupHub, groupId: string): Group | unde
   return groups.find(({ id }) => id === groupId);
 }
 
-export function isSecure({ publicKey }: GroupHub, groupId: string): Promise<boolean> {
-  return isSecureChatActive(publicKey, { kind: 'group', groupId });
+/** Whether the group's room decides who belongs to it. One that can't become secure is left and changed as an ordinary one. */
+export async function isSecure({ publicKey }: GroupHub, groupId: string): Promise<boolean> {
+  const target = { kind: 'group', groupId } as const;
+  try {
+    return await isSecureChatActive(publicKey, target);
+  } catch (failure) {
+    // The room may have its keys on another phone.
+    const isElsewhere = isRecord(failure) && failure.code === 'AUTOMATIC_RECOVERY_REQUIRED';
+    if (isElsewhere || (await canLeaveNow(publicKey, target))) throw failure;
+    return false;
+  }
 }
 
 export function shareableKeys(members: readonly GroupPerson[]): string[] {
