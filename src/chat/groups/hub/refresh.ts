@@ -1,6 +1,7 @@
 import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { errorText, GroupProtocolError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { removeGone } from '../members/removal';
 import { rejectMalformed } from '../receiving/older-inbox';
 import type { GroupHub } from './group-hub';
 import type { GroupInboxPass } from './hub-records';
@@ -38,6 +39,7 @@ async function runRefresh(hub: GroupHub, syncVisible: boolean): Promise<void> {
     }
     await synchronizeSecureChats(hub.publicKey).catch(failure => note(failures, failure));
     await hub.reconcileDirectory();
+    if (hub.directoryFailure === undefined) await removeGone(hub);
     if (hub.protocol === 2) await refreshArchive(hub, failures, await early, syncVisible);
     else await refreshOlderInbox(hub, failures);
     hub.assertOpen();

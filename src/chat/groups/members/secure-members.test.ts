@@ -86,6 +86,24 @@ test('a member loses the keys first, and the group follows the server', async ()
   expect([relay.checkpoint.policy.revision, kept()]).toEqual([2, 0]);
 });
 
+test('who has left without the room loses its keys as soon as an administrator hears of it', async () => {
+  const { hub, server } = await newGroupChat(anna, group);
+  server.groups = [groupOf([anna, boris], { revision: 2 })];
+  await hub.refresh();
+  expect(relay.checkpoint.policy).toMatchObject({ revision: 2, members: [deviceOf(0), deviceOf(1)] });
+  await hub.refresh();
+  expect(relay.checkpoint.policy.revision).toBe(2);
+});
+
+test('nobody is let in without the keys, and who was is put out by the server', async () => {
+  const dora = newPerson('Dora');
+  const { hub, server } = await newGroupChat(anna, groupOf([...people, dora]));
+  await expect(hub.add(group.id, [newPerson('Eva')])).rejects.toThrow('пока нельзя добавить участников');
+  await hub.remove(group.id, dora.publicKey).catch(() => {});
+  expect(server.sent('/api/groups/members/remove')).toMatchObject([{ publicKey: dora.publicKey }]);
+  expect(relay.checkpoint.policy.revision).toBe(1);
+});
+
 test('a group that can’t become secure holds nobody, unless its keys are on another phone', async () => {
   relay.lifecycle = undefined;
   relay.lack = Object.assign(new Error('Elsewhere'), { code: 'AUTOMATIC_RECOVERY_REQUIRED' });

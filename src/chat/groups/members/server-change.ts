@@ -35,6 +35,12 @@ export const serverChangeOperations = {
   },
 
   async add(this: GroupHub, groupId: string, members: readonly GroupPerson[]): Promise<Group | undefined> {
+    if (listedGroup(this, groupId)?.secureLifecycle) {
+      // They would get no keys, and nobody could write any more.
+      throw new Error(
+        'В защищённый общий чат пока нельзя добавить участников. Создайте новый чат со всеми, кто нужен.',
+      );
+    }
     return this.mutate('/api/groups/members/add', groupId, { members: shareableKeys(members) });
   },
 
