@@ -25,10 +25,10 @@ const relay = vi.hoisted(() => ({
 vi.mock('@/secure/protocol/chat/active-rule', async importOriginal => ({
   ...(await importOriginal<object>()),
   canLeaveNow: async () => !relay.lack,
-  async isSecureChatActive() {
-    if (relay.lack) throw relay.lack;
-    return true;
-  },
+  isSecureChatActive: async () => true,
+}));
+vi.mock('@/secure/protocol/chat/session-services', () => ({
+  sessionServices: () => ({ prepareChats: () => Promise.reject(relay.lack) }),
 }));
 vi.mock('@/secure/protocol/chat/group-status', async importOriginal => ({
   ...(await importOriginal<object>()),

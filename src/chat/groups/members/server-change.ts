@@ -4,6 +4,7 @@ import { assertShareableContact } from '@/model/contacts/unshareable-contacts';
 import type { Group, GroupMember } from '@/model/messages/groups/group-record';
 import { canLeaveNow, isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { secureGroupLifecycleStatus } from '@/secure/protocol/chat/group-status';
+import { sessionServices } from '@/secure/protocol/chat/session-services';
 import { parseListedGroup } from '../hub/directory-merge';
 import type { GroupHub } from '../hub/group-hub';
 
@@ -65,17 +66,19 @@ export function listedGroup({ groups }: GroupHub, groupId: string): Group | unde
   return groups.find(({ id }) => id === groupId);
 }
 
-/** Whether the group's room decides who belongs to it. One that can't become secure is left and changed as an ordinary one. */
+/** Whether the group's room decides who belongs to it. One that isn't secure yet is left and changed as an ordinary one. */
 export async function isSecure({ publicKey }: GroupHub, groupId: string): Promise<boolean> {
   const target = { kind: 'group', groupId } as const;
-  try {
-    return await isSecureChatActive(publicKey, target);
-  } catch (failure) {
-    // The room may have its keys on another phone.
-    const isElsewhere = isRecord(failure) && failure.code === 'AUTOMATIC_RECOVERY_REQUIRED';
-    if (isElsewhere || (await canLeaveNow(publicKey, target))) throw failure;
-    return false;
+  if (!(await canLeaveNow(publicKey, target))) {
+    await sessionServices()
+      .prepareChats(publicKey)
+      .catch(failure => {
+        // The room may have its keys on another phone.
+        if (isRecord(failure) && failure.code === 'AUTOMATIC_RECOVERY_REQUIRED') throw failure;
+      });
+    if (!(await canLeaveNow(publicKey, target))) return false;
   }
+  return isSecureChatActive(publicKey, target);
 }
 
 export function shareableKeys(members: readonly GroupPerson[]): string[] {
