@@ -104,6 +104,24 @@ test.each(['0123', '3210', '2031'])('a group of four becomes secure, whoever com
   for (const phone of phones) expect(phone.textsIn(room).sort()).toEqual(['Anna', 'Boris', 'Gleb', 'Vera']);
 });
 
+test('a text for a new group waits for those who are still joining it', async () => {
+  const [anna, boris, vera] = (await Promise.all(['Anna', 'Boris', 'Vera'].map(newPhone))) as [Phone, Phone, Phone];
+  for (const other of [boris, vera]) await befriend(anna, other);
+  const group = await groupOf([anna, boris, vera]);
+  const { intents } = boris.chats.tools;
+  // Boris hasn't heard of Vera yet.
+  boris.chats.tools.intents = async () =>
+    (await intents()).map(intent => ({ ...intent, accounts: intent.accounts.filter(key => key !== vera.account) }));
+  const written = boris.chats.prepare(
+    (await boris.chats.tools.intents()).find(({ context }) => context.kind === 'group')!,
+  );
+  for (let round = 0; round < 5; round++)
+    for (const phone of [vera, anna, boris]) await phone.chats.run().catch(() => {});
+  boris.chats.tools.intents = intents;
+  await written;
+  expect(await boris.isSecure(group)).toBe(true);
+});
+
 test('a group becomes secure although its members are never online together', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());

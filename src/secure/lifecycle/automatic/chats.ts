@@ -5,7 +5,7 @@ import type { SecureDeviceCard } from '@/native/secure-engine/records';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
 import { secureContextKey } from '@/secure/protocol/trust/chat-context';
 import { secureLocalRoomLimitError } from '@/secure/protocol/trust/room-limit';
-import { demandAutomatic } from './failures';
+import { demandAutomatic, mayStillJoin } from './failures';
 import type { AutomaticSecureIntent } from './intents';
 import { acceptHandover, acknowledgeHandovers, answerChallenge, readMailbox } from './mailbox';
 import {
@@ -40,7 +40,19 @@ export class AutomaticSecureChats {
 
   /** Resolves once the chat is secure. Others have to come online for that: it fails when they take too long. */
   prepare(intent: AutomaticSecureIntent): Promise<void> {
-    return this.#waits.join(secureContextKey(intent.context), () => this.run(intent));
+    return this.#waits.join(secureContextKey(intent.context), () => this.#look(intent));
+  }
+
+  /** Takes the members as they are by now: those of a new group join while it is waited for. */
+  async #look(wanted: AutomaticSecureIntent): Promise<boolean> {
+    const key = secureContextKey(wanted.context);
+    const intents = await this.tools.lease.wait(this.tools.intents());
+    try {
+      return await this.run(intents.find(({ context }) => secureContextKey(context) === key) ?? wanted);
+    } catch (failure) {
+      if (mayStillJoin(failure)) return false;
+      throw failure;
+    }
   }
 
   /** For those who wait: the lease has ended. */

@@ -38,3 +38,14 @@ class AutomaticChatError extends Error {
 export function demandAutomatic(isSound: boolean, code: keyof typeof MESSAGES): asserts isSound {
   if (!isSound) throw new AutomaticChatError(code);
 }
+
+const JOINING = [
+  'AUTOMATIC_LOCAL_INTENT_CHANGED',
+  'AUTOMATIC_ROSTER_MISMATCH',
+  'AUTOMATIC_GROUP_CREATION_NOT_AUTHORIZED',
+] as const satisfies (keyof typeof MESSAGES)[];
+
+/** Whether the chat may become secure once all whom its maker has chosen have joined, and this device has heard of it. */
+export function mayStillJoin(failure: unknown): boolean {
+  return failure instanceof AutomaticChatError && JOINING.some(code => code === failure.code);
+}
