@@ -1,7 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { canonicalTranslationSource, loadCatalogue, translationForSource, watchCatalogues } from './catalogue';
 import { keep } from './catalogue-lookup';
-import { readableNetworkError, readableStorageError } from './readable-errors';
+import { readableNetworkError, readableSecureError, readableStorageError } from './readable-errors';
 
 export type Language = 'ru' | 'en' | 'de' | 'fr' | 'it';
 
@@ -97,8 +97,8 @@ const shown: Record<Language, Map<string, string>> = {
 };
 
 /**
- * The text to show for a Russian source text. Raw network and storage failures become readable, texts that already
- * arrive translated change into `to`, and what the catalogue lacks (names, server texts) stays as it is.
+ * The text to show for a Russian source text. Raw failures become readable, texts that already arrive translated change
+ * into `to`, and what the catalogue lacks (names, server texts) stays as it is.
  * `{0}`, `{1}` … stand for `values`.
  */
 export function t(text: string, values?: readonly (string | number)[], to?: Language): string;
@@ -137,7 +137,7 @@ export async function loadTexts(language: Language): Promise<void> {
 function translate(text: string, to: Language): string {
   // What is shown meanwhile is drawn again when they come.
   if (!wanted.has(to)) loadTexts(to).catch(() => {});
-  const readable = readableNetworkError(readableStorageError(text));
+  const readable = readableNetworkError(readableStorageError(readableSecureError(text)));
   const source = canonicalTranslationSource(readable);
   return to === 'ru' ? source : (translationForSource(source, to) ?? readable);
 }

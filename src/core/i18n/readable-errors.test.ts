@@ -25,6 +25,12 @@ test.each([
   expect(readableNetworkError(raw)).toBe(readable);
 });
 
+test('codes of the secure protocol are no texts for people', () => {
+  expect(t('DRAIN_OUTBOX_REQUIRED', [], 'ru')).toContain('Не все сообщения ещё отправлены');
+  expect(t('SECURE_ROOM_NOT_JOINED', [], 'ru')).toContain('Не удалось подготовить защищённый чат.');
+  expect(t('INVALID_SECURE_QUEUE', [], 'ru')).toContain('Не удалось подготовить защищённый чат.');
+});
+
 test('says that the device is full', () => {
   expect(readableStorageError('write: Database or disk is full (13)')).toBe(STORAGE_FULL_NOTICE);
   expect(t('ENOSPC: no space', [], 'ru')).toBe(STORAGE_FULL_NOTICE);

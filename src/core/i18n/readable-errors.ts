@@ -7,6 +7,8 @@ const serverUnavailableNotice = 'Сервер недоступен.';
 const badServerReplyNotice = 'Неверный ответ сервера.';
 export const STORAGE_FULL_NOTICE =
   'Не удалось сохранить файл: хранилище приложения заполнено. Откройте «Настройки → Безопасность и данные» и очистите временный кэш или удалите ненужные личные медиа. Затем повторите попытку.';
+const SECURE_CHAT_NOTICE = 'Не удалось подготовить защищённый чат. Переписка сохранена.';
+const SECURE_QUEUE_NOTICE = 'Не все сообщения ещё отправлены и сохранены. Проверьте подключение и повторите попытку.';
 
 const connectionNotices = [
   'Нет связи с сервером · пробуем снова',
@@ -55,6 +57,12 @@ export function readableNetworkError(text: string): string {
 /** A raw failure of a full device as a notice for people; every other text unchanged. */
 export function readableStorageError(text: string): string {
   return storageFull.test(text) ? STORAGE_FULL_NOTICE : text;
+}
+
+/** A code of the secure protocol as a notice for people; every other text unchanged. */
+export function readableSecureError(text: string): string {
+  if (/^DRAIN_[A-Z]+_REQUIRED$/.test(text)) return SECURE_QUEUE_NOTICE;
+  return /^(?:[A-Z]+_)*SECURE_[A-Z0-9_]+$/.test(text) ? SECURE_CHAT_NOTICE : text;
 }
 
 /** What a screen shows of a failure, still to be translated: the empty text where it stays silent. */
