@@ -29,6 +29,7 @@ const server = {
 };
 const synchronize = vi.fn();
 const shareDrained = vi.fn();
+const isRefused = vi.fn();
 const close = vi.fn();
 let disk = createMemoryStore();
 let lifecycle: ReturnType<typeof createSecureProfileLifecycle>;
@@ -43,7 +44,7 @@ beforeEach(() => {
     store: {
       status: async () => engine.status,
       pending: async (_owner: string, _instance: string, archive = false) =>
-        Array(archive ? engine.waiting.archive : engine.waiting.outbox).fill({}),
+        Array(archive ? engine.waiting.archive : engine.waiting.outbox).fill({ conversation: 'a room' }),
       async retire() {
         engine.status = null;
       },
@@ -59,6 +60,7 @@ beforeEach(() => {
     shareDrained,
     close,
     synchronize,
+    isRefused,
     relay: async () => server,
   });
 });
@@ -90,6 +92,16 @@ test('what waits to be sent goes first, or the device stays', async () => {
   engine.status = working('1');
   engine.waiting.archive = 1;
   await expect(lifecycle.beforeClose(identity)).rejects.toThrow('DRAIN_ARCHIVE_REQUIRED');
+});
+
+test('what the relay never takes holds nobody back', async () => {
+  engine.status = working('1');
+  engine.waiting.outbox = 1;
+  isRefused.mockResolvedValue(true);
+  await lifecycle.beforeClose(identity);
+  expect(synchronize).toHaveBeenCalledWith(owner);
+  expect(isRefused).toHaveBeenCalledWith(owner, 'a room');
+  expect(engine.status).toBeNull();
 });
 
 test('a server that is away is told later, and never of the device in use', async () => {

@@ -5,6 +5,7 @@ import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { random } from '@/core/crypto/profile/native-profile';
 import type { SecureMessagingStatus } from '@/native/secure-messaging';
 import { keyValueStore } from '@/platform/key-value-store';
+import { secureMessagingSession } from '../chat/session';
 import { closeSecureChats, synchronizeSecureChats } from '../chat/synchronizing';
 import { readySecureMessaging, secureMessaging } from '../engine/bridge';
 import { createRetirements, type RetirementRelay, type RetirementServices } from './retirements';
@@ -19,6 +20,8 @@ export type SecureProfileLifecycleServices = Omit<RetirementServices, 'workingDe
   shareDrained?(owner: string): Promise<void>;
   close(owner: string): void;
   synchronize(owner: string): Promise<void>;
+  /** Whether the relay takes nothing for the room any more, as when somebody has blocked the owner. */
+  isRefused?(owner: string, room: string): Promise<boolean>;
 };
 
 export type SecureProfileLifecycle = ReturnType<typeof createSecureProfileLifecycle>;
@@ -28,7 +31,7 @@ export type SecureProfileLifecycle = ReturnType<typeof createSecureProfileLifecy
  * begins with a fresh one. The profile store waits for each step; a failure stops its change.
  */
 export function createSecureProfileLifecycle(services: SecureProfileLifecycleServices) {
-  const { store, disk, ready, shareDrained, close, synchronize } = services;
+  const { store, disk, ready, shareDrained, close, synchronize, isRefused } = services;
   const chain = createSerialQueue();
   const retirements = createRetirements({
     ...services,
@@ -51,8 +54,16 @@ export function createSecureProfileLifecycle(services: SecureProfileLifecycleSer
   async function drained(owner: string): Promise<SecureMessagingStatus | null> {
     const status = await store.status(owner);
     const waiting = await pendingQueue(owner, status);
-    if (waiting) throw new Error(`DRAIN_${waiting}_REQUIRED`);
+    const isLost = waiting === 'OUTBOX' && (await isUndeliverable(owner, status!.instance));
+    if (waiting && !isLost) throw new Error(`DRAIN_${waiting}_REQUIRED`);
     return status;
+  }
+
+  /** Messages that nobody will ever get must not keep a profile from being closed or deleted. */
+  async function isUndeliverable(owner: string, instance: string): Promise<boolean> {
+    const rooms = new Set((await store.pending(owner, instance)).map(({ conversation }) => conversation));
+    for (const room of rooms) if (!(await isRefused?.(owner, room))) return false;
+    return true;
   }
 
   /**
@@ -143,6 +154,11 @@ export const secureProfileLifecycle: SecureProfileLifecycle = createSecureProfil
   shareDrained: assertNativeShareDrained,
   close: closeSecureChats,
   synchronize: synchronizeSecureChats,
+  isRefused: (owner, room) =>
+    secureMessagingSession(owner).then(
+      ({ coordinator }) => coordinator.roomDeliveryStatus(room).blocked,
+      () => false,
+    ),
   relay: openStoredRelay,
 });
 
