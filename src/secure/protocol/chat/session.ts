@@ -5,6 +5,7 @@ import { SecureConversationCoordinator } from '../coordinator/coordinator';
 import { readySecureMessaging, secureMessaging } from '../engine/bridge';
 import { createArchiveHooks } from './archive-hooks';
 import { leaseChats } from './chat-lease';
+import { repeatLostRequests } from './lost-requests';
 import { sessionServices } from './session-services';
 
 /** What the secure chats of an open profile share. */
@@ -45,6 +46,7 @@ async function open(owner: string, forget: () => void): Promise<SecureMessagingS
   try {
     lease.check();
     client.bindOutboundOwner(owner);
+    repeatLostRequests(client);
   } catch (error) {
     client.close();
     throw error;
