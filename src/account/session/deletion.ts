@@ -3,6 +3,7 @@ import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { getIdentity, nativeProfile, random } from '@/core/crypto/profile/native-profile';
 import { keyValueStore } from '@/platform/key-value-store';
+import { leaveSecureGroups } from '@/secure/protocol/chat/leaving-groups';
 import { secureProfileLifecycle } from '@/secure/protocol/profile/lifecycle';
 import { request } from '../service/request';
 import { readAccount, readDeviceToken } from '../vault/account-record';
@@ -24,8 +25,10 @@ export async function deleteOwnAccount(password: string): Promise<void> {
   if (key !== account.key) throw new Error('Не подошёл логин или пароль.');
 
   const requestId = await deletionRequest(identity);
-  await secureProfileLifecycle.beforeClose(identity);
   const { publicKey } = identity;
+  // Nobody is kept from going by a group that can't be left.
+  await leaveSecureGroups(publicKey).catch(() => {});
+  await secureProfileLifecycle.beforeClose(identity);
   await request(account.url, 'delete', { publicKey, login: account.login, proof, requestId }, { token });
   // With the account its recovery key is worth nothing. Every start tries it again.
   await clearRecoveryExports().catch(() => {});

@@ -251,3 +251,21 @@ test('what waited to be sent when all chats had to become secure arrives, and ho
   }, 30_000);
   for (const phone of [anna, boris]) phone.kill();
 }, 180_000);
+
+test('an account that is about to be deleted leaves its group to the others, who write on', async () => {
+  const anna = await startGroupPhone('Anna', server);
+  const { leaveSecureGroups } = await import('@/secure/protocol/chat/leaving-groups');
+  const boris = await startGroupPhone('Boris', server);
+  await connectPhones(anna, boris);
+  const groupId = await groupOfPhones([anna, boris]);
+  await (await anna.chat(groupId)).sendText('Bye');
+  await vi.waitFor(async () => expect((await boris.chat(groupId)).messages).toHaveLength(1), 20_000);
+  await leaveSecureGroups(anna.key);
+  anna.kill();
+  await vi.waitFor(async () => {
+    await boris.refresh();
+    expect(boris.groups.groups).toMatchObject([{ members: [{ publicKey: boris.key, role: 'admin' }] }]);
+  }, 20_000);
+  await (await boris.chat(groupId)).sendText('Alone');
+  boris.kill();
+}, 120_000);
