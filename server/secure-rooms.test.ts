@@ -274,6 +274,7 @@ it('a message that missed its chance goes to those for whom it was written, or i
   await anna.changeMembers(room, ({ members }) => [...members, member]);
   boris.network = send => send();
   await expect(boris.say(room, 'next')).rejects.toThrow('Доставка не подтверждена.');
+  expect(boris.coordinator.isRefused(room)).toBe(false);
   const [waiting] = await boris.coordinator.recoveryItems();
   const { source, checkpoint, device, reason } = await boris.coordinator.reviewRecovery(waiting!.source);
   expect(reason).toBe('SECURE_DELIVERY_NOT_CONFIRMED');
@@ -501,4 +502,25 @@ it('a room that was never published waits for another look, and holds up no othe
   anna.relay.append = append;
   await anna.synchronize();
   expect(await anna.waiting()).toEqual([]);
+});
+
+it('what can’t leave now isn’t what nobody will ever take', async () => {
+  const { anna, boris, pair } = await friends();
+  const room = await anna.create(pair, [boris]);
+  await boris.join(pair);
+  const block = (blocked: boolean) => boris.person.post('/api/blocks', { peer: anna.account, blocked });
+  await block(true);
+  await anna.say(room, 'Hello');
+  expect(anna.coordinator.isRefused(room)).toBe(true);
+
+  await block(false);
+  const { append } = anna.relay;
+  anna.relay.append = async () => {
+    throw new ServerRequestError('Too many', 429);
+  };
+  await anna.synchronize();
+  expect([anna.coordinator.isRefused(room), (await anna.waiting()).length]).toEqual([false, 1]);
+  anna.relay.append = append;
+  await settle([anna, boris]);
+  expect(boris.textsIn(room)).toEqual(['Hello']);
 });

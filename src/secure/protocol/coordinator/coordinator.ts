@@ -195,4 +195,9 @@ export class SecureConversationCoordinator {
     const reason = this.#core.deliveryBlocks.get(room);
     return reason === undefined ? { blocked: false } : { blocked: true, reason };
   }
+
+  /** Whether the relay wouldn't take what waits for a room, as when somebody has blocked the owner. */
+  isRefused(room: string): boolean {
+    return this.#core.refusedRooms.has(room);
+  }
 }

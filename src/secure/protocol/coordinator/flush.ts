@@ -30,6 +30,7 @@ type Round = {
 
 /** Carries everything that waits in the engine to the relay. A room in trouble doesn't hold up the others. */
 export async function flushLocked(core: CoordinatorCore): Promise<void> {
+  core.refusedRooms.clear();
   const held = await drainRecoveryArchiveLocked(core);
   await core.drainArchiveLocked();
   const status = await core.device();
@@ -87,8 +88,10 @@ async function deliver(round: Round, job: QueuedOutboxJob): Promise<void> {
   else if (outcome.status === 410 && (await isWithdrawn(round, job, metadata))) {
     await acknowledge(core, job, 'retired');
     core.deliveryBlocks.delete(job.conversation);
-  } else if (!(await retireTerminalApplicationLocked(core, status, job, metadata.lifecycle)))
+  } else if (!(await retireTerminalApplicationLocked(core, status, job, metadata.lifecycle))) {
     round.held.add(job.conversation);
+    core.refusedRooms.add(job.conversation);
+  }
 }
 
 function isClosing({ kind }: QueuedOutboxJob, { lifecycle }: SecureMetadata): boolean {
@@ -113,6 +116,7 @@ async function createRoom({ core, status, heads, held }: Round, job: QueuedOutbo
       await core.archive.failed?.(failure).catch(() => core.assertOpen());
     }
     held.add(room);
+    core.refusedRooms.add(room);
     return false;
   }
   core.assertOpen();

@@ -156,7 +156,7 @@ export const secureProfileLifecycle: SecureProfileLifecycle = createSecureProfil
   synchronize: synchronizeSecureChats,
   isRefused: (owner, room) =>
     secureMessagingSession(owner).then(
-      ({ coordinator }) => coordinator.roomDeliveryStatus(room).blocked,
+      ({ coordinator }) => coordinator.isRefused(room),
       () => false,
     ),
   relay: openStoredRelay,
