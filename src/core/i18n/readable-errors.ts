@@ -62,7 +62,7 @@ export function readableStorageError(text: string): string {
 /** A code of the secure protocol as a notice for people; every other text unchanged. */
 export function readableSecureError(text: string): string {
   if (/^DRAIN_[A-Z]+_REQUIRED$/.test(text)) return SECURE_QUEUE_NOTICE;
-  return /^(?:[A-Z]+_)*SECURE_[A-Z0-9_]+$/.test(text) ? SECURE_CHAT_NOTICE : text;
+  return text.includes('SECURE_') && /^[A-Z0-9_]+$/.test(text) ? SECURE_CHAT_NOTICE : text;
 }
 
 /** What a screen shows of a failure, still to be translated: the empty text where it stays silent. */
