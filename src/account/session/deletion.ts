@@ -26,8 +26,7 @@ export async function deleteOwnAccount(password: string): Promise<void> {
 
   const requestId = await deletionRequest(identity);
   const { publicKey } = identity;
-  // Nobody is kept from going by a group that can't be left.
-  await leaveSecureGroups(publicKey).catch(() => {});
+  await leaveSecureGroups(publicKey);
   await secureProfileLifecycle.beforeClose(identity);
   await request(account.url, 'delete', { publicKey, login: account.login, proof, requestId }, { token });
   // With the account its recovery key is worth nothing. Every start tries it again.

@@ -255,11 +255,16 @@ test('what waited to be sent when all chats had to become secure arrives, and ho
 test('an account that is about to be deleted leaves its group to the others, who write on', async () => {
   const anna = await startGroupPhone('Anna', server);
   const { leaveSecureGroups } = await import('@/secure/protocol/chat/leaving-groups');
+  const { ServerClient } = await import('@/net/api/client/server-client');
   const boris = await startGroupPhone('Boris', server);
   await connectPhones(anna, boris);
   const groupId = await groupOfPhones([anna, boris]);
-  await (await anna.chat(groupId)).sendText('Bye');
-  await vi.waitFor(async () => expect((await boris.chat(groupId)).messages).toHaveLength(1), 20_000);
+  await (await anna.chat(groupId)).sendText('Still here');
+  const offline = vi.spyOn(ServerClient.prototype, 'request').mockRejectedValue(new Error('No connection'));
+  await expect(leaveSecureGroups(anna.key)).rejects.toThrow('No connection');
+  offline.mockRestore();
+  await vi.waitFor(async () => (await anna.chat(groupId)).sendText('Bye'), 20_000);
+  await vi.waitFor(async () => expect((await boris.chat(groupId)).messages).toHaveLength(2), 20_000);
   await leaveSecureGroups(anna.key);
   anna.kill();
   await vi.waitFor(async () => {
