@@ -11,6 +11,8 @@ import type { AttachmentProgress } from '@/core/storage/media/attachment-jobs';
 import { listContacts } from '@/model/contacts/contact-list';
 import { randomBytes } from '@/platform/random';
 import { secureStoryArchive } from '@/secure/lifecycle/stories/archive';
+import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
+import type { SecureStoryDraft } from '@/secure/protocol/records/stories';
 import { createStoryPreview } from '../media/prepare/posters';
 import type { Messenger } from '../personal/messenger/messenger';
 import { feedOf, type StoryFeed } from './feed';
@@ -35,6 +37,8 @@ const CANCELLED = 'Подготовка файла отменена. Файл н
 /** Hex characters of one sealed manifest, and of all. With longer ones the status does without its small picture. */
 const LONGEST_MANIFEST = 30_000;
 const LONGEST = 6_000_000;
+/** Chats that are made secure beside each other. The user's own texts need some places, too. */
+const PREPARED_AT_ONCE = 8;
 
 /** Puts a status on the server, where all contacts see it at once or nobody does. After a failure the same call goes on. */
 export async function publishServerStory(
@@ -87,8 +91,7 @@ async function publishSecurely(feed: StoryFeed, data: NewStory, publication: Sto
     story.preview ??
     (known ? known.manifest.story.preview : await createStoryPreview(bytes, meta.mime, publication.signal));
   const pictured = { story: preview ? { ...story, preview } : story, meta, bytes };
-  const viewers = (await viewersOf(feed)).filter(viewer => viewer !== feed.owner);
-  const { parts } = await publishSecureStory(publication, pictured, viewers);
+  const { parts } = await publishSecureStory(publication, pictured, await secureViewersOf(feed, known));
   feed.epoch++;
   await showOwn(feed, story.id, story.expiresAt, parts);
 }
@@ -151,4 +154,29 @@ async function viewersOf({ owner, hub }: StoryFeed): Promise<string[]> {
     ({ publicKey, service, mode }) => !service && mode !== 'p2p-offline' && !hub.blocked.has(publicKey),
   );
   return [...new Set([owner, ...contacts.map(({ publicKey }) => publicKey)])];
+}
+
+/**
+ * The contacts whose chats are secure, or can be by now: one who was never online with this app takes a status from no other. A
+ * status that broke off goes on for those for whom it was begun.
+ */
+async function secureViewersOf(feed: StoryFeed, begun: SecureStoryDraft | undefined): Promise<string[]> {
+  const { owner, hub } = feed;
+  const contacts = (await viewersOf(feed)).filter(viewer => viewer !== owner);
+  if (begun) return contacts.filter(contact => begun.peers.some(({ peer }) => peer === contact));
+  const secure: string[] = [];
+  for (let first = 0; first < contacts.length; first += PREPARED_AT_ONCE) {
+    const some = contacts.slice(first, first + PREPARED_AT_ONCE);
+    const states = await Promise.all(
+      some.map(peer => isSecureChatActive(owner, { kind: 'peer', peer }).catch(() => false)),
+    );
+    secure.push(...some.filter((_, place) => states[place]));
+  }
+  // With nobody to see it the publication tells why.
+  if (secure.length === 0) return contacts;
+  if (secure.length < contacts.length) {
+    hub.toast = 'Статус увидят не все: с некоторыми контактами чат ещё не защищён.';
+    hub.emit();
+  }
+  return secure;
 }

@@ -1,9 +1,11 @@
 import { assertLegacyReception, passesFence } from '@/net/api/fence/legacy-write-fence';
+import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { providedChatRecovery } from '@/net/api/fence/unused-recovery';
 import { readySecureMessaging, secureMessaging } from '@/secure/protocol/engine/bridge';
 
 /** Whether the profile has moved to secure chats: its statuses may no longer be sealed in the ordinary way. */
 export async function secureStoriesRequired(owner: string): Promise<boolean> {
+  if (SECURE_MESSAGING_REQUIRED) return true;
   await readySecureMessaging();
   const status = await secureMessaging.status(owner);
   if (!status) return false;

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { keyOf } from '@/basics/numbered-ids.fixture';
 import { groupOfPhones, startGroupPhone } from '@/chat/groups/phones.fixture';
 import { newFile } from '@/chat/media/file.fixture';
 import type { OpenChat } from '@/chat/open-chat';
@@ -189,8 +190,13 @@ test('a text written too early stays in the field until its chat is secure, and 
   await expect(anna.resume(other.story.id)).rejects.toThrow();
   expect((await boris.storiesOf(anna)).map(({ id }) => id)).toEqual([id]);
 
-  // Who has blocked somebody doesn't take their statuses from all others.
+  // Nor do those take a status from all others whose chats can't be secure, or who have blocked its author.
   anna.watchParts(false);
+  await anna.contacts.saveSharedContact({ publicKey: keyOf(1), name: 'Vera' });
+  expect((await anna.contacts.listContacts()).map(({ name }) => name)).toContain('Vera');
+  const third = await newStory();
+  await anna.publish(third);
+  expect((await boris.storiesOf(anna)).map(({ id }) => id)).toContain(third.story.id);
   await boris.setBlocked(anna, true);
   for (const next of [await newStory(), await newStory()]) await anna.publish(next);
   expect(await anna.drafts()).toEqual([]);
