@@ -523,4 +523,9 @@ it('what can’t leave now isn’t what nobody will ever take', async () => {
   anna.relay.append = append;
   await settle([anna, boris]);
   expect(boris.textsIn(room)).toEqual(['Hello']);
+
+  // Whoever signs out never opens anything of the room again.
+  await boris.person.post('/api/secure-messaging/v3/revoke', { device: (await boris.member()).device });
+  await anna.say(room, 'Where are you?');
+  expect([anna.coordinator.isRefused(room), (await anna.waiting()).length]).toEqual([true, 1]);
 });

@@ -207,6 +207,10 @@ export function appendPacket(server: Server, roomId: string, sender: SecureMembe
   const isMember = room?.policy.members.some(member => member.device === sender.device);
   if (!room || !isMember || requireStay(server, roomId, sender.device).leftSeq !== null) return notInRoom();
   if (room.context.kind === 'peer' && !isOpenPair(server, room.context)) return notInRoom();
+  // Whoever has signed out since has lost the keys: the message would count as sent, and be gone.
+  if (room.context.kind === 'peer' && packet.kind !== 'welcome' && !hasOthers(server, roomId, sender)) {
+    return notInRoom();
+  }
   if (room.isClosed) throw new Refusal(410, 'Чат закрыт.');
   const { id, message, kind, payload, metadata, recipients, nextPolicy, instead, announces } = packet;
   const isInTime =
@@ -253,6 +257,15 @@ export function appendPacket(server: Server, roomId: string, sender: SecureMembe
   noteMessage(server, roomId, sender.device, { ...noted, message });
   tellRoom(server, roomId);
   return noted;
+}
+
+/** Whether a device of somebody else still belongs to the room. */
+function hasOthers({ sql }: Server, room: string, { account }: SecureMember): boolean {
+  const other = sql(
+    `SELECT 1 FROM secure_stays JOIN secure_devices USING (device)
+     WHERE room = ? AND left_seq IS NULL AND person <> ? LIMIT 1`,
+  ).get(room, account);
+  return other !== undefined;
 }
 
 /** The room, when the device belongs to it and means the members whom it has now. */
