@@ -111,7 +111,10 @@ test('a text for a new group waits for those who are still joining it', async ()
   const { intents } = boris.chats.tools;
   // Boris hasn't heard of Vera yet.
   boris.chats.tools.intents = async () =>
-    (await intents()).map(intent => ({ ...intent, accounts: intent.accounts.filter(key => key !== vera.account) }));
+    (await intents()).map(intent => {
+      const accounts = intent.accounts.filter(key => key !== vera.account);
+      return { ...intent, accounts, isGathering: true };
+    });
   const written = boris.chats.prepare(
     (await boris.chats.tools.intents()).find(({ context }) => context.kind === 'group')!,
   );
@@ -120,6 +123,11 @@ test('a text for a new group waits for those who are still joining it', async ()
   boris.chats.tools.intents = intents;
   await written;
   expect(await boris.isSecure(group)).toBe(true);
+
+  // Nobody has chosen this one's members here, and nobody else is to join it.
+  const other = { kind: 'group', groupId: await newGroup(anna.person, [boris.person]) } as const;
+  const failure = { code: 'AUTOMATIC_GROUP_CREATION_NOT_AUTHORIZED' };
+  await expect(anna.chats.prepare(await anna.intent(other))).rejects.toMatchObject(failure);
 });
 
 test('a group becomes secure although its members are never online together', async () => {

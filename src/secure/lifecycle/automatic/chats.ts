@@ -47,10 +47,11 @@ export class AutomaticSecureChats {
   async #look(wanted: AutomaticSecureIntent): Promise<boolean> {
     const key = secureContextKey(wanted.context);
     const intents = await this.tools.lease.wait(this.tools.intents());
+    const intent = intents.find(({ context }) => secureContextKey(context) === key) ?? wanted;
     try {
-      return await this.run(intents.find(({ context }) => secureContextKey(context) === key) ?? wanted);
+      return await this.run(intent);
     } catch (failure) {
-      if (mayStillJoin(failure)) return false;
+      if (intent.isGathering && mayStillJoin(failure)) return false;
       throw failure;
     }
   }

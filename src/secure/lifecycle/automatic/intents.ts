@@ -15,6 +15,8 @@ export type AutomaticSecureIntent = {
   readonly administrators: readonly string[];
   /** Groups: their user chose exactly these members on this device. */
   readonly createAuthorized?: boolean;
+  /** Groups: some have been invited, and may join yet. */
+  readonly isGathering?: boolean;
 };
 
 export type IntentSources = {
@@ -39,7 +41,7 @@ export async function listIntents(
     return { context, accounts, administrators: accounts };
   });
   for (const group of readGroups(await read(`roda.groups.v1:${owner}`), identity)) {
-    const { id: groupId, members } = group;
+    const { id: groupId, members, pendingMembers = [] } = group;
     const accounts = members.map(({ publicKey }) => publicKey).sort();
     if (!isGroupActive(group) || !accounts.includes(owner)) continue;
     const administrators = members
@@ -51,7 +53,8 @@ export async function listIntents(
     const createAuthorized = readAuthorizedAutomaticGroupIntent(chosen, identity, {
       ...{ groupId, accounts, administrators },
     });
-    intents.push({ context: { kind: 'group', groupId }, accounts, administrators, createAuthorized });
+    const isGathering = pendingMembers.length > 0;
+    intents.push({ context: { kind: 'group', groupId }, accounts, administrators, createAuthorized, isGathering });
   }
   return intents;
 }
