@@ -4,6 +4,7 @@ import type { GroupConversation } from '@/chat/groups/conversation/group-convers
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
+import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { isRefusal } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -18,7 +19,7 @@ const HISTORIES = 0.4;
  * the same, one title for each file.
  */
 export async function hydrateGroupsForBackup(identity: Identity, { signal, progress }: BackupWatch): Promise<string[]> {
-  const stored = await keyValueStore.getItem(`roda.groups.v1:${identity.publicKey}`);
+  const stored = await keyValueStore.getItem(groupsKey(identity.publicKey));
   const groups = stored === null ? [] : decryptLocal(stored, identity);
   if (!Array.isArray(groups)) throw new Error('Неверные данные общих чатов.');
   if (!groups.some(group => group?.state === 'active')) return [];

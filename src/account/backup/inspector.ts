@@ -2,13 +2,12 @@ import { isTextWithin } from '@/basics/record-checks';
 import { secureArchiveKey } from '@/core/crypto/archive/archive-keys';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
-import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
+import { contactsKey, lettersKey, SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import { decryptLocalAsync } from '@/core/storage/media/native-sealing';
 import { parseSocialLetters } from '@/model/envelopes/social-letter';
 import { SecureArchiveBackupInspector } from '@/secure/backup/archive-inspector';
 import { inspectSecureArchiveLedger } from '@/secure/backup/ledger-checks';
 import {
-  contactsKey,
   inspectProfileCopy,
   inspectProfileRecord,
   type ProfileCopy,
@@ -106,7 +105,7 @@ export class Inspector {
       this.#addValue(profile, key, value);
       return true;
     }
-    if (store !== 'social' || key !== `roda.social-letters.v1:${identity.publicKey}`) return false;
+    if (store !== 'social' || key !== lettersKey(identity.publicKey)) return false;
     const letters = parseSocialLetters(decryptLocal(value, identity));
     this.#letters = letters.length;
     profile.told.take(key, letters);

@@ -1,6 +1,6 @@
 import { hasRecording } from '@/chat/personal/transport/packet-kinds';
 import type { Identity } from '@/core/crypto/identity';
-import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
+import { accountKey, SETTINGS_KEY, serverAccessKey } from '@/core/crypto/profile/stored-keys';
 import { voiceBlobs } from '@/core/storage/media/blob-store';
 import { OUTGOING_KEY } from '@/core/storage/media/media-records';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -17,11 +17,7 @@ export type ExportedProfile = { readonly text: string; readonly others: readonly
 const COPY_ROOM = 2_500_000;
 
 /** A restore looks for these in the copy itself. */
-const firstKeys = ({ publicKey }: Identity) => [
-  SETTINGS_KEY,
-  `roda.server-access.v1:${publicKey}`,
-  `roda.account.v1:${publicKey}`,
-];
+const firstKeys = ({ publicKey }: Identity) => [SETTINGS_KEY, serverAccessKey(publicKey), accountKey(publicKey)];
 
 /** `voices`: what waits to be sent with a recording travels among the recordings. */
 export async function exportProfile(identity: Identity, voices: readonly string[]): Promise<ExportedProfile> {

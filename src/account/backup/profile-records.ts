@@ -1,6 +1,7 @@
 import { secureArchiveBlobPrefixes, selectSecureArchiveBlobKeys } from '@/core/crypto/archive/archive-keys';
 import type { Identity } from '@/core/crypto/identity';
 import type { ProfileLease } from '@/core/crypto/profile/profile-lease';
+import { lettersKey } from '@/core/crypto/profile/stored-keys';
 import { partCount } from '@/core/formats/attachment-limits';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
@@ -44,10 +45,10 @@ export async function* profileRecords(
   { progress, lost }: RecordsWatch,
 ): AsyncGenerator<BackupRecord> {
   const identity = await profile.identity();
-  const lettersKey = `roda.social-letters.v1:${identity.publicKey}`;
+  const ownLetters = lettersKey(identity.publicKey);
   let isChanged = false;
   const unwatch = keyValueStore.watch(keys => {
-    isChanged ||= keys.some(key => key === lettersKey || profileCopyAllowsKey(key, identity.publicKey));
+    isChanged ||= keys.some(key => key === ownLetters || profileCopyAllowsKey(key, identity.publicKey));
   });
   const voices = await nativeVoiceArchiveKeys(identity);
   let parts: string[];
@@ -58,8 +59,8 @@ export async function* profileRecords(
     for (const [key, value] of await keyValueStore.multiGet(backupPreferenceKeys)) {
       if (value !== null) yield { store: 'preference', key, value };
     }
-    const letters = await keyValueStore.getItem(lettersKey);
-    if (letters !== null) yield await backupLocalContentRecord('social', lettersKey, letters, identity);
+    const letters = await keyValueStore.getItem(ownLetters);
+    if (letters !== null) yield await backupLocalContentRecord('social', ownLetters, letters, identity);
     for (const [at, key] of others.entries()) {
       const value = await profile.wait(storedValue(key, identity));
       if (value !== null) yield { store: 'value', key, value };

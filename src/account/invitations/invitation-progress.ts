@@ -4,6 +4,7 @@ import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { random } from '@/core/crypto/profile/native-profile';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
+import { invitationProgressKey } from '@/core/crypto/profile/stored-keys';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { type SharedContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { hydrateTestingContacts } from '@/model/contacts/test-contacts';
@@ -58,7 +59,7 @@ export function processAccountInvitations(items: readonly ContactCodeItem[], cal
     const identity = await profile.identity();
     check();
     if (caller.identity && !sameKeys(caller.identity, identity)) throw new Error(PROFILE_CHANGED);
-    const key = `roda.invitation-progress.v1:${identity.publicKey}`;
+    const key = invitationProgressKey(identity.publicKey);
     const stored = await keyValueStore.getItem(key);
     check();
     const marks = new Set(stored === null ? [] : checkInvitationProgress(decryptLocal(stored, identity)));

@@ -2,7 +2,7 @@ import { isRecord } from '@/basics/record-checks';
 import { secureArchiveKey } from '@/core/crypto/archive/archive-keys';
 import { type Identity, validateIdentity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
-import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
+import { contactsKey, SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import { parseSettings } from '@/core/formats/account-settings';
 import { isGroupHistoryPage } from '@/core/storage/history/group-history';
 import { isLocalHistoryKey, readLocalHistory } from '@/core/storage/history/history-envelope';
@@ -110,5 +110,3 @@ export function inspectProfileRecord(
   if (key === contactsKey(owner) && !Array.isArray(opened)) throw new Error('Список контактов в копии повреждён.');
   return opened;
 }
-
-export const contactsKey = (owner: string) => `roda.contacts.v1:${owner}`;

@@ -2,6 +2,7 @@ import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { inspectNativeIdentity, random } from '@/core/crypto/profile/native-profile';
+import { accountKey } from '@/core/crypto/profile/stored-keys';
 import type { AccountSettings } from '@/core/formats/account-settings';
 import type { Contact } from '@/model/contacts/contact-record';
 import { deviceTokenKey, readSealedToken } from '@/net/api/access/device-token';
@@ -35,14 +36,12 @@ export type AccountRecord = {
   arrived?: { contacts: Contact[]; settings: AccountSettings };
 };
 
-const accountKey = ({ publicKey }: Identity) => `roda.account.v1:${publicKey}`;
-
 /** The account of the signed-in profile; nothing when it has none. */
 export async function readAccount(): Promise<AccountRecord | undefined> {
   if (isSignedOut()) return undefined;
   const identity = await inspectNativeIdentity();
   if (!identity) return undefined;
-  const stored = await keyValueStore.getItem(accountKey(identity));
+  const stored = await keyValueStore.getItem(accountKey(identity.publicKey));
   return stored === null ? undefined : checkAccount(decryptLocal(stored, identity));
 }
 
@@ -51,7 +50,7 @@ export async function storeAccount(record: AccountRecord, identity: Identity): P
 }
 
 export function accountEntry(record: AccountRecord, identity: Identity): [key: string, text: string] {
-  return [accountKey(identity), encryptLocal(record, identity, random)];
+  return [accountKey(identity.publicKey), encryptLocal(record, identity, random)];
 }
 
 /** The token by which the server knows the profile; nothing when the device has none for it. */

@@ -6,7 +6,7 @@ import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import type { ProfileValue } from '@/core/crypto/profile/import-journal';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { parseIdentity } from '@/core/crypto/profile/session-records';
-import { SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
+import { contactsKey, invitationProgressKey, SETTINGS_KEY, serverAccessKey } from '@/core/crypto/profile/stored-keys';
 import { type AccountSettings, parseSettings } from '@/core/formats/account-settings';
 import { listContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
@@ -73,7 +73,7 @@ export async function snapshot(settings: AccountSettings, url: string, fallbackT
   const token = (await readDeviceToken(identity, url)) ?? fallbackToken;
   if (token === undefined) throw new Error('Сначала подключите аккаунт.');
   const contacts = (await listContacts()).map(({ photo: _, photoIsCustom: __, ...contact }) => contact);
-  const progress = await keyValueStore.getItem(progressKey(identity));
+  const progress = await keyValueStore.getItem(invitationProgressKey(identity.publicKey));
   const invitationProgress = progress === null ? [] : checkInvitationProgress(decryptLocal(progress, identity));
   const recoveryKey = (await readAccount())?.recoveryKey;
   const vault: AccountVault = {
@@ -125,9 +125,9 @@ export function localValues(vault: AccountVault, record: AccountRecord): Profile
   const sealed = (value: unknown) => encryptLocal(value, identity, random);
   return [
     [deviceTokenKey(identity, url), sealed(token)],
-    [`roda.server-access.v1:${publicKey}`, sealed({ url })],
-    [`roda.contacts.v1:${publicKey}`, sealed(contacts)],
-    [progressKey(identity), sealed(invitationProgress)],
+    [serverAccessKey(publicKey), sealed({ url })],
+    [contactsKey(publicKey), sealed(contacts)],
+    [invitationProgressKey(publicKey), sealed(invitationProgress)],
     accountEntry(record, identity),
     [SETTINGS_KEY, JSON.stringify(settings)],
   ];
@@ -155,8 +155,4 @@ export function checkInvitationProgress(list: unknown): string[] {
 
 function isProgress(entry: unknown): boolean {
   return typeof entry === 'string' && /^(?:done:[0-9a-f]{32}|ready:[0-9a-f]{32}:[0-9a-f]{32})$/.test(entry);
-}
-
-function progressKey({ publicKey }: Identity): string {
-  return `roda.invitation-progress.v1:${publicKey}`;
 }

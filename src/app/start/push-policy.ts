@@ -4,6 +4,7 @@ import { groupStorage } from '@/chat/groups/storage/group-storage';
 import { openRecord } from '@/chat/groups/storage/sealed-record';
 import { readBlockedContacts } from '@/chat/personal/messenger/blocked-contacts';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import { language } from '@/core/i18n/language';
 import { listContacts } from '@/model/contacts/contact-list';
 import { loadAlertPreferences } from '@/ui/sounds/alert-preferences';
@@ -24,6 +25,6 @@ export async function androidPushPolicy(): Promise<AndroidPushPolicy> {
 
 async function storedGroups() {
   const identity = await getIdentity();
-  const stored = await groupStorage.get(`roda.groups.v1:${identity.publicKey}`);
+  const stored = await groupStorage.get(groupsKey(identity.publicKey));
   return parseDirectory(await openRecord(stored, identity));
 }

@@ -2,10 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Identity } from '@/core/crypto/identity';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { contactsKey } from '@/core/crypto/profile/stored-keys';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { accountChanged } from './account-changes';
 import { contactBook, findContact } from './contact-book';
-import { contactsKey, setContactFavorite } from './contact-list';
+import { setContactFavorite } from './contact-list';
 import { openProfile, person, storeContacts } from './contacts.fixture';
 
 const [anna, boris] = [person('a'), person('b')];

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Identity } from '@/core/crypto/identity';
+import { contactsKey } from '@/core/crypto/profile/stored-keys';
 import { pairStateKey, setPairState } from '@/core/storage/history/pair-state';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { watchAccountChanges } from './account-changes';
 import {
   changeContact,
   changeContacts,
-  contactsKey,
   listContacts,
   saveContact,
   saveSharedContact,

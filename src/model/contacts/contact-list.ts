@@ -3,6 +3,7 @@ import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { createProfileReadCache, type ProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
+import { contactsKey } from '@/core/crypto/profile/stored-keys';
 import { isMode } from '@/core/formats/connection-mode';
 import { plainName } from '@/core/formats/plain-name';
 import { t } from '@/core/i18n/language';
@@ -33,13 +34,8 @@ export type SharedContact = {
   accountId?: string;
 };
 
-const LIST = 'roda.contacts.v1:';
 const writes = createSerialQueue();
 const opened = createContactReadCache();
-
-export function contactsKey(owner: string): string {
-  return LIST + owner;
-}
 
 export function createContactReadCache(): ProfileReadCache<Contact[]> {
   return createProfileReadCache(contacts => contacts.map(contact => ({ ...contact })));
@@ -101,7 +97,7 @@ export async function listContacts(): Promise<Contact[]> {
   const stored = await keyValueStore.getItem(key);
   if (!stored) {
     const keys = await keyValueStore.getAllKeys();
-    if (keys.some(other => other.startsWith(LIST) && other !== key)) {
+    if (keys.some(other => other.startsWith(contactsKey('')) && other !== key)) {
       throw new Error('Найдены контакты другого сохранённого профиля. Они не удалены. Откройте проверку профиля.');
     }
     return [];

@@ -2,6 +2,7 @@ import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { random } from '@/core/crypto/profile/native-profile';
+import { callsKey } from '@/core/crypto/profile/stored-keys';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { invalidatePreparedMediaScope } from '@/core/storage/media/prepared-media';
@@ -84,7 +85,7 @@ async function removeEach(
 }
 
 function removeFromMessengerRecord(identity: Identity, peer: string, isDue: () => boolean): Promise<void> {
-  return socialLetterStorage.change(`roda.calls.v1:${identity.publicKey}`, stored => {
+  return socialLetterStorage.change(callsKey(identity.publicKey), stored => {
     if (stored === null || !isDue()) return stored;
     const record = decryptLocal(stored, identity);
     return isRecord(record) ? encryptLocal(withoutPeer(record, peer), identity, random) : stored;

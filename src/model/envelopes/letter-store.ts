@@ -2,6 +2,7 @@ import { createListeners } from '@/basics/listeners';
 import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { lettersKey } from '@/core/crypto/profile/stored-keys';
 import { readLocalHistory, writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -27,7 +28,7 @@ const lastRead = new WeakMap<Identity, { text: string; letters: Letters }>();
 const listeners = createListeners();
 
 export function socialLettersKey({ publicKey }: Pick<Identity, 'publicKey'>): string {
-  return `roda.social-letters.v1:${publicKey}`;
+  return lettersKey(publicKey);
 }
 
 /** The stored letters of a profile, in the order in which they came. */

@@ -2,6 +2,7 @@ import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
+import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { RandomSource } from '@/platform/random';
@@ -120,7 +121,7 @@ export class GroupHub {
     readonly random: RandomSource,
     readonly hooks: GroupHubHooks = {},
   ) {
-    this.directoryKey = `roda.groups.v1:${identity.publicKey}`;
+    this.directoryKey = groupsKey(identity.publicKey);
     this.activityKey = `roda.group-activity.v1:${identity.publicKey}`;
   }
 

@@ -1,6 +1,7 @@
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { random } from '@/core/crypto/profile/native-profile';
+import { callsKey } from '@/core/crypto/profile/stored-keys';
 import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { requireOpenProfile } from '@/model/contacts/open-profile';
@@ -17,11 +18,9 @@ export type RecordSnapshot = {
   readonly epochs: ReadonlyMap<string, string | undefined>;
 };
 
-const recordKey = ({ publicKey }: Identity) => `roda.calls.v1:${publicKey}`;
-
 /** Fails for a record that can't be opened: the next save would overwrite it. */
 export async function readLocalRecord(identity: Identity): Promise<LocalRecord> {
-  const stored = await socialLetterStorage.get(recordKey(identity));
+  const stored = await socialLetterStorage.get(callsKey(identity.publicKey));
   return parseLocalRecord(stored === null ? undefined : decryptLocal(stored, identity));
 }
 
@@ -86,7 +85,7 @@ function store({ identity, record, epochs }: RecordSnapshot): Promise<void> {
     const state = pairState(identity.publicKey, peer);
     return !state || (state.active && state.cleaned && state.epoch === epochs.get(peer));
   };
-  return socialLetterStorage.change(recordKey(identity), () => {
+  return socialLetterStorage.change(callsKey(identity.publicKey), () => {
     // The data of a profile that was closed meanwhile may have been deleted.
     requireOpenProfile(identity);
     const alerts = [...record.homeMessageAlerts].filter(([peer, { epoch }]) => epoch === epochs.get(peer));

@@ -5,6 +5,7 @@ import type { Identity } from '../identity';
 import { decryptLocal } from '../local-sealing';
 import type { ProfileState } from './profile-state';
 import { namesOwner } from './session-records';
+import { serverAccessKey } from './stored-keys';
 
 type Reason = 'server-origin' | 'active-session' | 'draft-data';
 
@@ -83,7 +84,7 @@ async function allEmpty(state: ProfileState, keys: string[], identity: Identity)
 
 async function isEmpty(state: ProfileState, key: string, identity: Identity): Promise<boolean> {
   const { publicKey } = identity;
-  if (key.startsWith(`roda.auth.v1:${publicKey}:`) || key === `roda.server-access.v1:${publicKey}`) return true;
+  if (key.startsWith(`roda.auth.v1:${publicKey}:`) || key === serverAccessKey(publicKey)) return true;
   const area = areaOf(key);
   const isEmptyValue = EMPTY_VALUES.get(area);
   if (!isEmptyValue || key !== `${area}:${publicKey}`) return false;

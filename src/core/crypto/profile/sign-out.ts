@@ -11,7 +11,7 @@ import {
   rememberedProfileKey,
   SESSION_UNREADABLE,
 } from './session-records';
-import { nativeSessionKeys, SETTINGS_KEY } from './stored-keys';
+import { accountKey, nativeSessionKeys, SETTINGS_KEY, serverAccessKey } from './stored-keys';
 
 /**
  * Closes the active profile. Its data stays, sealed under a key that leaves the device with it; with `deleted` the data goes too.
@@ -72,8 +72,8 @@ export async function cleanupClosed(state: ProfileState): Promise<void> {
   for (const key of await disk.getAllKeys()) {
     if (
       key.startsWith(`roda.auth.v1:${publicKey}:`) ||
-      key === `roda.account.v1:${publicKey}` ||
-      key === `roda.server-access.v1:${publicKey}` ||
+      key === accountKey(publicKey) ||
+      key === serverAccessKey(publicKey) ||
       (deleted && (key === SETTINGS_KEY || namesOwner(key, publicKey)))
     ) {
       await disk.removeItem(key);

@@ -12,3 +12,12 @@ export const SETTINGS_KEY = 'roda.preferences.v1';
 
 /** Where the settings of a signed-out profile wait while another one uses `SETTINGS_KEY`. */
 export const keptSettingsKey = (publicKey: string) => `${SETTINGS_KEY}:${publicKey}`;
+
+/** A profile's records that several modules read or write, in the key-value store. */
+export const accountKey = (owner: string) => `roda.account.v1:${owner}`;
+export const callsKey = (owner: string) => `roda.calls.v1:${owner}`;
+export const contactsKey = (owner: string) => `roda.contacts.v1:${owner}`;
+export const groupsKey = (owner: string) => `roda.groups.v1:${owner}`;
+export const invitationProgressKey = (owner: string) => `roda.invitation-progress.v1:${owner}`;
+export const lettersKey = (owner: string) => `roda.social-letters.v1:${owner}`;
+export const serverAccessKey = (owner: string) => `roda.server-access.v1:${owner}`;

@@ -3,6 +3,7 @@ import { parseJson } from '@/basics/json';
 import { isExactRecord, isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
+import { lettersKey } from '@/core/crypto/profile/stored-keys';
 import type { RandomSource } from '@/platform/random';
 import { type HistoryKind, type MovedRow, mostRowsOfChat, protect, restore, UNREADABLE_HISTORY } from './key-material';
 
@@ -57,7 +58,7 @@ export function localHistoryKind(key: string, owner: string): HistoryKind | unde
   if (!isHex(owner, 64)) return undefined;
   if (PERSONAL_KEY.exec(key)?.[1] === owner) return 'personal';
   if (GROUP_KEY.exec(key)?.[1] === owner) return 'group';
-  return key === `roda.social-letters.v1:${owner}` ? 'social' : undefined;
+  return key === lettersKey(owner) ? 'social' : undefined;
 }
 
 export function isLocalHistoryKey(key: string, owner: string): boolean {
@@ -67,7 +68,7 @@ export function isLocalHistoryKey(key: string, owner: string): boolean {
 /** What the keys of all histories of `owner` begin with. */
 export function localHistoryPrefixes(owner: string): string[] {
   if (!isHex(owner, 64)) throw new Error(UNREADABLE_HISTORY);
-  return [`roda.history.v1:${owner}:`, `roda.group-history.v1:${owner}:`, `roda.social-letters.v1:${owner}`];
+  return [`roda.history.v1:${owner}:`, `roda.group-history.v1:${owner}:`, lettersKey(owner)];
 }
 
 export function localContentLayoutKey(owner: string): string {

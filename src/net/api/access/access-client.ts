@@ -6,6 +6,7 @@ import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { createProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
+import { serverAccessKey } from '@/core/crypto/profile/stored-keys';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { keyValueStore } from '@/platform/key-value-store';
 import { ServerClient } from '../client/server-client';
@@ -15,8 +16,6 @@ import { isSignedOut, requireSignedIn } from './session';
 
 const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
 const UNREADABLE_TOKEN = 'Не удалось прочитать доступ этого устройства.';
-
-const accessKey = (identity: Identity) => `roda.server-access.v1:${identity.publicKey}`;
 
 const openings = createSingleFlight<string>();
 
@@ -52,7 +51,7 @@ export async function existingAccessClient(address: string, mode: ConnectionMode
 export async function loadAccess(): Promise<ServerAccess | undefined> {
   if (isSignedOut()) return undefined;
   const identity = await getIdentity();
-  const stored = await keyValueStore.getItem(accessKey(identity));
+  const stored = await keyValueStore.getItem(serverAccessKey(identity.publicKey));
   return stored === null ? undefined : readAccess(identity, stored, () => checkAccess(decryptLocal(stored, identity)));
 }
 
@@ -73,7 +72,7 @@ export async function prepareAccess(
     else if (invite) await client.register(identity.publicKey, invite);
     else await client.inbox();
     profile.check();
-    await keyValueStore.setItem(accessKey(identity), encryptLocal({ url }, identity, random));
+    await keyValueStore.setItem(serverAccessKey(identity.publicKey), encryptLocal({ url }, identity, random));
   } finally {
     client.close();
   }

@@ -1,10 +1,9 @@
 import { Platform } from 'react-native';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { contactsKey, serverAccessKey } from '@/core/crypto/profile/stored-keys';
 import { t } from '@/core/i18n/language';
 import { keyValueStore } from '@/platform/key-value-store';
-
-const CONTACTS = 'roda.contacts.v1:';
 
 /** What this device holds of the profile, for the support: counts and whether things are there, and nothing secret. */
 export async function profileReport(): Promise<string> {
@@ -18,18 +17,18 @@ export async function profileReport(): Promise<string> {
       const keys = await keyValueStore.getAllKeys();
       lines.push(t('Ключ профиля: {0}', [found(identity !== null)]));
       if (identity) {
-        const own = CONTACTS + identity.publicKey;
+        const own = contactsKey(identity.publicKey);
         const stored = await keyValueStore.getItem(own);
         const contacts = stored === null ? [] : decryptLocal(stored, identity);
         if (!Array.isArray(contacts)) throw new Error('invalid-contacts');
         const hasAccess = keys.some(
-          key =>
-            key === `roda.server-access.v1:${identity.publicKey}` ||
-            key.startsWith(`roda.auth.v1:${identity.publicKey}:`),
+          key => key === serverAccessKey(identity.publicKey) || key.startsWith(`roda.auth.v1:${identity.publicKey}:`),
         );
         lines.push(
           t('Контактов на устройстве: {0}', [contacts.length]),
-          t('Другие списки контактов: {0}', [keys.filter(key => key.startsWith(CONTACTS) && key !== own).length]),
+          t('Другие списки контактов: {0}', [
+            keys.filter(key => key.startsWith(contactsKey('')) && key !== own).length,
+          ]),
           t('Сохранённый доступ: {0}', [found(hasAccess)]),
           t('Контакты прочитаны. Вернитесь в приложение, чтобы проверить подключение к серверу.'),
         );

@@ -1,5 +1,6 @@
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
+import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import type { Contact } from '@/model/contacts/contact-record';
 import { type Group, isGroupActive, parseGroup } from '@/model/messages/groups/group-record';
 import type { SecureChatContext } from '@/native/secure-engine/records';
@@ -40,7 +41,7 @@ export async function listIntents(
     const context = secureChatContext(owner, { kind: 'peer', peer, ...(epoch !== undefined && { epoch }) });
     return { context, accounts, administrators: accounts };
   });
-  for (const group of readGroups(await read(`roda.groups.v1:${owner}`), identity)) {
+  for (const group of readGroups(await read(groupsKey(owner)), identity)) {
     const { id: groupId, members, pendingMembers = [] } = group;
     const accounts = members.map(({ publicKey }) => publicKey).sort();
     if (!isGroupActive(group) || !accounts.includes(owner)) continue;

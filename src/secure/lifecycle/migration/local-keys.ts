@@ -28,7 +28,3 @@ export function readLocalKey(key: string, owner: string): LocalKey | undefined {
   if (single) return single === 'outbox' ? { kind: 'envelope' } : { kind: 'broadcast', history, id };
   return { kind: mark, history, from, id } as LocalKey;
 }
-
-export function lettersKey(owner: string): string {
-  return `roda.social-letters.v1:${owner}`;
-}

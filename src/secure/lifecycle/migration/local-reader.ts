@@ -1,8 +1,9 @@
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
+import { lettersKey } from '@/core/crypto/profile/stored-keys';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { pendingAttachmentJobCount } from '@/core/storage/media/attachment-jobs';
 import { keyValueStore } from '@/platform/key-value-store';
-import { lettersKey, readLocalKey } from './local-keys';
+import { readLocalKey } from './local-keys';
 
 /** Texts that may hold work of the ordinary ways, by their keys, as they were at one look. */
 export type SecureMigrationLocalMetadata = {

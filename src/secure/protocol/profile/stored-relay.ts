@@ -1,6 +1,7 @@
 import { isHex, isRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
+import { accountKey, serverAccessKey } from '@/core/crypto/profile/stored-keys';
 import { deviceTokenKey, readSealedToken } from '@/net/api/access/device-token';
 import { checkAccess, serverOrigin } from '@/net/api/access/server-access';
 import { ServerClient } from '@/net/api/client/server-client';
@@ -13,8 +14,7 @@ import { keyValueStore } from '@/platform/key-value-store';
 export async function openStoredRelay(identity: Identity): Promise<ServerClient | undefined> {
   const { publicKey } = identity;
   const access =
-    (await keyValueStore.getItem(`roda.server-access.v1:${publicKey}`)) ??
-    (await keyValueStore.getItem(`roda.account.v1:${publicKey}`));
+    (await keyValueStore.getItem(serverAccessKey(publicKey))) ?? (await keyValueStore.getItem(accountKey(publicKey)));
   if (access === null) return undefined;
   const stored = decryptLocal(access, identity);
   // An account record has much else beside its server.
