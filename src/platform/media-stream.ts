@@ -41,7 +41,7 @@ export function openMicrophone(): Promise<TrackStream> {
   return mediaDevices.getUserMedia({ audio: true, video: false });
 }
 
-/** As `openMicrophone`. */
+/** Fails like `openMicrophone`. */
 export function openCamera(picture: CameraPicture): Promise<TrackStream> {
   return mediaDevices.getUserMedia({ audio: false, video: picture });
 }

@@ -20,7 +20,7 @@ const EVENTS = [
 
 const elements = new WeakMap<VideoPlayer, HTMLVideoElement>();
 
-/** For the view. */
+/** The element that the view of a player puts on the page. */
 export const elementOf = (player: VideoPlayer): HTMLVideoElement => elements.get(player)!;
 
 export function createVideoPlayer(uri: string, interval: number): VideoPlayer {

@@ -6,7 +6,7 @@ import { socialBackupLimit } from './archive-format';
 import { attachmentKeys } from './profile-records';
 import { streamedVideos } from './streamed-videos';
 
-/** Of all files in a backup: they are sealed as base64. */
+/** How much all files of a backup may hold together: as base64 they take a third more. */
 export const MOST_FILE_BYTES = (socialBackupLimit / 4) * 3;
 
 /** Fails when the files of the profile are too many for a backup. It reads none of them: nobody should wait for that. */

@@ -38,7 +38,7 @@ export async function streamedVideos(marks: readonly string[]): Promise<Streamed
   return videos;
 }
 
-/** Those whose film is still there. */
+/** The videos whose film is still on this device, each with its address. */
 export async function withFilms(videos: readonly StreamedVideo[]): Promise<FoundVideo[]> {
   const found: FoundVideo[] = [];
   for (const video of videos) {

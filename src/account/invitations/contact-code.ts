@@ -44,7 +44,7 @@ export function readCodePreview(reply: unknown): CodePreview {
   return { name: peer.name, login: textOf(peer.login) ?? '', isContact: reply.exists === true };
 }
 
-/** Whom the issuer has accepted, in the answer to that. */
+/** Whom the issuer of a code has accepted, by the server's reply. */
 export function readAcceptedPeer(reply: unknown): CodePeer | undefined {
   return isRecord(reply) ? peerOf(reply.peer) : undefined;
 }

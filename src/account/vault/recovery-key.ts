@@ -33,7 +33,7 @@ export function normalizeRecoveryKey(text: string): string {
   return key;
 }
 
-/** By which the server knows the key without having it. */
+/** Proves to the server that somebody has the key, without giving it away. */
 export async function recoveryProof(key: string): Promise<string> {
   return accountCryptoModule().recoveryMaterial(normalizeRecoveryKey(key), 'authentication');
 }

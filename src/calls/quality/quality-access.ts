@@ -61,7 +61,7 @@ export function maintainQualityAccess(server: QualityServer): void {
   if (access?.server !== server || Date.now() - access.asked >= REFRESH_MS) warmQualityAccess(server);
 }
 
-/** For who must show what holds now. Never fails. */
+/** Asks the server anew, before a screen shows what the user may choose. Never fails. */
 export async function refreshQualityAccess(): Promise<void> {
   if (access) await ask(access);
 }

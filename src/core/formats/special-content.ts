@@ -50,7 +50,7 @@ export function parseStatusStory(value: unknown, now = sharedTime()): StatusStor
   return { id, createdAt, expiresAt, ...(preview !== undefined && { preview }) };
 }
 
-/** For what is deleted for good when its status ends. */
+/** Whether a status is over so surely that its data may be deleted for good. */
 export function hasStoryEnded({ expiresAt }: Pick<StatusStory, 'expiresAt'>): boolean {
   return expiresAt <= Math.min(sharedTime(), Date.now() + EARLY_END_MS);
 }

@@ -3,7 +3,7 @@ import { packetReader } from './chat-steps';
 import { holdWords } from './hold.words';
 import { createPacketText, isCleanText, isMessageId } from './packet-text';
 
-/** So often one object is passed on. */
+/** How often one object may be passed on. */
 export const HOLD_MAX_TURNS = 32;
 export const HOLD_NOTE_LIMIT = 140;
 const SHAPES = ['paper', 'crumpled', 'sun'] as const;

@@ -101,7 +101,7 @@ export function isEnvelopeReel({
   return typeof name === 'string' && /^video-message-\d{13}\.(?:mp4|webm)$/.test(name);
 }
 
-/** As what a medium counts where sounds are files like any other. */
+/** The kind of attachment that a medium is sent as: a sound is a file like any other. */
 export function sentKind(kind: DescribedMedium['kind']): AttachmentKind {
   return kind === 'audio' ? 'file' : kind;
 }

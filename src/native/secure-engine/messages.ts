@@ -88,7 +88,7 @@ async function announce(draft: Draft, room: Room, action: 'leave' | 'close', id:
   await queueJob(draft, room, { id, kind: 'application', wire, recipients: [], metadata: { lifecycle } });
 }
 
-/** In each epoch in which this device still has to leave or to close, it says so. */
+/** Announces again, in each new epoch, that this device is leaving or closing the group. */
 export async function refreshLifecycle(draft: Draft, conversation: string): Promise<void> {
   const room = await roomOf(draft, conversation);
   const { lifecycle, announced } = room;
@@ -112,7 +112,7 @@ export async function confirmClose(draft: Draft, conversation: string, id: strin
   endRoom(draft, { ...room, lifecycle: { state: 'closed', operationId: id, seq } });
 }
 
-/** It stays listed, without its keys. */
+/** Ends a room for good. It stays listed, without its keys. */
 export function endRoom(draft: Draft, room: Room): void {
   keepRoom(draft, room);
   dropGroup(draft, room.conversation);

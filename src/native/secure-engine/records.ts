@@ -224,7 +224,7 @@ export type SecureCancellation = {
   signature: string;
 };
 
-/** By which others learn of a device. */
+/** Makes a device known to others. */
 export type SecureDeviceCard = SecureMember & {
   v: 3;
   accountId: string;
@@ -234,7 +234,7 @@ export type SecureDeviceCard = SecureMember & {
   signature: string;
 };
 
-/** With which others let a device into a room, once. */
+/** Lets others bring a device into one room. Each is used once. */
 export type SecureKeyPackage = SecureDeviceCard & { id: string };
 
 /** What the engine tells after an operation: each one fills the members that concern it. */

@@ -144,7 +144,7 @@ export async function wireDigest({ tools }: Draft, wire: Uint8Array): Promise<st
   return bytesToHex(await tools.suite.hash.digest(wire));
 }
 
-/** Of base64 text that comes from outside, too. */
+/** The bytes of a base64 text. Fails for any other text, so it may come from outside. */
 export function bytesOf(base64: string): Uint8Array {
   const characters = atob(base64);
   const bytes = new Uint8Array(characters.length);

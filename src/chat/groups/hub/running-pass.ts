@@ -12,7 +12,7 @@ export type RunningPass = {
   failure?: unknown;
 };
 
-/** So many chats fit into one request, and so many rows into a reply. */
+/** The most chats in one request, and the most rows in its reply. */
 export const MOST_AT_ONCE = 100;
 
 /** The rows of the server's reply, whichever inbox was asked. */

@@ -37,7 +37,7 @@ export function isJournalOf(journal: MediaV2ReceiveJournal, card: ChatMessage): 
   );
 }
 
-/** For notices and the badge. */
+/** Says that a message has come, for notices and the badge. Never fails. */
 export async function tellProcessed({ hooks }: ChatCore, id: string): Promise<void> {
   try {
     await hooks.processed(id);

@@ -11,10 +11,10 @@ import { receiveRequest } from './receive-request';
 import { isReference, type MediaV2OpenManifest, statusMatches, stored } from './records';
 import type { MediaV2Request } from './transport';
 
-/** For all that the server or the device should answer at once. */
+/** How long a request may take that the server or the device should answer at once. */
 export const QUICK_REQUEST_MS = 30_000;
 export const SLOW_REQUEST_MS = 120_000;
-/** For several segments at once while fewer would do. */
+/** How long a request for several segments may take, where fewer would do. */
 export const BATCH_REQUEST_MS = 25_000;
 /** Bytes a second. */
 export const SLOW_RATE = 1_000_000;

@@ -19,7 +19,7 @@ export const SECURE_MEDIA_V2_DESCRIPTOR_VERSION = 4;
 
 const KEYS = ['v', 'kind', 'id', 'room', 'senderDevice', 'epoch', 'policyDigest', 'control'];
 
-/** For those whom the checkpoint names. */
+/** Announces a video to the members whom the checkpoint names. */
 export function createSecureMediaV2OpenDescriptor(
   checkpoint: SecureCheckpoint,
   id: string,

@@ -31,7 +31,7 @@ const MOST_ACKNOWLEDGED = 100;
 export const SECURE_MEDIA_V2_SCOPE = 'secure-personal';
 export const SECURE_MEDIA_V2_OPEN_HEADER = 'mls-application';
 
-/** With `expected`, only of the video for those members. */
+/** With `expected`, fails for a video that is for other members. */
 export function parseSecureMediaV2Status(value: unknown, expected?: SecureCheckpoint): SecureMediaV2Status {
   if (!isRecord(value) || 'segmentWireBytes' in value) throw new Error(INVALID_STATUS);
   const { room, senderDevice, epoch, policyDigest, ...status } = value;

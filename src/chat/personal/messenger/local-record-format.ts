@@ -4,7 +4,7 @@ import type { CallLogEntry } from '@/calls/state/call-log-entry';
 /** The unread messages that the home screen last showed for a contact, in the pairing that they came in. */
 export type HomeMessageAlert = { readonly text: number; readonly voice: number; readonly epoch?: string | undefined };
 
-/** By a contact's key, or another id: a time. */
+/** Times by a contact's key, or by another id. */
 export type Times = Map<string, number>;
 
 /** What the messenger knows of itself at the next start. Its members are the hub's fields of the same names. */

@@ -142,7 +142,7 @@ export async function authenticateAndSavePreparedAttachment(
   return savePreparedMedia(context, { ...message, attachment }, bytes, name, signal);
 }
 
-/** For a file that turned out damaged: without it, the media is prepared anew. */
+/** Deletes a file that turned out damaged: the media is prepared anew when it is next wanted. */
 export async function dropPreparedFile({ uri }: PreparedMediaFile): Promise<void> {
   await files.remove(uri);
 }

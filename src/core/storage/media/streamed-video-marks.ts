@@ -16,7 +16,7 @@ export function markStreamedVideo(identity: Identity, peer: string, from: MediaS
   return attachmentBlobs.set(markOf(identity, peer, from, id), '1');
 }
 
-/** For a video that lives on in another message. */
+/** Keeps the video when this message is deleted: it lives on in another one. */
 export function unmarkStreamedVideo(identity: Identity, peer: string, from: MediaSender, id: string): Promise<void> {
   return attachmentBlobs.remove(markOf(identity, peer, from, id));
 }

@@ -5,7 +5,7 @@ export function envelopeCoverFontSize(title: string, width: number, max: number)
   return Math.min(max, Math.floor(width / longestWord(title)));
 }
 
-/** By what a long title is smaller: it would leave its place on the cover. */
+/** How much smaller a long title is drawn, so that it stays in its place on the cover. */
 export const titleScale = (title: string): number => (title.length > 40 ? 0.76 : 1);
 
 /** The least that is read with ease: a longer word is broken. */

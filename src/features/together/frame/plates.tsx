@@ -7,7 +7,7 @@ import type { ActivityFrame } from './activity-frame';
 import { type Navigation, useActivityLayout } from './activity-layout';
 import { ClippedPicture } from './clipped-picture';
 
-/** Of the activity around it; null outside of all. */
+/** The frame of the activity around a component; null where there is none. */
 export const ActivityFrameContext = createContext<ActivityFrame | null>(null);
 
 /** How much of the drawing, at its sides, goes on beside the column of the pages. */

@@ -20,7 +20,7 @@ export const EXPERIMENT_ITEM_LIMIT = 100;
 export const EXPERIMENT_TEXT_LIMIT = 240;
 export const EXPERIMENT_MAX_ITEMS = 8;
 export const EXPERIMENT_MAX_PARTICIPANTS = 12;
-/** Of one participant. */
+/** What one participant may do in one experiment. */
 export const EXPERIMENT_MAX_ACTIONS = 64;
 /** The items of the start and the added tasks together. */
 export const EXPERIMENT_MAX_SURPRISE_ITEMS = 32;

@@ -15,7 +15,7 @@ import { rhythmWords } from './packet.words';
 export const RHYTHM_STEPS = 16;
 export const RHYTHM_STEP_MS = 250;
 export const RHYTHM_DURATION_MS = RHYTHM_STEPS * RHYTHM_STEP_MS;
-/** Of one part. */
+/** How many sounds one part may have. */
 export const RHYTHM_MAX_HITS = 32;
 export const RHYTHM_MAX_PARTS = 4;
 export const RHYTHM_MAX_PARTICIPANTS = 12;

@@ -21,7 +21,7 @@ const offered = new Map<string, LiveVideo>();
 /** A video that still arrives has an address of its own: those of the browser work only once, and never grow. */
 export const liveAddress = (transferId: string) => SCHEME + transferId;
 
-/** For a video that comes without a transfer. Its address can be opened until `close`. */
+/** Gives a video that comes without a transfer an address, which can be opened until `close`. */
 export function offerLiveVideo(video: LiveVideo): { uri: string; close(): void } {
   const name = randomReference();
   offered.set(name, video);

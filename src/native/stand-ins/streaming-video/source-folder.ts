@@ -1,5 +1,5 @@
 export const SOURCE_GONE = 'Исходное видео больше не хранится. Выберите его ещё раз.';
 
-/** Not under the addresses of `files`: there one long write would hold up all others. */
+/** Where picked videos wait to be encoded. It lies outside of `files`, where one long write holds up all others. */
 export const sourceFolder = async () =>
   (await navigator.storage.getDirectory()).getDirectoryHandle('video-sources', { create: true });

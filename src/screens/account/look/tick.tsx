@@ -11,7 +11,7 @@ type TickProps = {
   onPress: () => void;
   disabled?: boolean;
   minHeight?: number;
-  /** Of the mark, in design units. */
+  /** How large the mark is, in design units. */
   size?: number;
 };
 

@@ -77,7 +77,7 @@ export function ProfileBackup({ restoreOnly = false, onHeld }: ProfileBackupProp
   );
 }
 
-/** In the settings. */
+/** The backup as the settings show it. */
 export const NativeBackupEntry = ProfileBackup;
 
 function CreateStep({ backup }: { backup: ProfileBackupState }) {

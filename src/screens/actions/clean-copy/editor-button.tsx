@@ -5,7 +5,7 @@ import { colors } from '@/ui/theme/themed-styles';
 
 type EditorButtonProps = { id: string; title: string; accented?: boolean; disabled?: boolean; onPress: () => void };
 
-/** It is low, for what matters here is the photo. */
+/** A button of the editor, low enough to leave the room to the photo. */
 export function EditorButton({ id, title, accented = false, disabled = false, onPress }: EditorButtonProps) {
   return (
     <Pressable

@@ -11,7 +11,7 @@ import { randomBytes } from '@/platform/random';
 import { LONGEST_BLOCK, MOST_BLOCKS, MOST_REGIONS } from './private-data';
 import { type CleanCopyRect, normalizeCleanCopyRect } from './rectangles';
 
-/** With `bytes` the address is never read. */
+/** The photo to be copied. With `bytes` its address is never read. */
 export type CleanCopyInput = { uri: string; name: string; mime: string; bytes?: Uint8Array };
 
 /** A photo of which the covered places are gone. Its file belongs to whoever holds it, who disposes of it. */

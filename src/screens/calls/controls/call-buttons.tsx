@@ -9,7 +9,7 @@ import { CallControl } from './call-control';
 
 type Buttons = { actions: CallActions; style?: StyleProp<ViewStyle> };
 
-/** For who is called. */
+/** What somebody who is called can press. */
 export function AnswerButtons({ actions, isVideo = false, style }: Buttons & { isVideo?: boolean }) {
   useLanguage();
   return (
@@ -34,7 +34,7 @@ export function AnswerButtons({ actions, isVideo = false, style }: Buttons & { i
   );
 }
 
-/** For who calls, until the other answers. */
+/** What the caller can press until the other one answers. */
 export function WaitingButtons({ call: { session, calls }, actions }: Buttons & { call: ShownCall }) {
   useLanguage();
   const cancel = (

@@ -1,7 +1,7 @@
 import { StyleSheet } from 'react-native';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 
-/** Of the short texts that lie on the wallpaper. */
+/** How the short texts look that lie on the wallpaper. */
 export const noticeStyles = StyleSheet.create({
   plate: {
     alignSelf: 'center',

@@ -68,7 +68,7 @@ export function ChatWallpaperEditor({ owner, scope, onClose, onChanged }: ChatWa
   );
 }
 
-/** Of all chats that have none of their own. */
+/** Chooses the wallpaper of all chats that have none of their own. */
 export function DefaultChatWallpaper() {
   const owner = useHub(hub => hub?.publicKey);
   return owner ? <ChatWallpaperEditor key={owner} owner={owner} scope="default" /> : null;

@@ -62,7 +62,7 @@ export function StatusText({ isCentred, ...text }: { isCentred: boolean; testID?
   );
 }
 
-/** On the edge of a round picture that is `size` wide. */
+/** Whether a contact is there: a dot on the edge of their round picture, which is `size` wide. */
 export function PresenceDot({ contact, size }: { contact: Contact; size: number }) {
   useThemePreference();
   const { publicKey, service } = contact;

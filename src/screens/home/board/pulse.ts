@@ -3,7 +3,7 @@ import { StyleSheet } from 'react-native';
 /** How the badge of unread messages draws the eye now and then; `still` is its strength while nothing may move. */
 export const pulse = { restMs: 3600, fadeMs: 1200, faint: 0.12, strong: 0.65, still: 0.25 };
 
-/** As large as the envelope that is drawn on it. */
+/** The ground behind the drawn envelope, and as large as that. */
 export const pulseStyles = StyleSheet.create({
   paper: {
     position: 'absolute',

@@ -13,7 +13,7 @@ import {
 const RATES = [1, 1.5, 2];
 const MOST_REMEMBERED = 256;
 
-/** Of the button that changes the speed. */
+/** The speed after a press on the button that changes it. */
 export function nextRate(rate: number): number {
   return RATES[(RATES.indexOf(rate) + 1) % RATES.length]!;
 }

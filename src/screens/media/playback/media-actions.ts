@@ -1,6 +1,6 @@
 import { createContext, type RefObject } from 'react';
 
-/** From then on a finger opens the menu of a message. */
+/** How long a finger must rest on a message to open its menu. */
 export const LONG_PRESS_MS = 500;
 
 /** What the controls inside a message need of the wrapper that takes its presses. */

@@ -16,7 +16,7 @@ import { useInnerPress } from './inner-press';
 import type { VoicePlaybackSnapshot } from './voice-actor';
 import { WaveformSlider } from './waveform-slider';
 
-/** Of texts, where they stand on something that doesn't follow the theme. */
+/** The colours of texts on a ground that doesn't follow the theme. */
 export type VoiceInk = { readonly ink: string; readonly muted: string };
 
 type VoiceBodyProps = {

@@ -1,7 +1,7 @@
 import type { KeyboardEvent, MouseEvent } from 'react';
 import type { ViewProps } from 'react-native';
 
-/** As with every button, what lies around the control isn't pressed along with it. */
+/** Lets keys and screen readers press a control. As with every button, what lies around isn't pressed with it. */
 export function keyPress(press: () => void): ViewProps {
   return {
     tabIndex: 0,

@@ -8,7 +8,7 @@ import { chatCalendarDay } from './day-labels';
 const SHOWN_MS = 750;
 
 export const styles = StyleSheet.create({
-  /** Of every name of a day, between rows and over them. */
+  /** How the name of a day looks, between the rows and over them. */
   dayChip: {
     alignSelf: 'center',
     paddingHorizontal: chatUiSize(11),

@@ -75,7 +75,7 @@ export function createLocalReader({ getAllKeys, read, uploads }: LocalReaderSour
   };
 }
 
-/** That of the device. */
+/** Reads from this device's own store. */
 export const readLocalMetadata = createLocalReader({
   getAllKeys: () => keyValueStore.getAllKeys(),
   read: socialLetterStorage.get,

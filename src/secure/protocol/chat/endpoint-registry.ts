@@ -17,7 +17,7 @@ export function addEndpoint(chat: string, endpoint: SecureChatEndpoint): () => v
   };
 }
 
-/** Of several the one that came last. */
+/** The endpoint of a chat; of several the newest. */
 export function latestEndpoint(chat: string): SecureChatEndpoint | undefined {
   return [...(endpoints.get(chat) ?? [])].at(-1);
 }

@@ -128,7 +128,7 @@ export async function prepareMedia(core: CoordinatorCore, room: string): Promise
   return { room, device: device.device, epoch: current.epoch, policyDigest: current.policyDigest };
 }
 
-/** As this device knows the room. */
+/** The members and epoch of a room as this device knows them, without asking the relay. */
 export async function localCheckpoint(core: CoordinatorCore, room: string): Promise<SecurePolicyCheckpoint> {
   core.assertDeliveryReady(room);
   const current = await core.room(room);

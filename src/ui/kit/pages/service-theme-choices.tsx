@@ -12,7 +12,7 @@ import { choiceProps } from './choice-props';
 import { g } from './page-styles';
 import { useTask } from './use-task';
 
-/** Of a row in every list of looks. */
+/** How large a row is in every list of looks. */
 export const themeChoiceSize = {
   alignSelf: 'stretch',
   minHeight: uiSize(50),

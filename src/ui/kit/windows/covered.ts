@@ -6,5 +6,5 @@ export const covered = {
   inert: true,
 } as const;
 
-/** Its style: fingers pass through as well. */
+/** Goes with `covered`: fingers pass through as well. */
 export const coveredStyle = { pointerEvents: 'none' } as const;

@@ -37,7 +37,7 @@ export const supportStyle = (id: string): SupportStyle => (isOneOf(id, envelopeS
 
 export const supportReference = (id: string) => references[supportStyle(id)];
 
-/** Both go with the style `s1`. */
+/** The stamp and the edge of the style `s1`. */
 export const postalStamp = drawn('s1-stamp');
 export const airMailEdge = drawn('s1-airmail');
 

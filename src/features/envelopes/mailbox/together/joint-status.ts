@@ -33,7 +33,7 @@ export function togetherMailboxStatus(letter: SocialLetter, { state, me, now, on
 /** The opened letters of one month, which is named by `openedAt`. */
 export type AlbumMonth = { key: string; time: number; letters: SocialLetter[] };
 
-/** By the month in which two people opened them, in the order in which they come. */
+/** The letters by the month in which they were opened. Months and letters keep the order of the list. */
 export function albumMonths(letters: readonly SocialLetter[]): AlbumMonth[] {
   const months = new Map<string, AlbumMonth>();
   for (const letter of letters) {

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 import { Icon } from '@/ui/kit/icons/icon';
 
-/** In the corner of a still: it is one of a video. */
+/** The sign in the corner of a still that it stands for a video. */
 export function VideoMark() {
   return (
     <View style={styles.mark}>

@@ -8,7 +8,7 @@ import { PhotoPointTitle } from '../look/title';
 
 type PhotoPointLobbyHeadingProps = { title: string; subtitle?: string | undefined };
 
-/** At the top of where people begin: each look has it on its own thing. */
+/** The heading of the page on which people begin. Each look writes it on an object of its own. */
 export function PhotoPointLobbyHeading({ title, subtitle }: PhotoPointLobbyHeadingProps) {
   const { id, ink, line } = usePhotoPointStyle();
   if (id === 'lightbox') return <PhotoPointTitle isLarge title={title} subtitle={subtitle} />;
