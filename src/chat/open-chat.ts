@@ -9,10 +9,9 @@ import type { AnyMessage, MessageOptions, MessageRef } from '@/model/messages/me
 import type { ReactionValue } from '@/model/messages/reactions';
 import type { GroupVideoSource } from './groups/video/streaming-send';
 import type { StreamingVideoRequest } from './media/outgoing/streaming-video';
+import type { SendLane } from './message-send-queue';
+import type { ComposerSubmission, OutgoingIntent } from './outgoing-intent';
 import type { LiveLocations } from './personal/changes/live-locations';
-import type { OutgoingIntent } from './personal/conversation/outgoing-places';
-import type { SendLane } from './personal/sending/message-send-queue';
-import type { ComposerSubmission } from './personal/sending/send-text';
 
 /** Names a message of a chat: its own record does. */
 export type NamedMessage = Readonly<MediaMessageRef>;

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
-import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import type { OutgoingIntent } from '@/chat/outgoing-intent';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import { useVoiceRecording } from '@/screens/media/recording/use-voice-recording';
 import { useTask } from '@/ui/kit/pages/use-task';

@@ -10,9 +10,9 @@ import { type Group, type GroupSecureLifecycle, isGroupActive } from '@/model/me
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { PendingReactions } from '@/model/messages/reactions';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
+import { MessageSendQueue } from '../../message-send-queue';
 import type { NamedMessage, OpenChat } from '../../open-chat';
-import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
-import { MessageSendQueue } from '../../personal/sending/message-send-queue';
+import type { OutgoingIntent } from '../../outgoing-intent';
 import { clearHistoryOperations } from '../deletion/clear-history';
 import { deleteMessagesOperations } from '../deletion/delete-messages';
 import { deletionLogOperations } from '../deletion/deletion-log';

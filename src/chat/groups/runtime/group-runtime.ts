@@ -9,6 +9,7 @@ import { accessClient } from '@/net/api/access/access-client';
 import type { ServerEvent } from '@/net/events/server-events';
 import { appState } from '@/platform/app-state';
 import { randomBytes } from '@/platform/random';
+import { watchAnnouncedAlerts } from '../../incoming-sound';
 import { watchNetworkReturn } from '../../network-return';
 import { messengerSounds } from '../../personal/messenger/call-sounds';
 import { isProfileOpen } from '../../personal/messenger/messenger-runtime';
@@ -16,7 +17,6 @@ import { isSameScope, type MessengerScope, readScope } from '../../personal/mess
 import { errorText } from '../conversation/errors';
 import { GroupHub } from '../hub/group-hub';
 import { groupStorage } from '../storage/group-storage';
-import { watchAnnouncedAlerts } from './incoming-sound';
 import { OwnProfilePublication } from './own-profile';
 import { announceMessage } from './received-message';
 

@@ -2,11 +2,11 @@ import { notifyNativeMessage } from '@/android/push/message-notices';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { appState } from '@/platform/app-state';
+import { shouldSoundIncoming } from '../../incoming-sound';
 import { messengerSounds } from '../../personal/messenger/call-sounds';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { groupNotificationId } from '../conversation/notification-id';
 import type { GroupHub } from '../hub/group-hub';
-import { shouldSoundIncoming } from './incoming-sound';
 
 /** Many messages at once are one sound. */
 const SOUND_PAUSE_MS = 1000;

@@ -1,6 +1,6 @@
 import type { GroupMessage } from '@/model/messages/message-records';
 import { prepareSecureChat, prepareSecureGroupText } from '@/secure/protocol/chat/sending';
-import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
+import type { OutgoingIntent } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { activeVideoStages } from '../video/video-stages';
 import type { PrepareGroupMedia } from './send-message';

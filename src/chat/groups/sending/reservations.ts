@@ -1,8 +1,7 @@
 import { hex } from '@/core/crypto/codecs';
 import type { GroupMember } from '@/model/messages/groups/group-record';
-import { type OutgoingIntent, timeAfter } from '../../personal/conversation/outgoing-places';
-import type { SendLane } from '../../personal/sending/message-send-queue';
-import { laneOf } from '../../personal/sending/outbox';
+import { laneOf, type SendLane } from '../../message-send-queue';
+import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { waitingMessages } from './waiting-messages';
 import type { GroupOutgoingState, RestoredOutgoing } from './wire-records';

@@ -1,7 +1,7 @@
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { statusOf } from '@/net/api/client/request-errors';
+import { laneOf } from '../../message-send-queue';
 import { endPauses } from '../../network-return';
-import { laneOf } from '../../personal/sending/outbox';
 import { errorText, GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { transmit } from './transmit';

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { device, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { decodeGroupArchive } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
-import type { ComposerSubmission } from '../../personal/sending/send-text';
+import type { ComposerSubmission } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
 import {
   groupOf,

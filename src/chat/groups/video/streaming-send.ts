@@ -5,7 +5,7 @@ import { readMediaParts } from '@/core/formats/part-pipelines';
 import type { AttachmentDelivery } from '@/core/formats/progressive-preview';
 import { groupMessageOptions } from '@/model/messages/groups/group-messages';
 import type { MessageOptions } from '@/model/messages/message-records';
-import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
+import type { OutgoingIntent } from '../../outgoing-intent';
 import { GroupAudienceChangedError, GroupRevisedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { PrepareGroupMedia } from '../sending/send-message';

@@ -7,8 +7,8 @@ import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { randomBytes } from '@/platform/random';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
+import type { OutgoingIntent } from '../../outgoing-intent';
 import type { Conversation } from '../../personal/conversation/conversation';
-import type { OutgoingIntent } from '../../personal/conversation/outgoing-places';
 import { assertNotCancelled, type OutgoingClaim, withAudience } from '../../personal/sending/accept-message';
 
 export const sendAttachmentOperations = {

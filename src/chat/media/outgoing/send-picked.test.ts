@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { GroupAudienceChangedError, GroupRevisedError } from '@/chat/groups/conversation/errors';
-import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { pendingAttachmentJobs, retryAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import type { OutgoingIntent } from '../../outgoing-intent';
 import { eventually, newFileServer, startChat } from '../file.fixture';
 import { cached, jpeg, pickedFile } from '../prepare/photo.fixture';
 import { sendPicked } from './send-picked';

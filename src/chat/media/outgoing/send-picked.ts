@@ -4,7 +4,6 @@ import { canStreamGroupVideos, openGroupVideoSource } from '@/chat/groups/video/
 import type { GroupVideoSource } from '@/chat/groups/video/streaming-send';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
-import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
 import type { Attachment } from '@/core/formats/attachment';
 import type { AttachmentAlbum } from '@/core/formats/image-album';
 import { t } from '@/core/i18n/language';
@@ -12,6 +11,7 @@ import { type AttachmentTask, enqueueAttachmentJob } from '@/core/storage/media/
 import type { MessageOptions } from '@/model/messages/message-records';
 import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
 import { askBeforeLeaving } from '@/platform/app-leaving';
+import type { OutgoingIntent } from '../../outgoing-intent';
 import { prepareNativeAttachment } from '../prepare/attachment';
 import { attachmentPreview } from '../prepare/delivery-preview';
 import { type PickedFile, releasePicked } from '../prepare/picked-file';

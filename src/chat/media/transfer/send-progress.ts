@@ -1,5 +1,6 @@
 import { quietly } from '@/basics/quietly';
 import { isIntegerWithin } from '@/basics/record-checks';
+import type { ChatMessage } from '@/model/messages/message-records';
 
 /** How far the sending of one message has come, whatever it carries. */
 export type ReelSendProgress = {
@@ -120,4 +121,15 @@ function dropOldest({ runs, followers }: Board): void {
     runs.delete(oldest);
     for (const follower of followers.get(oldest) ?? []) void quietly(() => follower.changed?.());
   }
+}
+
+/** Photos, videos and what is forwarded show how far they are. */
+export function beginProgress(
+  chat: object,
+  message: Pick<ChatMessage, 'id' | 'forwarded' | 'attachment' | 'voice' | 'statusStory' | 'profileCover'>,
+): ReelSendHandle | undefined {
+  const { id, forwarded, attachment, voice, statusStory, profileCover } = message;
+  const isShown = forwarded || attachment?.kind === 'image' || attachment?.kind === 'video';
+  if (!isShown || statusStory || profileCover) return undefined;
+  return beginReelSendProgress(chat, id, (attachment ?? voice)?.bytes ?? 0);
 }

@@ -1,31 +1,17 @@
-import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { findMessage } from '@/model/messages/history-merge';
 import { randomBytes } from '@/platform/random';
-import type { MessageSendQueue, SendLane } from '../sending/message-send-queue';
-import { laneOf } from '../sending/outbox';
+import { laneOf, type MessageSendQueue, type SendLane } from '../../message-send-queue';
+import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { Conversation } from './conversation';
 import { awaitsOrdinarySending } from './work-index';
-
-/** The place of a message that is still being written to the history. */
-export type OutgoingIntent = {
-  readonly id: string;
-  readonly time: number;
-  /** Gives the place up. */
-  cancel(): void;
-  /** What is to be sent can't be prepared now: others may pass. */
-  deferPreparationFailure(): void;
-};
 
 export type OutgoingPlace = {
   phase: 'reserved' | 'saving' | 'committed' | 'cancelled';
   /** `cancel` came while the message was being stored. */
   cancelRequested: boolean;
 };
-
-/** How far the time of a message may run ahead of the clock, so that it comes after what was there before. */
-const LEAD_MS = 300_000;
 
 export const outgoingPlacesOperations = {
   /** The chat's queue, brought in line with what waits to be sent now. */
@@ -87,10 +73,3 @@ export const outgoingPlacesOperations = {
     if (!this.closed) await promoteContact(this.peer, this.identity.publicKey).catch(() => {});
   },
 };
-
-/** The time of a new message: now, but later than the last own one and the newest in the chat, whose clock may have been fast. */
-export function timeAfter(last: number, newest = 0): number {
-  const now = sharedTime();
-  const before = [last, newest].filter(time => time < now + LEAD_MS);
-  return Math.max(now, ...before.map(time => time + 1));
-}

@@ -6,7 +6,7 @@ import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { locationVisible } from '@/model/messages/live-location';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
-import { shouldSoundIncoming } from '../../groups/runtime/incoming-sound';
+import { shouldSoundIncoming } from '../../incoming-sound';
 import type { Dialog } from '../messenger/dialog';
 import { receiptTime } from '../messenger/home-alerts';
 import type { Messenger } from '../messenger/messenger';

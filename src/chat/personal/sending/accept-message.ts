@@ -3,11 +3,12 @@ import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
+import type { SendLane } from '../../message-send-queue';
+import type { OutgoingIntent } from '../../outgoing-intent';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
-import type { OutgoingIntent, OutgoingPlace } from '../conversation/outgoing-places';
+import type { OutgoingPlace } from '../conversation/outgoing-places';
 import { awaitsOrdinarySending } from '../conversation/work-index';
-import type { SendLane } from './message-send-queue';
 
 /** A place whose message is being stored now. */
 export type OutgoingClaim = {

@@ -3,10 +3,10 @@ import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { isSentBefore, ServerRequestError } from '@/net/api/client/request-errors';
-import { beginReelSendProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
+import { beginProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
+import { laneOf } from '../../message-send-queue';
 import type { Conversation } from '../conversation/conversation';
 import { lateAudience, withAudience } from './accept-message';
-import type { SendLane } from './message-send-queue';
 
 /** Holds until an automatic attempt has ended and says when the next one may come. */
 const ATTEMPT_MS = 15_000;
@@ -78,10 +78,6 @@ export const outboxOperations = {
   },
 };
 
-export function laneOf({ voice, attachment }: Pick<ChatMessage, 'voice' | 'attachment'>): SendLane {
-  return voice || attachment ? 'media' : 'text';
-}
-
 function waitingMessage(chat: Conversation, id: string): ChatMessage | undefined {
   const { outbox, publications } = chat.pendingWork();
   return [...outbox, ...publications].find(message => message.id === id);
@@ -119,17 +115,6 @@ async function sendInTurn(chat: Conversation, message: ChatMessage): Promise<voi
     }
     throw error;
   }
-}
-
-/** Photos, videos and what is forwarded show how far they are. */
-export function beginProgress(
-  chat: object,
-  message: Pick<ChatMessage, 'id' | 'forwarded' | 'attachment' | 'voice' | 'statusStory' | 'profileCover'>,
-): ReelSendHandle | undefined {
-  const { id, forwarded, attachment, voice, statusStory, profileCover } = message;
-  const isShown = forwarded || attachment?.kind === 'image' || attachment?.kind === 'video';
-  if (!isShown || statusStory || profileCover) return undefined;
-  return beginReelSendProgress(chat, id, (attachment ?? voice)?.bytes ?? 0);
 }
 
 /** True when the peer has it already. */

@@ -2,9 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import type { MessageOptions } from '@/model/messages/message-records';
+import type { ComposerSubmission } from '../../outgoing-intent';
 import { cutAtEachWrite, newServer, startChat } from '../changes/peer-server.fixture';
 import { idOf, newChat, newFriend, text } from '../conversation/conversation.fixture';
-import type { ComposerSubmission } from './send-text';
 
 const LENGTH = 'Сообщение должно содержать от 1 до 4 000 символов.';
 const recording = { mime: 'audio/mp4', duration: 2, bytes: 3, base64: 'AAEC' } as const;

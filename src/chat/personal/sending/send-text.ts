@@ -2,7 +2,6 @@ import { isTextWithin } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
 import { validateSpecialContent } from '@/core/formats/special-content';
-import type { DraftCheckpoint } from '@/model/contacts/composer/drafts';
 import { assertShareableContact } from '@/model/contacts/unshareable-contacts';
 import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
@@ -11,20 +10,11 @@ import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
+import type { ComposerSubmission, OutgoingIntent } from '../../outgoing-intent';
 import type { Conversation } from '../conversation/conversation';
-import type { OutgoingIntent } from '../conversation/outgoing-places';
 import { canStagePeerText } from '../transport/packet-kinds';
 import { assertNotCancelled, withAudience } from './accept-message';
 import { discardPendingText, forgetPendingText, keepPendingText } from './composer-recovery';
-
-/** What a composer adds, so that its text shows at once and is safe before the history has it. */
-export type ComposerSubmission = {
-  readonly draft: DraftCheckpoint;
-  /** Drops the draft between the two: `keep` records the text as a pending one, `discard` takes that back. */
-  preserve?(keep: () => Promise<void>, discard: () => Promise<void>): Promise<void>;
-  /** The text is shown as a message. */
-  accepted(id: string): void;
-};
 
 export const sendTextOperations = {
   /**

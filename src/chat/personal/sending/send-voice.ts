@@ -4,8 +4,8 @@ import { removeVoice, saveVoice } from '@/core/storage/media/voice-store';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
+import type { OutgoingIntent } from '../../outgoing-intent';
 import type { Conversation } from '../conversation/conversation';
-import type { OutgoingIntent } from '../conversation/outgoing-places';
 import { assertNotCancelled, type OutgoingClaim, withAudience } from './accept-message';
 
 export const sendVoiceOperations = {

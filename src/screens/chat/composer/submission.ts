@@ -1,11 +1,11 @@
-export type ComposerSubmission = (
+type Submit = (
   read: () => string | undefined | Promise<string | undefined>,
   /** May call `release` before it has finished, so that the next text can go. */
   send: (text: string, release: () => void) => unknown,
 ) => Promise<void>;
 
 /** Lets one text at a time out of a composer: a second tap does nothing, and neither does a text of blanks. */
-export function createComposerSubmission(): ComposerSubmission {
+export function createComposerSubmission(): Submit {
   let holder: object | undefined;
   return async (read, send) => {
     if (holder) return;

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from 'react';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
-import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import type { OutgoingIntent } from '@/chat/outgoing-intent';
 import { t } from '@/core/i18n/language';
 import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import { MESSAGE_TOO_LONG, type ReplyReference } from '@/model/messages/message-records';

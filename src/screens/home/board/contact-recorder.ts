@@ -1,6 +1,6 @@
 import { createContext, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { awaitLocalMessageSave } from '@/chat/local-save';
-import type { OutgoingIntent } from '@/chat/personal/conversation/outgoing-places';
+import type { OutgoingIntent } from '@/chat/outgoing-intent';
 import { createRecordingControl, type RecordingState } from '@/screens/media/recording/recording-control';
 import { INTERRUPTED } from '@/screens/media/recording/recording-guards';
 import { type MessengerSource, useCallBusy, useMessengerSource } from '@/screens/shell/messenger-context';

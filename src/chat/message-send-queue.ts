@@ -1,10 +1,15 @@
 import { throwIfAborted } from '@/basics/abort';
 import { within } from '@/basics/within';
+import type { ChatMessage } from '@/model/messages/message-records';
 
 const LANES = ['text', 'media'] as const;
 
 /** Texts and media of one chat don't wait for each other. */
 export type SendLane = (typeof LANES)[number];
+
+export function laneOf({ voice, attachment }: Pick<ChatMessage, 'voice' | 'attachment'>): SendLane {
+  return voice || attachment ? 'media' : 'text';
+}
 
 /** "reserved": the message is still being prepared. "failed": it waits for another attempt, and others may pass. */
 export type SendJobState = 'reserved' | 'queued' | 'running' | 'failed';
