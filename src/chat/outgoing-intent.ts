@@ -1,5 +1,5 @@
 import { sharedTime } from '@/basics/shared-time';
-import type { DraftCheckpoint } from '@/model/contacts/composer/drafts';
+import type { DraftCheckpoint } from '@/model/messages/unsent/drafts';
 
 /** The place of a message that is still being written to the history. */
 export type OutgoingIntent = {

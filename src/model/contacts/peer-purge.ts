@@ -10,7 +10,7 @@ import { removeMarkedVideos } from '@/core/storage/media/streamed-video-marks';
 import { keyValueStore } from '@/platform/key-value-store';
 import { removePeerLetters } from '../envelopes/letter-store';
 import { forgetSharedHere } from '../messages/shared-here';
-import { removeComposerDraft } from './composer/drafts';
+import { removeComposerDraft } from '../messages/unsent/drafts';
 import { changeContacts } from './contact-list';
 import { forgetSentCover } from './own-profile/cover';
 

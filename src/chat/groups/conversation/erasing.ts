@@ -1,8 +1,8 @@
 import { clearNativeGroupNotifications } from '@/android/push/message-notices';
 import { endGroupHistory } from '@/core/storage/history/group-history';
 import { removeChallengeDraft } from '@/model/activities/challenge/drafts';
-import { removeComposerDraft } from '@/model/contacts/composer/drafts';
-import { removeComposerText } from '@/model/contacts/composer/pending-text';
+import { removeComposerDraft } from '@/model/messages/unsent/drafts';
+import { removeComposerText } from '@/model/messages/unsent/pending-text';
 import type { GroupHub } from '../hub/group-hub';
 import { empty, type GroupHistoryRecord } from './history-record';
 import { membershipKeys } from './membership-keys';

@@ -1,6 +1,6 @@
 import { hex } from '@/core/crypto/codecs';
-import { removeComposerText } from '@/model/contacts/composer/pending-text';
 import { GROUP_DELETION_MARKER_LIMIT, groupId, groupKey } from '@/model/messages/groups/group-record';
+import { removeComposerText } from '@/model/messages/unsent/pending-text';
 import type { StagedMessage } from '@/secure/lifecycle/staged/archive';
 import { clearStagedSecureChat } from '@/secure/protocol/chat/staged';
 import type { GroupConversation } from '../conversation/group-conversation';

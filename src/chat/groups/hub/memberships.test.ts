@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { type ChallengeDraft, saveChallengeDraft } from '@/model/activities/challenge/drafts';
-import { composerDrafts } from '@/model/contacts/composer/drafts';
 import type { Group } from '@/model/messages/groups/group-record';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import type { Notice } from '@/platform/notices';
 import { notices } from '@/platform/notices.memory';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person } from '../groups.fixture';

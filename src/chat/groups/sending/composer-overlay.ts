@@ -1,6 +1,6 @@
-import { PendingComposerText } from '@/model/contacts/composer/pending-messages';
 import { compareGroupMessages } from '@/model/messages/groups/group-messages';
 import type { GroupMessage } from '@/model/messages/message-records';
+import { PendingComposerText } from '@/model/messages/unsent/pending-messages';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { findOwnMessage, isWaiting } from './waiting-messages';
 

@@ -1,12 +1,12 @@
+import { parseGroupMessages } from '@/model/messages/groups/group-messages';
+import { parseTextMessage } from '@/model/messages/message-options';
+import type { GroupMessage } from '@/model/messages/message-records';
 import {
   type PendingText,
   preserveComposerText,
   readComposerTextRecovery,
   removeComposerText,
-} from '@/model/contacts/composer/pending-text';
-import { parseGroupMessages } from '@/model/messages/groups/group-messages';
-import { parseTextMessage } from '@/model/messages/message-options';
-import type { GroupMessage } from '@/model/messages/message-records';
+} from '@/model/messages/unsent/pending-text';
 import { errorText } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupWireReference } from '../conversation/history-record';

@@ -1,14 +1,14 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { validateSpecialContent } from '@/core/formats/special-content';
+import { findMessage } from '@/model/messages/history-merge';
+import { parseTextMessage } from '@/model/messages/message-options';
+import type { ChatMessage } from '@/model/messages/message-records';
 import {
   type PendingText,
   preserveComposerText,
   readComposerTextRecovery,
   removeComposerText,
-} from '@/model/contacts/composer/pending-text';
-import { findMessage } from '@/model/messages/history-merge';
-import { parseTextMessage } from '@/model/messages/message-options';
-import type { ChatMessage } from '@/model/messages/message-records';
+} from '@/model/messages/unsent/pending-text';
 import type { Conversation } from '../conversation/conversation';
 
 /**

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { composerDrafts } from '@/model/contacts/composer/drafts';
 import { createSharedLocation } from '@/model/messages/live-location';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { cutAtEachWrite, newServer, startChat } from '../changes/peer-server.fixture';
 import type { Conversation } from '../conversation/conversation';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { composerDrafts } from '@/model/contacts/composer/drafts';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { signInSomebodyNew } from '@/net/test-server/signed-in-client';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { createComposerDraft } from './composer-draft';

@@ -6,7 +6,7 @@ import {
   type ComposerDraft,
   composerDrafts,
   type DraftCheckpoint,
-} from '@/model/contacts/composer/drafts';
+} from '@/model/messages/unsent/drafts';
 import { appState } from '@/platform/app-state';
 
 const SAVE_AFTER_MS = 350;

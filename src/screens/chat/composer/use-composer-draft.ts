@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
+import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import { type ComposerDraftSession, createComposerDraft, type DraftState } from './composer-draft';
 
 /** The draft of the chat on screen; what was typed for another chat is never among it. */

@@ -1,8 +1,8 @@
 import { type RefObject, useMemo } from 'react';
 import { useWatched } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
-import type { ChatTargetKey } from '@/model/contacts/composer/drafts';
 import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/message-records';
+import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import type { ChatActions } from '@/screens/actions/shared/chat-actions';
 import { useCallBusy, useMessenger } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
