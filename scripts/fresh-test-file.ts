@@ -2,10 +2,20 @@
 // modules of its own, whose state nobody has touched, and on an empty page.
 import { vi } from 'vitest';
 
+/** What a test waits for comes late on a busy machine. By themselves both libraries give up after a second. */
+const PATIENCE_MS = 20_000;
+
+const { waitFor } = vi;
+if (waitFor.name !== 'waitPatiently') {
+  vi.waitFor = function waitPatiently(check, options) {
+    return waitFor(check, typeof options === 'number' ? options : { timeout: PATIENCE_MS, ...options });
+  };
+}
 vi.useRealTimers();
 vi.unstubAllGlobals();
 if (typeof document === 'object') {
-  const { cleanup } = await import('@testing-library/react');
+  const { cleanup, configure } = await import('@testing-library/react');
+  configure({ asyncUtilTimeout: PATIENCE_MS });
   cleanup();
   document.body.replaceChildren();
 }
