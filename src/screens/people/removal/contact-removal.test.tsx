@@ -39,7 +39,7 @@ test('a deletion runs once, can’t be left meanwhile, and closes the window whe
     fireEvent.click(button);
     fireEvent.click(button);
   });
-  await act(async () => void fireEvent.keyUp(document, { key: 'Escape' }));
+  await act(async () => void fireEvent.keyUp(document.body, { key: 'Escape' }));
   await press('Отмена');
   expect([confirm.mock.calls.length, close.mock.calls.length]).toEqual([1, 0]);
   await act(async () => finish());
