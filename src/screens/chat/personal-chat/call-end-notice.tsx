@@ -40,9 +40,12 @@ type CallEndNoticeProps = {
 /** Tells for a moment that a call is over, under the newest message. */
 export function CallEndNotice({ peer, clearedAt, failuresSince, calls }: CallEndNoticeProps) {
   useLanguage();
-  const { call, scope, failedAt } = useHub(hub => endedCall(hub?.dialogs.get(peer), clearedAt));
+  const { ended, scope, failedAt } = useHub(hub => endedCall(hub?.dialogs.get(peer)));
+  const row = calls.find(({ id }) => id === ended?.session);
+  // Of a call that nobody took, the row alone says when it was.
+  const isCleared = !row && clearedAt > 0 && Math.max(ended?.startedAt ?? 0, failedAt) <= clearedAt;
+  const call = isCleared ? undefined : ended;
   const isFailure = isStartCallFailure(call?.reason);
-  const row = calls.find(({ id }) => id === call?.session);
   const isOld = row !== undefined && row.time < sharedTime() - RECENT_MS;
   // A call that has broken off is told wherever the user is.
   const isToldHere = call && !isFailure && !isOld && !hasBrokenOff(call);
@@ -57,11 +60,10 @@ export function CallEndNotice({ peer, clearedAt, failuresSince, calls }: CallEnd
   );
 }
 
-function endedCall(dialog: Dialog | undefined, clearedAt: number) {
+function endedCall(dialog: Dialog | undefined) {
   const { call, conversation, failureTime = 0 } = dialog ?? {};
   const hasEnded = call?.phase === 'ended' && !ENDED_BEFORE.test(call.reason ?? '');
-  const isCleared = clearedAt > 0 && Math.max(call?.startedAt ?? 0, failureTime) <= clearedAt;
-  return { call: hasEnded && !isCleared ? call : undefined, scope: conversation, failedAt: failureTime };
+  return { ended: hasEnded ? call : undefined, scope: conversation, failedAt: failureTime };
 }
 
 function useTold(scope: object | undefined, session: string | undefined): boolean {
