@@ -85,17 +85,6 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
   /** And does nothing with its messages. */
   const isFree = isVisible && !isSelecting;
 
-  const search = useChatSearch({
-    messages,
-    isEnabled: isFree,
-    jump(key) {
-      options.onLeavePlace?.();
-      const found = messages.find(message => keyInChat(message) === key);
-      if (!found || !tools.showHidden(found)) options.showMessage(key);
-    },
-  });
-  const frame = useChatFrame({ isVisible, isSearching: search.open, canSee: isVisible && options.canRead });
-  const { list, visibility } = frame;
   const composer = useComposer({
     chat,
     owner,
@@ -109,6 +98,18 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     onAccepted: () => showNewest(true),
   });
   const { isVoiceBusy, attaching } = composer;
+  const canSearch = isFree && !isVoiceBusy;
+  const search = useChatSearch({
+    messages,
+    isEnabled: canSearch,
+    jump(key) {
+      options.onLeavePlace?.();
+      const found = messages.find(message => keyInChat(message) === key);
+      if (!found || !tools.showHidden(found)) options.showMessage(key);
+    },
+  });
+  const frame = useChatFrame({ isVisible, isSearching: search.open, canSee: isVisible && options.canRead });
+  const { list, visibility } = frame;
   useChatRequest(owner, target, () => showNewest(false));
 
   const exit = useSteadyHandler(() => {
@@ -156,7 +157,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     /** What the header of the chat leads to. */
     ways: {
       isSearchOpen: search.open,
-      canSearch: isFree,
+      canSearch,
       onBack: options.onBack,
       onSearch() {
         composer.setEmojiOpen(false);
