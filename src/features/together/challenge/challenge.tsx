@@ -59,13 +59,14 @@ type ShownChallenges = {
 };
 
 function shownMessage(entry: ToolEntry, { open, ...props }: ShownChallenges): ToolMessage | undefined {
-  const { roots, rootOf } = props.challenges.current() ?? {};
-  const root = rootOf?.get(entryKey(entry));
+  const { roots, rootOf, hidden } = props.challenges.current() ?? {};
+  const key = entryKey(entry);
+  const root = rootOf?.get(key);
   const thread = root && roots?.get(root);
   if (!thread) return undefined;
   const show = () => open(entryRef(thread.root.entry));
   // An answer that came too late is a photo as any other.
-  if (challengeMessage(entry.message)?.kind === 'entry') return { open: show };
+  if (challengeMessage(entry.message)?.kind === 'entry') return hidden?.has(key) ? { open: show } : undefined;
   return { open: show, card: <Card {...props} entry={entry} root={root} onOpen={show} /> };
 }
 

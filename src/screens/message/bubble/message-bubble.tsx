@@ -23,6 +23,7 @@ import { AuthorLine } from './author-line';
 import { type BubbleKind, bubbleKind } from './bubble-kind';
 import type { MessageBubbleProps } from './bubble-props';
 import { clockTime, MessageState, MetaLine } from './meta-line';
+import { OpenTool } from './open-tool';
 import { QuotedChatContext, useTrueQuote } from './quoted-message';
 import { GroupReactions, PersonalReactions } from './reactions';
 import { ReplyQuote, StoryReplyQuote } from './reply-quote';
@@ -109,6 +110,8 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
           outset={Math.max(0, kind.sideInset - 4)}
         />
       )}
+      {/* A photo has its own menu for that. */}
+      {open && message.attachment?.kind !== 'image' && !props.previewContent && !filling && <OpenTool onPress={open} />}
       {groupReactions?.length ? (
         <GroupReactions reactions={groupReactions} onPress={props.onReactionPress} />
       ) : (
