@@ -12,7 +12,7 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 
-const PICTURE = chatUiSize(44);
+const PICTURE = chatUiSize(58);
 
 export type HeaderWays = {
   isSearchOpen: boolean;
