@@ -1,5 +1,4 @@
 import { StyleSheet, View } from 'react-native';
-import { parsePhotoPointQuote } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ReplyReference } from '@/model/messages/message-records';
@@ -26,7 +25,7 @@ export function MessageReplyPreview({ reply, peerKey, peerName, onCancel }: Mess
           {`${t('Ответ ·')} ${reply.author === peerKey ? peerName : t('Вы')}`}
         </SectionText>
         <SectionText numberOfLines={2} style={[styles.text, { color: colors.text }]}>
-          {parsePhotoPointQuote(reply.text) ? `📍 ${t('Покажи где')}` : text}
+          {text}
         </SectionText>
       </View>
       <CloseButton size={18} label={t('Отменить ответ')} onPress={onCancel} style={styles.close} />

@@ -24,7 +24,7 @@ import { type BubbleKind, bubbleKind } from './bubble-kind';
 import type { MessageBubbleProps } from './bubble-props';
 import { clockTime, MessageState, MetaLine } from './meta-line';
 import { OpenTool } from './open-tool';
-import { QuotedChatContext, useTrueQuote } from './quoted-message';
+import { photoQuestion, QuotedChatContext, useTrueQuote } from './quoted-message';
 import { GroupReactions, PersonalReactions } from './reactions';
 import { ReplyQuote, StoryReplyQuote } from './reply-quote';
 import { type ToolMessage, useToolMessage } from './tool-message';
@@ -136,6 +136,7 @@ function ForwardedMark({ isOnPicture }: { isOnPicture: boolean }) {
 }
 
 function Quote({
+  message,
   reply,
   peerKey,
   peerName,
@@ -145,7 +146,7 @@ function Quote({
   isOnPicture,
 }: MessageBubbleProps & { reply: ReplyReference; isOnPicture: boolean }) {
   useLanguage();
-  const quote = useTrueQuote(reply);
+  const quote = useTrueQuote(reply, message);
   const { author, story } = reply;
   const nameOf = usePart(useContext(QuotedChatContext), chat => chat.nameOf);
   const name = resolveAuthorName?.(author) ?? (author === peerKey ? peerName || t('Контакт') : nameOf(author));
@@ -178,10 +179,11 @@ function Body(props: BodyProps): ReactNode {
     return <VoiceMessagePlayer message={message} peerKey={peerKey} mediaSource={mediaSource} footer={metaLine()} />;
   }
   if (kind.singleEmoji) return <SingleEmoji emoji={message.text.trim()} meta={metaLine()} />;
-  const [fontSize, lineHeight] = compact ? [20, 26] : [22, 30];
+  const question = photoQuestion(message);
+  const [fontSize, lineHeight] = question ? [15, 21] : compact ? [20, 26] : [22, 30];
   return (
     <TextMessageContent
-      text={readableText(message.text)}
+      text={readableText(question?.text ?? message.text)}
       meta={metaLine}
       metaKey={metaKey(message, hasStatus)}
       outset={chatUiSize(outset)}

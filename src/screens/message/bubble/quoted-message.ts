@@ -1,13 +1,13 @@
 import { createContext, useContext } from 'react';
 import { createKeptRecord, usePart, type WatchedRecord } from '@/basics/use-part';
 import { attachmentLabel } from '@/core/formats/attachment';
-import { parsePhotoPointQuote } from '@/core/formats/photo-point';
+import { parsePhotoPointQuote, photoPointQuestionContent } from '@/core/formats/photo-point';
 import { parseVoiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
 import { challengeMessage } from '@/model/activities/challenge/packet';
 import { challengeDisplayText } from '@/model/activities/challenge/presentation';
 import { previewText, readableText } from '@/model/activities/packet-text';
-import { quotableText } from '@/model/activities/photo-point/texts';
+import { parsePhotoPointAction, quotableText } from '@/model/activities/photo-point/texts';
 import type { AnyMessage, MessageRef, ReplyReference } from '@/model/messages/message-records';
 
 /** How a reply names what it answers. */
@@ -38,21 +38,28 @@ export const QuotedChatContext = createContext<WatchedRecord<QuotedChat>>(
   createKeptRecord<QuotedChat>({ messageOf: () => undefined, nameOf: () => t('Вы') }),
 );
 
+/** What a message asks about a place on the photo that it answers, and what that is about; nothing for all others. */
+export function photoQuestion({ replyTo, text }: AnyMessage): { topic?: string; text: string } | undefined {
+  return parsePhotoPointQuote(replyTo?.text)?.kind === 'question' ? photoPointQuestionContent(text) : undefined;
+}
+
 /**
- * What a quote shows. A message that is here speaks for itself: the words in the quote are those of whoever answers, who may
- * put anything into the mouth of others.
+ * What a quote shows, in a message or above the field where the answer is being written. A message that is here speaks for
+ * itself: the words in the quote are those of whoever answers, who may put anything into the mouth of others.
  */
-export function useTrueQuote(reply: ReplyReference): ReplyReference {
+export function useTrueQuote(reply: ReplyReference, answer?: AnyMessage): ReplyReference {
   const quoted = usePart(useContext(QuotedChatContext), ({ messageOf }) => messageOf(reply));
-  if (!quoted || quoted.deleted) return { ...reply, text: readableText(reply.text) };
+  // Where it is on the photo is written for the app.
+  const isPlace = !!(parsePhotoPointQuote(reply.text) ?? parsePhotoPointAction(reply.text));
+  const topic = answer && photoQuestion(answer)?.topic;
+  const part = isPlace ? `📍 ${topic ?? t('Покажи где')}` : readableText(reply.text);
+  if (!quoted || quoted.deleted) return { ...reply, text: part };
   const own = replyReference(quoted, reply.author);
-  // A question about a place on a photo says where that is, and one about a moment of a voice message when.
-  const isAboutPart =
-    (quoted.attachment && parsePhotoPointQuote(reply.text)) || parseVoiceDiscussionQuote(reply.text) !== undefined;
+  const isAboutPart = (quoted.attachment && isPlace) || parseVoiceDiscussionQuote(reply.text) !== undefined;
   return {
     ...pictured(quoted, reply.thumbnail),
     ...own,
-    text: isAboutPart ? readableText(reply.text) : (stepText(quoted) ?? previewText(own.text)),
+    text: isAboutPart ? part : (stepText(quoted) ?? previewText(own.text)),
   };
 }
 
