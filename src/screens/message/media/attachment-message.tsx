@@ -39,7 +39,7 @@ export function AttachmentMessage({
   const source = useMediaSource(mediaSource, peerKey);
   const { from, status, attachment, mediaDownload } = message;
   const isPlayable = useIsPlayable(source, message);
-  const isPending = streamedVideoState(message) === 'leaving' || (mediaDownload && !isPlayable);
+  const isPending = streamedVideoState(message) === 'leaving' || (mediaDownload !== undefined && !isPlayable);
   if (attachment!.kind === 'file') {
     return mediaDownload ? (
       <PendingFile message={message} source={source} />
@@ -49,7 +49,7 @@ export function AttachmentMessage({
   }
   const isLeaving = from === 'me' && (status === 'pending' || status === 'queued');
   return (
-    <MediaFrame attachment={attachment!} ratio={ratio} overlay={overlay}>
+    <MediaFrame attachment={attachment!} ratio={ratio} isPending={isPending} overlay={overlay}>
       {isPending ? (
         <PendingMedia message={message} source={source} isTile={isTile} />
       ) : (

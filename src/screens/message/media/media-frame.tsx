@@ -15,6 +15,8 @@ type MediaFrameProps = {
   attachment: Attachment;
   /** Width by height. */
   ratio: number;
+  /** It isn't here yet, so nobody knows how long it is. */
+  isPending: boolean;
   /** The time and what became of the message. */
   overlay: ReactNode;
   /** Lies over the little preview. */
@@ -22,14 +24,14 @@ type MediaFrameProps = {
 };
 
 /** The place of a photo or video. What is loaded or fails in it moves nothing around it. */
-export function MediaFrame({ attachment, ratio, overlay, children }: MediaFrameProps) {
+export function MediaFrame({ attachment, ratio, isPending, overlay, children }: MediaFrameProps) {
   useLanguage();
   const { bytes, delivery, roundVideo } = attachment;
   const [seconds, tellLength] = useState(0);
   const length = seconds ? voiceTime(seconds) : '—:—';
   const below = (
     <PlainView style={roundVideo ? styles.below : styles.bottom}>
-      <SectionText style={styles.size}>{roundVideo ? length : fileSize(bytes)}</SectionText>
+      <SectionText style={styles.size}>{roundVideo && !isPending ? length : fileSize(bytes)}</SectionText>
       {overlay}
     </PlainView>
   );
