@@ -1,9 +1,10 @@
-import type { View } from 'react-native';
+import { StyleSheet, type View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
 import type { AlbumTileBindings } from '@/screens/message/bubble/bubble-props';
 import { useChatPart } from '@/screens/shell/use-chat-part';
+import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { MessageSendRetry } from '../notices/send-retry';
 
 type TileOptions<Message> = {
@@ -43,5 +44,8 @@ function PhotoRetry({ chat, photo, retry }: PhotoRetryProps) {
     sending: chat?.outgoingSending(photo.id),
     error: chat?.outgoingError(photo.id),
   }));
-  return <MessageSendRetry retry={retry} error={error} sending={sending} filename={photo.attachment?.name} />;
+  const filename = photo.attachment?.name;
+  return <MessageSendRetry retry={retry} error={error} sending={sending} filename={filename} style={styles.retry} />;
 }
+
+const styles = StyleSheet.create({ retry: { paddingTop: chatUiSize(7), paddingHorizontal: chatUiSize(9) } });

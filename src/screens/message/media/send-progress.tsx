@@ -105,7 +105,14 @@ const styles = StyleSheet.create({
     borderColor: '#ffffff40',
     borderRadius: chatUiSize(12),
   },
-  line: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', gap: chatUiSize(8) },
+  line: {
+    flexDirection: 'row',
+    // On a photo of an album there is no room for both beside each other.
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    columnGap: chatUiSize(8),
+  },
   circle: {
     ...StyleSheet.absoluteFill,
     alignItems: 'center',
