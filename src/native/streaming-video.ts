@@ -152,7 +152,7 @@ export type StreamingVideoModule = {
   addListener(event: 'onMediaV2DownloadActivity', listener: (event: { requestId: string }) => void): { remove(): void };
 };
 
-/** Null on a phone without the module: there videos are sent as files. */
-export function streamingVideoModule(): StreamingVideoModule | null {
+/** A phone without the module has only what receives videos, and sends its own as files. */
+export function streamingVideoModule(): Partial<StreamingVideoModule> {
   return findNativeModule<StreamingVideoModule>('ZidaZiver') ?? streamingVideoStandIn;
 }

@@ -1,4 +1,4 @@
-import { pbkdf2 } from 'node:crypto';
+import { createHash, pbkdf2 } from 'node:crypto';
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { x25519 } from '@noble/curves/ed25519.js';
 
@@ -34,6 +34,16 @@ function createCipher({ isCipher, cipherType, cipherKey, iv }: CipherOptions) {
 /** The native objects of `react-native-quick-crypto` that the app takes. */
 const objects: Record<string, object> = {
   CipherFactory: { createCipher },
+  get Hash() {
+    let hash = createHash('sha256');
+    return {
+      createHash(name: string) {
+        hash = createHash(name);
+      },
+      update: (bytes: ArrayBuffer) => void hash.update(new Uint8Array(bytes)),
+      digest: () => new Uint8Array(hash.digest()).buffer,
+    };
+  },
   EdKeyPair: {
     diffieHellman: (secret: ArrayBuffer, open: ArrayBuffer) =>
       x25519.getSharedSecret(new Uint8Array(secret), new Uint8Array(open)).slice().buffer,

@@ -95,7 +95,7 @@ export function useCacheUpkeep(): void {
     const first = setTimeout(() => {
       void trim();
       void streamingVideoModule()
-        ?.mediaV2TidyUp?.()
+        .mediaV2TidyUp?.()
         .catch(() => {});
     }, FIRST_TRIM_MS);
     const others = setInterval(trim, TRIM_EVERY_MS);

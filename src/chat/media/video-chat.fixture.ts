@@ -41,6 +41,7 @@ export function videoDevice(relay: Relay) {
     };
   };
   device.runtime = {
+    canSend: true,
     adaptiveUploadBatches: true,
     fastReceiveReconcile: false,
     keys: {

@@ -3,17 +3,8 @@ import { isIdentifier } from '@/basics/record-checks';
 import { files } from '@/platform/files';
 import type { StreamingVideoModule } from '../streaming-video';
 import { dropAbandonedVideos } from './streaming-video/abandoned';
-import { discardBatch } from './streaming-video/held-batches';
 import { canPlayLive, liveAddress } from './streaming-video/live-playback';
-import {
-  cancelRequest,
-  closeDownload,
-  downloadActivity,
-  nextBatch,
-  openDownload,
-  readBatch,
-  uploadBatch,
-} from './streaming-video/network';
+import { uploadBatch } from './streaming-video/network';
 import {
   beginProducer,
   dropProducer,
@@ -25,14 +16,9 @@ import {
   resumeProducer,
   startProducer,
 } from './streaming-video/producers';
-import {
-  acceptSegments,
-  finishReceiving,
-  forgetReceived,
-  installReceiver,
-  receivedSegments,
-} from './streaming-video/receivers';
-import { finishedCopy, finishedFolder } from './streaming-video/segment-store';
+import { forgetReceived } from './streaming-video/receivers';
+import { receivingOperations } from './streaming-video/receiving';
+import { finishedFolder } from './streaming-video/segment-store';
 import { sealSegment } from './streaming-video/segment-thread';
 import { forgetSenderKey, holdSenderKey, keyOf, releaseKey, reopenSenderKey } from './streaming-video/transfer-keys';
 
@@ -46,7 +32,9 @@ function tidyUp(): Promise<void> {
   return tidying;
 }
 
-export const streamingVideoStandIn: StreamingVideoModule | null = {
+export const streamingVideoStandIn: StreamingVideoModule = {
+  ...receivingOperations(tidyUp),
+
   async mediaV2CreateProducer(source, options) {
     await tidyUp();
     return openProducer(await files.open(source), options);
@@ -76,34 +64,20 @@ export const streamingVideoStandIn: StreamingVideoModule | null = {
     await tidyUp();
     return reopenSenderKey(transferId);
   },
-  async mediaV2InstallReceiverKey(transferId, keyHex, openManifest) {
-    await tidyUp();
-    return installReceiver(transferId, keyHex, openManifest);
-  },
   async mediaV2Release(handle, keep) {
     const released = releaseKey(handle);
     if (!released || keep) return;
     await (released.side === 'sender' ? forgetSenderKey : forgetReceived)(released.transferId);
   },
 
-  mediaV2ReceiverSnapshot: async handle => receivedSegments(handle),
-  mediaV2AcceptReceiver: (handle, batch, indices) => acceptSegments(handle, batch.ref, indices),
   mediaV2PlayableReceiver: async (handle, contiguous) =>
     contiguous < 2 || !canPlayLive ? null : liveAddress(keyOf(handle).transferId),
-  mediaV2FinalizeReceiver: finishReceiving,
-  async mediaV2Resource(transferId, direction, digest, bytes) {
-    const uri = finishedCopy(direction, transferId, digest);
-    const size = (await files.info(uri))?.size;
-    if (size !== bytes) throw new Error('There is no finished copy of this video');
-    return { uri, bytes };
-  },
   async mediaV2RemoveTransfer(transferId, direction) {
     if (!isIdentifier(transferId, 32)) throw new Error('Invalid video transfer');
     await tidyUp();
     await (direction === 'send' ? removeSent : forgetReceived)(transferId);
     await files.remove(finishedFolder(direction, transferId));
   },
-  mediaV2TidyUp: tidyUp,
 
   mediaV2UploadBatch: (requestId, origin, path, headers, transferId, segments) =>
     uploadBatch(requestId, origin + path, headers, transferId, () =>
@@ -114,14 +88,4 @@ export const streamingVideoStandIn: StreamingVideoModule | null = {
         }),
       ),
     ),
-  mediaV2ReadBatch: (requestId, origin, path, headers, transferId, indices) =>
-    readBatch(requestId, origin + path, headers, transferId, indices),
-  mediaV2DiscardReadBatch: async ref => discardBatch(ref),
-  mediaV2OpenDownload: (requestId, origin, path, headers, transferId, _from, end) =>
-    openDownload(requestId, origin + path, headers, transferId, end),
-  mediaV2NextDownload: nextBatch,
-  mediaV2CloseDownload: async requestId => closeDownload(requestId),
-  mediaV2CancelNetwork: async requestId => cancelRequest(requestId),
-  mediaV2DownloadActivitySupported: () => true,
-  addListener: (_event, listener) => ({ remove: downloadActivity.add(listener) }),
 };

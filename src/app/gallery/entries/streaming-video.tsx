@@ -1,7 +1,7 @@
 import { createElement, useRef, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { openVideo } from '@/native/open-video';
-import { streamingVideoModule } from '@/native/streaming-video';
+import { type StreamingVideoModule, streamingVideoModule } from '@/native/streaming-video';
 import type { GalleryEntry } from '../entries';
 
 const TRANSFER = '1f'.repeat(16);
@@ -17,7 +17,7 @@ function StreamingVideo() {
   async function encode(file: File) {
     started.current = performance.now();
     setReport([]);
-    const video = streamingVideoModule()!;
+    const video = streamingVideoModule() as StreamingVideoModule;
     const { producerRef, ...plan } = await video.mediaV2CreateProducer(URL.createObjectURL(file), {
       name: 'video.mp4',
       profile: '1080p',

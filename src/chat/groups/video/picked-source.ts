@@ -15,7 +15,7 @@ import type { GroupVideoSource } from './streaming-send';
 const POSTER_BYTES = 2 * 2 ** 20;
 
 /** Whether this device gives a group's video away while it encodes it. */
-export const canStreamGroupVideos = (): boolean => !!streamingVideoModule()?.groupVideoFragment;
+export const canStreamGroupVideos = (): boolean => !!streamingVideoModule().groupVideoFragment;
 
 /** Begins to encode a picked video. `hd` is the best quality that there is. */
 export async function openGroupVideoSource(

@@ -38,10 +38,9 @@ const older: {
 const OUTDATED = 'Обновите Rivu: устройство не поддерживает потоковое видео.';
 const CANCELLED = 'Передача видео отменена.';
 
-/** An operation of the device's module; nothing when this build of the app lacks it. Fails when the module is gone. */
+/** An operation of the device's module; nothing when this build of the app lacks it. */
 export function offered<Name extends keyof StreamingVideoModule>(name: Name): StreamingVideoModule[Name] | undefined {
-  const module: Offered | null = streamingVideoModule();
-  if (!module) throw new Error(OUTDATED);
+  const module: Offered = streamingVideoModule();
   const operation = (module[name] ?? older[name]?.(module)) as StreamingVideoModule[Name] | undefined;
   // A native module is no ordinary object: its operations want to be called as its own.
   return operation?.bind(module) as StreamingVideoModule[Name] | undefined;

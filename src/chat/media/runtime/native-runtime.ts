@@ -10,6 +10,8 @@ export type VideoDirection = 'send' | 'receive';
 
 /** What a chat does with the device's streamed video. There is one for the life of the app. */
 export type MediaV2Runtime = {
+  /** False on a device that only receives such videos, and sends its own as files. */
+  readonly canSend: boolean;
   /** A sender may adapt the size of its uploads to the connection. */
   readonly adaptiveUploadBatches: boolean;
   /** Videos that wait for their sender are looked after at a quick pace. */
@@ -50,7 +52,7 @@ let runtime: MediaV2Runtime | undefined;
 
 /** Nothing on a device that can't stream video: older builds of the phone's module know nothing of it. */
 export function mediaV2Runtime(): MediaV2Runtime | undefined {
-  if (!streamingVideoModule()?.mediaV2InstallReceiverKey) return undefined;
+  if (!streamingVideoModule().mediaV2InstallReceiverKey) return undefined;
   runtime ??= createRuntime();
   return runtime;
 }
@@ -93,6 +95,7 @@ function createRuntime(): MediaV2Runtime {
     }),
   };
   return {
+    canSend: offered('mediaV2CreateProducer') !== undefined,
     adaptiveUploadBatches: true,
     fastReceiveReconcile: false,
     keys,

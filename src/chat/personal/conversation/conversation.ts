@@ -212,7 +212,7 @@ export class Conversation implements OpenChat {
   }
 
   get streamsVideo(): boolean {
-    return this.hooks.mediaV2() !== undefined;
+    return this.hooks.mediaV2()?.canSend === true;
   }
 
   get publicKey(): string {

@@ -36,7 +36,7 @@ export async function removeStreamedVideo(
 export async function removeMarkedVideos(keys: readonly string[]): Promise<void> {
   for (const key of keys) {
     const [, from, id] = MARK.exec(key) ?? [];
-    if (id) await streamingVideoModule()?.mediaV2RemoveTransfer?.(id, from === 'me' ? 'send' : 'receive');
+    if (id) await streamingVideoModule().mediaV2RemoveTransfer?.(id, from === 'me' ? 'send' : 'receive');
   }
 }
 

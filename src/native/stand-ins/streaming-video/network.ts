@@ -1,3 +1,4 @@
+import { concatBytes } from '@noble/ciphers/utils.js';
 import { followWithin } from '@/basics/abort';
 import { createListeners } from '@/basics/listeners';
 import { streamingFetch } from '@/platform/http';
@@ -130,7 +131,7 @@ export async function nextBatch(requestId: string): Promise<HeldBatch | null> {
       length += value.length;
       downloadActivity.notify({ requestId });
     }
-    download.waiting = new Uint8Array(await new Blob(pieces as BlobPart[]).arrayBuffer());
+    download.waiting = concatBytes(...pieces);
   }
 }
 

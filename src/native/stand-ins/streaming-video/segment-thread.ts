@@ -1,16 +1,9 @@
-import { createWorkerCalls } from '@/basics/worker-calls';
-import { type SealedSegment, segmentJobs } from './segment-sealing';
+import { segmentJobs } from './segment-sealing';
 
-const call = createWorkerCalls<typeof segmentJobs>(
-  () => new Worker(new URL('./segment-worker', location.href)),
-  'The video segment worker failed',
-  segmentJobs,
-);
+// A phone's cipher is native, and quick enough to stay where it is.
 
-// On a thread of its own: a segment takes so long that the page would stumble, and the encoder wait for it.
+export const sealSegment = async (...args: Parameters<typeof segmentJobs.sealSegment>) =>
+  segmentJobs.sealSegment(...args);
 
-export const sealSegment = (...args: Parameters<typeof segmentJobs.sealSegment>) => call('sealSegment', ...args);
-
-/** What travels to a worker takes all the memory along that it is a view into: here a whole download. */
-export const openSegment = (key: Uint8Array, { index, nonce, ciphertext }: SealedSegment) =>
-  call('openSegment', key, { index, nonce: nonce.slice(), ciphertext: ciphertext.slice() });
+export const openSegment = async (...args: Parameters<typeof segmentJobs.openSegment>) =>
+  segmentJobs.openSegment(...args);
