@@ -106,6 +106,7 @@ browserTest(
       await clara.getByText(/^(0:0[1-9]) . \1$/).waitFor();
       await pick(clara, await film(clara, 'lake.mp4', 3, 640, 360));
       await clara.getByRole('button', { name: 'Отправить (1)' }).click();
+      await anna.until('a still of the lake', async () => (await anna.do('picture')).includes('.mp4.rivu-preview'));
       await anna.press('Воспроизвести видео');
 
       const press = (name: string) => clara.getByRole('button', { name, exact: true }).click();

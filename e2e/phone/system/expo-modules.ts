@@ -3,7 +3,9 @@ import fs from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate, setTimeout } from 'node:timers';
 import { pathToFileURL } from 'node:url';
-import { defineView, NativeFailure, nativeModule, SharedObject, SharedRef } from './expo-core';
+import Jimp from 'jimp-compact';
+import { defineView, NativeFailure, nativeModule, SharedObject, threaded } from './expo-core';
+import { PictureRef } from './expo-pictures';
 
 /** Texts that outlive the app, in one file. */
 function storedTexts(path: string) {
@@ -127,7 +129,9 @@ export function smallModules(language: string, may: (permission: string) => bool
   };
 }
 
-/** `expo-video`: every film lasts a second, and shows nothing. */
+const GREY = 0x808080ff;
+
+/** `expo-video`: every film lasts a second, and is grey. */
 export function videoModule() {
   for (const view of ['SurfaceVideoView', 'TextureVideoView']) {
     defineView(
@@ -136,6 +140,7 @@ export function videoModule() {
       ['onFirstFrameRender'],
     );
   }
+  class VideoThumbnail extends PictureRef {}
   class VideoPlayer extends SharedObject {
     status = 'loading';
     playing = false;
@@ -168,6 +173,9 @@ export function videoModule() {
       this.emit('playingChange', { isPlaying: false });
     }
     replace() {}
+    generateThumbnailsAsync = threaded('VideoPlayer.generateThumbnailsAsync', async (times: number[]) =>
+      times.map(() => new VideoThumbnail(new Jimp(160, 90, GREY))),
+    );
   }
-  return nativeModule('ExpoVideo', { VideoPlayer, VideoThumbnail: class extends SharedRef {}, ViewPrototypes: {} });
+  return nativeModule('ExpoVideo', { VideoPlayer, VideoThumbnail, ViewPrototypes: {} });
 }

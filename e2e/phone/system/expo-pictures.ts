@@ -78,6 +78,13 @@ export function documentPickerModule(folder: string, choose: () => Promise<strin
   });
 }
 
+/** A picture that another module has in memory. */
+export class PictureRef extends SharedRef {
+  constructor(readonly picture: Jimp) {
+    super();
+  }
+}
+
 /** `expo-image-manipulator`. */
 export function manipulatorModule(folder: string, offered: ReadonlyMap<string, string>) {
   class Image extends SharedRef {
@@ -101,7 +108,7 @@ export function manipulatorModule(folder: string, offered: ReadonlyMap<string, s
 
   class Context extends SharedObject {
     private readonly steps: ((picture: Jimp) => Jimp)[] = [];
-    constructor(private readonly source: string) {
+    constructor(private readonly source: string | PictureRef) {
       super();
     }
     resize({ width, height }: Size) {
@@ -121,15 +128,22 @@ export function manipulatorModule(folder: string, offered: ReadonlyMap<string, s
       return this;
     }
     renderAsync = threaded('Context.renderAsync', async () => {
-      const picture = await Jimp.read(offered.get(this.source) ?? fileURLToPath(this.source)).catch((error: Error) => {
-        throw new NativeFailure('ERR_IMAGE_LOADING_FAILED', `Could not load the image\n→ Caused by: ${error.message}`);
-      });
+      const { source } = this;
+      const picture =
+        source instanceof PictureRef
+          ? source.picture.clone()
+          : await Jimp.read(offered.get(source) ?? fileURLToPath(source)).catch((error: Error) => {
+              throw new NativeFailure(
+                'ERR_IMAGE_LOADING_FAILED',
+                `Could not load the image\n→ Caused by: ${error.message}`,
+              );
+            });
       return new Image(this.steps.reduce((changed, step) => step(changed), picture));
     });
   }
   return nativeModule('ExpoImageManipulator', {
     Context,
     Image,
-    now: { manipulate: (uri: string) => new Context(uri) },
+    now: { manipulate: (source: string | PictureRef) => new Context(source) },
   });
 }

@@ -5,6 +5,7 @@ declare module 'jimp-compact' {
     constructor(width: number, height: number, colour: number);
     static read(path: string): Promise<Jimp>;
     readonly bitmap: { readonly width: number; readonly height: number };
+    clone(): Jimp;
     resize(width: number, height: number): Jimp;
     crop(x: number, y: number, width: number, height: number): Jimp;
     rotate(degrees: number): Jimp;
