@@ -1,6 +1,8 @@
 import { createVideoPlayer as createPlayer } from 'expo-video';
 import { createListeners } from '@/basics/listeners';
 import { canonicalAddress } from './file-address';
+import { files } from './files';
+import { indexedFilm } from './indexed-film';
 import { NEW_VIDEO, type VideoStatus } from './video-status';
 
 /** Plays one video, from where it stands. A `VideoView` shows its pictures. */
@@ -36,6 +38,21 @@ export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
     status = { ...status, ...news };
     changes.notify();
   };
+  // In a film without an index the phone finds nothing but its beginning. Only who looks for a place waits for a copy.
+  let hasPlaces = false;
+  let isReleased = false;
+  let goal: number | undefined;
+  let copy: Promise<string | undefined> | undefined;
+  async function findPlaces(): Promise<void> {
+    copy = indexedFilm(uri).catch(() => undefined);
+    const indexed = await copy;
+    if (isReleased) return;
+    if (indexed) await phone.replaceAsync(indexed).catch(() => {});
+    hasPlaces = true;
+    if (goal !== undefined && !isReleased) phone.currentTime = goal;
+    goal = undefined;
+  }
+
   const subscriptions = [
     phone.addListener('statusChange', ({ status: state }) => {
       // At its end it is "idle" again, and can be played all the same.
@@ -48,7 +65,7 @@ export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
     ),
     phone.addListener('timeUpdate', ({ currentTime }) => {
       // It also ticks while it stands still.
-      if (status.isPlaying && currentTime !== status.position) change({ position: currentTime });
+      if (status.isPlaying && goal === undefined && currentTime !== status.position) change({ position: currentTime });
     }),
     phone.addListener('playToEnd', () => {
       // It still wants to play, and would as soon as somebody sends it back.
@@ -64,7 +81,11 @@ export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
     play: () => phone.play(),
     pause: () => phone.pause(),
     seek(seconds) {
-      phone.currentTime = seconds;
+      if (hasPlaces || (seconds === 0 && !copy)) phone.currentTime = seconds;
+      else {
+        goal = seconds;
+        if (!copy) void findPlaces().catch(() => {});
+      }
       change({ position: seconds, hasEnded: false });
     },
     setMuted(muted) {
@@ -77,8 +98,12 @@ export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
       phone.audioMixingMode = 'mixWithOthers';
     },
     release() {
+      isReleased = true;
       for (const subscription of subscriptions) subscription.remove();
       phone.release();
+      void copy?.then(async indexed => {
+        if (indexed) await files.remove(indexed);
+      });
     },
   };
   phonePlayers.set(player, phone);

@@ -173,6 +173,7 @@ export function videoModule() {
       this.emit('playingChange', { isPlaying: false });
     }
     replace() {}
+    replaceAsync = threaded('VideoPlayer.replaceAsync', async () => {});
     generateThumbnailsAsync = threaded('VideoPlayer.generateThumbnailsAsync', async (times: number[]) =>
       times.map(() => new VideoThumbnail(new Jimp(160, 90, GREY))),
     );
