@@ -137,6 +137,21 @@ test('the archives of secure chats are whole with every one of their records, an
   }
 });
 
+test.each([
+  'secure-staged.v3:*:index',
+  `secure-staged.v3:*:receipt:${peer}`,
+  'security-events.v3:*',
+  'secure-retirements.v3:*',
+  'legacy-story-review.v3:*:index',
+  'secure-stories.v3:*:received',
+  'secure-stories.v3:*:publication-counter',
+])('whoever makes a backup with a damaged %s reads that there is none', name => {
+  const { identity } = device;
+  const inspector = new SecureArchiveBackupInspector(identity, sha256);
+  const damaged = encryptLocal({ v: 3, rows: [{}] }, identity, randomBytes);
+  expect(() => inspector.ledger(`roda.${name.replace('*', identity.publicKey)}`, damaged)).toThrow(INCOMPLETE);
+});
+
 test('a backup waits for what is still being written or sent', async () => {
   const { identity } = device;
   const index = `roda.secure-protocol-recovery.v3:${identity.publicKey}:index`;

@@ -83,7 +83,10 @@ export class SecureArchiveBackupInspector {
     const digest = await this.#hex(encodeUtf8(secureCanonical(value)));
     this.#blobs.set(key, { bytes: sealed.length, digest, ...(READ_AGAIN.test(key) && { value }) });
     if (!key.startsWith(`${legacyArchivePrefix(owner)}:manifest:`)) return;
-    const { link } = (value as LegacyArchiveManifest).descriptor;
+    const { descriptor } = value as LegacyArchiveManifest;
+    // Its source has the same token, and so says the same.
+    demandWhole((await this.#hex(encodeUtf8(secureCanonical(descriptor)))) === lastName(key));
+    const { link } = descriptor;
     if (link.kind === 'outgoing') {
       this.#cancellationHashes.set(lastName(key), await this.#hex(encodeUtf8(link.key)));
     }

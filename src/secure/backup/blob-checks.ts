@@ -13,7 +13,7 @@ import {
 import { parseLegacyRecoveryBody, parseLegacyRecoveryPart } from '../protocol/journals/legacy-inbox-review';
 import { parseSecureRecoveryArchiveRecord } from '../protocol/records/recovery-records';
 import { parseSecureStoryDraft } from '../protocol/records/stories';
-import { demandWhole, readArchiveKey } from './ledger-checks';
+import { demandWhole, readArchiveKey, whole } from './ledger-checks';
 
 const LONGEST_REASON = 4096;
 const LONGEST_OLD_STORY = 30_000;
@@ -41,12 +41,12 @@ const CHECKS: { readonly [archive: string]: Check } = {
     else parseLegacyArchivePart(value, owner, token, Number(index));
   },
 
-  'secure-staged': value => void parseStagedRecord(value),
+  'secure-staged': value => void whole(() => parseStagedRecord(value)),
 
   'secure-quarantine'(value, _owner, [id]) {
     demandWhole(isExactRecord(value, ['v', 'entry', 'reason', 'time']) && value.v === 3);
     demandWhole(isTextWithin(value.reason, 0, LONGEST_REASON) && isIntegerWithin(value.time, 0));
-    demandWhole(parseSecureRelayEntry(value.entry).queueId === id);
+    demandWhole(whole(() => parseSecureRelayEntry(value.entry)).queueId === id);
   },
 
   'secure-media-draft'(value, _owner, [room, id]) {
@@ -59,7 +59,7 @@ const CHECKS: { readonly [archive: string]: Check } = {
 
   'secure-stories'(value, owner, [lane, author = '', id = '']) {
     if (lane === 'received') {
-      parseReceivedSecureStory(value, owner, { author, id });
+      whole(() => parseReceivedSecureStory(value, owner, { author, id }));
       return;
     }
     const draft = parseSecureStoryDraft(value, STORED);
@@ -67,7 +67,7 @@ const CHECKS: { readonly [archive: string]: Check } = {
   },
 
   'legacy-story-review'(value, _owner, [author = '', id = '']) {
-    const { item } = parseStoryReviewRecord(value, author, id);
+    const { item } = whole(() => parseStoryReviewRecord(value, author, id));
     const { createdAt, expiresAt, nonce, ciphertext } = item;
     demandWhole(isIntegerWithin(createdAt, 0) && isIntegerWithin(expiresAt, 0) && isHex(nonce, 48));
     demandWhole(isTextWithin(ciphertext, 2, LONGEST_OLD_STORY) && isHex(ciphertext, ciphertext.length));

@@ -37,6 +37,15 @@ export function demandWhole(isSound: boolean): asserts isSound {
   if (!isSound) throw archiveFailure();
 }
 
+/** What `read` gives, of an archive whose own failure would tell people less than what became of their backup. */
+export function whole<Value>(read: () => Value): Value {
+  try {
+    return read();
+  } catch {
+    throw archiveFailure();
+  }
+}
+
 /** The name of an archive in the key of one of its records, and what follows the owner there. */
 export function readArchiveKey(key: string, owner: string): { name: string; rest: string } {
   const at = key.indexOf(owner);
@@ -64,10 +73,10 @@ const CHECKS: { readonly [archive: string]: Check } = {
 
   'secure-staged': (value, place) => {
     if (place.rest !== 'index') {
-      demandWhole(parseReceipt(value).token === lastName(place.key));
+      demandWhole(whole(() => parseReceipt(value)).token === lastName(place.key));
       return [];
     }
-    return ready(parseStagedIndex(value).rows).map(({ token, bytes, digest }) => {
+    return ready(whole(() => parseStagedIndex(value)).rows).map(({ token, bytes, digest }) => {
       return { key: beside(place, `payload:${token}`), bytes, digest };
     });
   },
@@ -103,23 +112,23 @@ const CHECKS: { readonly [archive: string]: Check } = {
   },
 
   'secure-retirements'(value) {
-    parseRetirements(value);
+    whole(() => parseRetirements(value));
     return [];
   },
 
   'legacy-story-review': (value, place) =>
-    ready(storyReviewRules.parse(value).rows).map(({ author, id, bytes }) => {
+    ready(whole(() => storyReviewRules.parse(value)).rows).map(({ author, id, bytes }) => {
       return { key: beside(place, `${author}:${id}`), bytes };
     }),
 
   'secure-stories': (value, { key, owner, rest }) => {
     if (rest === 'received' || rest === 'drafts') {
-      return ready(parseSecureStoryIndex(value, rest).rows).map(row => {
+      return ready(whole(() => parseSecureStoryIndex(value, rest)).rows).map(row => {
         demandWhole(rest === 'received' || row.author === owner);
         return { key: `${key}:${nameOfStory(row)}`, bytes: row.bytes, expires: row.expires };
       });
     }
-    if (rest === 'publication-counter') parsePublicationJournal(value);
+    if (rest === 'publication-counter') whole(() => parsePublicationJournal(value));
     else {
       demandWhole(isExactRecord(value, ['v', 'owner', 'room', 'id']) && value.v === 3 && value.owner === owner);
       demandWhole(rest === `publication:${value.room}:${value.id}`);
