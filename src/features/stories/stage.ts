@@ -7,6 +7,7 @@ import { StoryUpkeep } from '@/chat/stories/upkeep';
 import { provideStatuses } from '@/chat/stories/use-statuses';
 import { adoptStorySession } from '@/core/storage/cache/story-buffer';
 import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
+import { failureText } from '@/ui/kit/pages/use-task';
 
 /** What is on screen: the composer ("create"), the own statuses ("me"), or those of a contact, by their key. */
 export type Shown = {
@@ -66,7 +67,7 @@ export class StatusStage {
     };
     refreshServerStories(hub, owner).then(
       () => loaded(),
-      (failure: Error) => loaded(failure.message),
+      failure => loaded(failureText(failure)),
     );
   }
 

@@ -55,13 +55,13 @@ beforeEach(async () => {
 const shown = () => mailbox.current().thread?.items.map(({ seq }) => seq);
 
 test('an answer whose arrival is unsure is sent again as it was', async () => {
-  failures = [new TypeError('gone'), new ServerRequestError('busy', 503)];
+  failures = [new TypeError('Network request failed'), new ServerRequestError('busy', 503)];
   mailbox.write(' Hello ');
   talks.get(anna)!.push(request(5));
   await mailbox.poll();
   await mailbox.send(false);
   await mailbox.select(boris);
-  expect(mailbox.current()).toMatchObject({ selected: anna, text: ' Hello ', failure: 'gone' });
+  expect(mailbox.current()).toMatchObject({ selected: anna, text: ' Hello ', failure: 'Network request failed' });
   await mailbox.send(false);
   await mailbox.send(false);
   const { id } = replies[0]!;

@@ -4,6 +4,7 @@ import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { storySessionBuffer } from '@/core/storage/cache/story-buffer';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { storyPlaybackWindow } from './playback-window';
 
 /** The file of the status at `index`, or why there is none, in Russian. Once it is here, those that follow are fetched. */
@@ -19,7 +20,7 @@ export function useStoryFile(hub: Messenger, entries: readonly ServerStoryEntry[
     buffer.prioritize(current!);
     const loaded = await buffer.get(current!).then(
       uri => ({ uri }),
-      (failure: Error) => ({ error: failure.message }),
+      failure => ({ error: failureText(failure) }),
     );
     if (isShown.current) setFile(loaded);
   });

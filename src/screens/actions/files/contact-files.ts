@@ -5,6 +5,7 @@ import { dropMediaResources } from '@/core/storage/cache/media-resources';
 import { loadLocalChatFile, localChatMedia } from '@/model/messages/local/chat-loaders';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { useFileActions } from './file-actions';
 import { createFileScope } from './file-scope';
 import { isChatFile, removedPersonalMedia, removePersonalMedia } from './removed-media';
@@ -49,7 +50,7 @@ export function useContactFileActions(props: ContactFileActionsProps) {
       scope.check();
       if (isNewest()) setState({ scope, keys, isRead: true, isLoading: false, error: '' });
     } catch (reason) {
-      const error = (reason as Error).message || 'Не удалось прочитать сохранённую переписку. Данные не удалены.';
+      const error = failureText(reason, 'Не удалось прочитать сохранённую переписку. Данные не удалены.');
       if (isNewest()) setState(last => ({ ...last, isLoading: false, error }));
     }
   });

@@ -1,6 +1,7 @@
 import { useEffect, useReducer, useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { failureText } from '@/ui/kit/pages/use-task';
 
 export type ServerAnswer<Answer> = {
   answer?: Answer;
@@ -28,7 +29,7 @@ export function useServerAnswer<Subject, Answer>(
     show({ isLoading: true });
     start(subject).then(
       answer => show({ answer }),
-      (failure: Error) => show({ error: t(failure.message) }),
+      failure => show({ error: t(failureText(failure)) }),
     );
     return () => {
       isCurrent = false;

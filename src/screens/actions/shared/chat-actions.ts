@@ -21,7 +21,7 @@ import { streamedVideoState } from '@/screens/message/media/streamed-video';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { failureText, useTask } from '@/ui/kit/pages/use-task';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { useReplyDraft } from './reply-draft';
 import { useMessageSystemShare } from './system-share';
@@ -157,7 +157,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       try {
         await there().react(menu.message, emoji);
       } catch (reason) {
-        setNotice(t((reason as Error).message || 'Не получилось. Повторите попытку.'));
+        setNotice(t(failureText(reason, 'Не получилось. Повторите попытку.')));
       }
     }),
     choose: useSteadyHandler(() => {
@@ -216,7 +216,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
         try {
           await continueForwardRun(run, media, next => setForwarding({ ...forwarding, source: media, run: next }));
         } catch (reason) {
-          const detail = t((reason instanceof Error && reason.message) || 'Проверьте соединение.');
+          const detail = t(failureText(reason, 'Проверьте соединение.'));
           throw new Error(
             t('Пересылка не завершена. Повторите отправку: уже сохранённые сообщения не продублируются. ') + detail,
           );

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { type MessageShare, prepareMessageShare } from '@/screens/actions/share/message-share';
+import { failureText } from '@/ui/kit/pages/use-task';
 
 export type MessageSystemShareState = { value?: MessageShare; error?: string };
 
@@ -21,8 +22,8 @@ export function useMessageSystemShare(
         dispose = value.dispose;
         setPrepared({ message, value });
       },
-      (error: Error) => {
-        const text = error.message || 'Не удалось открыть меню отправки. Повторите попытку.';
+      error => {
+        const text = failureText(error, 'Не удалось открыть меню отправки. Повторите попытку.');
         if (isCurrent) setPrepared({ message, error: text });
       },
     );

@@ -1,5 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import type { CallAudioOutputs } from '@/native/android-runtime';
+import { failureText } from '@/ui/kit/pages/use-task';
 
 /** Where a call is heard now. `message` says in Russian what could not be done. */
 export type OutputState = { readonly list?: CallAudioOutputs; readonly isBusy: boolean; readonly message: string };
@@ -66,7 +67,7 @@ export function createOutputControl(calls: Outputs) {
       change({ list, isBusy: false });
       return list;
     } catch (failure) {
-      const message = (failure as Error).message || FAILED;
+      const message = failureText(failure, FAILED);
       const list = await fallback?.().catch(() => undefined);
       change({ message, isBusy: false, ...(list && { list }) });
       return undefined;

@@ -8,6 +8,7 @@ import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import { useVoiceRecording, type VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import type { GrowingMessageInputHandle } from './growing-input';
 import { createComposerSubmission } from './submission';
@@ -121,9 +122,7 @@ export function useComposer(options: ComposerOptions) {
     refuse: useSteadyHandler(() => onFailure(t(MESSAGE_TOO_LONG))),
     clear: useSteadyHandler(() => draft.setText('')),
     send: useSteadyHandler(() =>
-      submit(() => input.current?.finishForSend(), send).catch(failure =>
-        onFailure(t((failure instanceof Error && failure.message) || FAILED)),
-      ),
+      submit(() => input.current?.finishForSend(), send).catch(failure => onFailure(t(failureText(failure, FAILED)))),
     ),
   };
 }

@@ -6,6 +6,7 @@ import { groupMessageKey, type MessageRef } from '@/model/messages/message-recor
 import { rowKeyOf } from '@/screens/chat/timeline/chat-rows';
 import type { TimelineListHandle } from '@/screens/chat/timeline/timeline-list';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { failureText } from '@/ui/kit/pages/use-task';
 import type { GroupRow } from './group-rows';
 
 const MOST_PAGES = 40;
@@ -62,7 +63,7 @@ export function useFindMessage({ chat, list, rows, onFailure }: FindOptions) {
       } catch (failure) {
         if (wanted.current !== search) return;
         stop();
-        onFailure(t((failure as Error).message));
+        onFailure(t(failureText(failure)));
       }
     }),
   };

@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import type { MessageRef } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { loadOlder } from './find-message';
 import { beginUnreadPass, endOfUnreadPass, type UnreadPass } from './unread-pass';
 import type { OpenGroup } from './use-open-group';
@@ -62,7 +63,7 @@ export function useGroupReading({ group, isVisible, canRead, seen, onFailure }: 
     const keys = endOfUnreadPass(pass.current, { messages, seen, isWhole });
     if (!keys) return;
     stop();
-    chat.markSeen(keys).catch((failure: Error) => onFailure(t(failure.message)));
+    chat.markSeen(keys).catch(failure => onFailure(t(failureText(failure))));
   }, [chat, canRead, messages, seen, hasOlder, isHistoryKnown, stop, onFailure]);
 
   return {

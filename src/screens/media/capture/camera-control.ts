@@ -5,6 +5,7 @@ import { temporaryFileBytes } from '@/core/storage/cache/file-size';
 import { appState } from '@/platform/app-state';
 import type { CameraHandle } from '@/platform/camera-view';
 import { requestPermission } from '@/platform/request-permission';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { suppressNativeAlerts } from '@/ui/sounds/alert-gate';
 import {
   acquireRecordingAudio,
@@ -160,7 +161,7 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
       comeback = { error };
       resume();
     } catch (reason) {
-      if (isCurrent(session)) fail((reason as Error).message);
+      if (isCurrent(session)) fail(failureText(reason));
     }
   }
 
@@ -261,7 +262,7 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
       try {
         await (mode === 'photo' ? takePhoto(camera, session) : takeVideo(camera, session));
       } catch (error) {
-        if (isCurrent(session)) fail((error as Error).message);
+        if (isCurrent(session)) fail(failureText(error));
       }
       if (isCurrent(session)) isCapturing = false;
     },

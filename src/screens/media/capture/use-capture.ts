@@ -10,6 +10,7 @@ import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { pickNativeGallery } from '../picking/gallery';
 import type { CameraMode } from './camera-control';
 import { useNativeCamera } from './use-camera';
@@ -112,7 +113,7 @@ export function useCapture(host: CaptureHost) {
         const ready = { ...sent, caption, ...(!story && { roundVideo: true }) };
         await host.onReady(ready, () => isOwn() && setPublished(true), hold);
       } catch (error) {
-        if (!isTaken && isOwn()) camera.setError((error as Error).message);
+        if (!isTaken && isOwn()) camera.setError(failureText(error));
         return;
       }
       if (!isOwn()) return;
@@ -178,7 +179,7 @@ export function useCapture(host: CaptureHost) {
         } catch (error) {
           if (!isShown.current) return;
           if (!hadPreview) camera.start();
-          camera.setError((error as Error).message);
+          camera.setError(failureText(error));
         } finally {
           endSystemUi();
         }

@@ -1,5 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import { VOICE_MAX_MS, type VoiceMessage } from '@/core/formats/voice-message';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { type LevelSampler, sampleLevels } from './level-waveform';
 import { beginVoiceRecording, SHORTEST_MS, type VoiceRecorderHandle } from './voice-recorder';
 
@@ -100,7 +101,7 @@ export function createRecordingControl<Place extends OutgoingReservation>(
       sampler = captureWaveform ? sampleLevels(begun) : undefined;
       change({ phase: 'listening', visual: sampler ? { ...begun, level: sampler.level } : begun });
     } catch (error) {
-      if (own === run) forget(textOf(error));
+      if (own === run) forget(failureText(error));
     }
   }
 
@@ -110,7 +111,7 @@ export function createRecordingControl<Place extends OutgoingReservation>(
       paused.resume();
       change({ phase: 'listening' });
     } catch (error) {
-      discard(textOf(error));
+      discard(failureText(error));
     }
   }
 
@@ -127,8 +128,8 @@ export function createRecordingControl<Place extends OutgoingReservation>(
       if (own === run) forget();
     } catch (error) {
       if (own !== run) finished.cancel();
-      else if (options.pauseOnRelease) change({ phase: 'paused', atLimit: true, error: textOf(error) });
-      else discard(textOf(error));
+      else if (options.pauseOnRelease) change({ phase: 'paused', atLimit: true, error: failureText(error) });
+      else discard(failureText(error));
     } finally {
       // Nothing happens to the place of a message that was stored.
       place?.cancel();
@@ -151,7 +152,7 @@ export function createRecordingControl<Place extends OutgoingReservation>(
         recording.pause();
         change({ phase: 'paused', atLimit: recording.elapsed() >= VOICE_MAX_MS });
       } catch (error) {
-        discard(textOf(error));
+        discard(failureText(error));
       }
     },
     stop() {
@@ -174,5 +175,3 @@ export function createRecordingControl<Place extends OutgoingReservation>(
   };
   return control;
 }
-
-const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -4,6 +4,7 @@ import type { MediaResource, MediaSource } from '@/core/storage/cache/media-reso
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
 import { statusOf } from '@/net/api/client/request-errors';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { failureText } from '@/ui/kit/pages/use-task';
 
 /** Its file went while it was shown. */
 export const MEDIA_GONE = 'Медиа удалено.';
@@ -83,7 +84,7 @@ function createMediaLoader(): { load: LoadMedia; close: () => void } {
           };
         },
         (error: Error) => {
-          if (isWanted) fail(statusOf(error) === 410 ? FILE_GONE : error.message);
+          if (isWanted) fail(statusOf(error) === 410 ? FILE_GONE : failureText(error));
         },
       );
       return () => {

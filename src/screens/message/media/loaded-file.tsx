@@ -10,6 +10,7 @@ import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { openNativeMedia } from '@/screens/media/resource/open-file';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { PlainView } from '@/ui/kit/pages/plain-view';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -32,7 +33,7 @@ export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {
   const hand = async (uri: string) => {
     setOpening(true);
     setOpenError('');
-    await openNativeMedia(uri, attachment).catch((reason: Error) => setOpenError(reason.message));
+    await openNativeMedia(uri, attachment).catch(reason => setOpenError(failureText(reason)));
     setOpening(false);
   };
   const canOpen = resource && !link.isReading && !isOpening;

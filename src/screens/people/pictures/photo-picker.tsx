@@ -7,6 +7,7 @@ import type { IconName } from '@/ui/kit/icons/icon';
 import { Button } from '@/ui/kit/pages/button';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
+import { failureText } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -109,7 +110,7 @@ function usePhotoPick({ onPhoto, onError, onBusy, disabled, takenFor }: PhotoPic
       });
       if (photo) give(photo);
     } catch (failure) {
-      if (isShown.current) fail(t((failure instanceof Error && failure.message) || 'Не удалось добавить фото.'));
+      if (isShown.current) fail(t(failureText(failure, 'Не удалось добавить фото.')));
     } finally {
       isPicking.current = false;
       if (isShown.current) tell(false);

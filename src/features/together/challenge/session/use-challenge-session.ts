@@ -14,7 +14,7 @@ import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { takenMeanwhile } from '@/screens/media/picking/camera-app';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { failureText, useTask } from '@/ui/kit/pages/use-task';
 import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/sources';
 import { keepMedium, type Medium, type MediumSource, pickMedium } from '../media/medium';
 import { CHAT_CHANGED, chosenPeople, findStep } from '../sending/put-steps';
@@ -42,6 +42,12 @@ export type ChallengePanelProps = {
 const DRAFT_EXISTS = 'В этом чате уже есть незавершённый челендж. Сначала продолжите его подготовку.';
 
 export type ChallengeSession = ReturnType<typeof useChallengeSession>;
+
+/** The rules of a challenge refuse in English what fits it no more: somebody else has moved it on, or left. */
+function wordsOf(failure: unknown): string {
+  const text = failureText(failure);
+  return /^(?:Invalid )?challenge /i.test(text) ? CHAT_CHANGED : text;
+}
 
 /** All that an open challenge window knows and does. */
 export function useChallengeSession(props: ChallengePanelProps) {
@@ -109,15 +115,19 @@ export function useChallengeSession(props: ChallengePanelProps) {
     onProgress: (done: number, total: number) => setProgress(`${done} / ${total}`),
   };
   const perform = (task: () => Promise<void>) =>
-    run(async () => {
-      playback.setPlaying(false);
-      work.current = new AbortController();
-      try {
-        await task();
-      } finally {
-        setProgress(undefined);
-      }
-    }, say);
+    run(
+      async () => {
+        playback.setPlaying(false);
+        work.current = new AbortController();
+        try {
+          await task();
+        } finally {
+          setProgress(undefined);
+        }
+      },
+      say,
+      wordsOf,
+    );
 
   const launch = async () => {
     const place = { groupId: chat.summary!.id, own, index };
