@@ -1,6 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { hasSameMembers } from '@/basics/same-members';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { failureText } from '@/core/i18n/failure-text';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import { ServerRequestError } from '@/net/api/client/request-errors';
@@ -118,15 +119,16 @@ async function readList(client: () => Promise<ServerClient>): Promise<Partial<Co
   try {
     const identity = await getIdentity();
     const items = readContactCodes(await (await client()).contactCodes());
-    const failure = await processAccountInvitations(items, { identity }).then(() => '', textOf);
+    const failure = await processAccountInvitations(items, { identity }).then(
+      () => '',
+      failure => failureText(failure),
+    );
     return { items, hasAccount: true, failure };
   } catch (error) {
     const isRequired = error instanceof ServerRequestError && error.status === ACCOUNT_REQUIRED;
-    return { failure: textOf(error), ...(isRequired && { hasAccount: false }) };
+    return { failure: failureText(error), ...(isRequired && { hasAccount: false }) };
   }
 }
-
-const textOf = (failure: unknown) => (failure as Error).message;
 
 function show(news: Partial<CodeList>): void {
   const next = { ...list, ...news };

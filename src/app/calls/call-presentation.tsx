@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalSt
 import { busyCall, liveCall } from '@/calls/state/call-state';
 import { togetherCallPresentation, togetherOwnsCall } from '@/calls/state/together-call';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -12,7 +13,6 @@ import { CallReturnBanner } from '@/screens/calls/small/return-banner';
 import { VideoCallView } from '@/screens/calls/video-call-view';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { RuntimeNotices } from '../messenger/runtime-notices';
 import {

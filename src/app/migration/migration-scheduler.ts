@@ -1,5 +1,6 @@
 import { isAbortError } from '@/basics/abort';
 import { stillScreen } from '@/basics/still-screen';
+import { failureText } from '@/core/i18n/failure-text';
 import type { LocalContentMigrationState } from '@/screens/shell/content-migration';
 import { type LocalContentProgress, type LocalContentWork, paused } from './progress';
 
@@ -83,7 +84,7 @@ export function createLocalContentMigration(owner: string, { allowed, create, ch
         pass = undefined;
         // After a retry it waits already.
         if (state.state === 'running') publish({ state: 'paused' });
-      } else publish({ state: 'error', error: error instanceof Error ? error.message : String(error) });
+      } else publish({ state: 'error', error: failureText(error) });
     }
     isRunning = false;
     control = undefined;

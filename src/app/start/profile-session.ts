@@ -2,10 +2,11 @@ import { useEffect, useState } from 'react';
 import { prepareEmailOnlyRecovery } from '@/account/session/email-only-recovery';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { failureText } from '@/core/i18n/failure-text';
 import { trimTemporaryCache } from '@/core/storage/cache/temporary-cache';
 import { streamingVideoModule } from '@/native/streaming-video';
 import { canKeepProfile } from '@/platform/storage-access';
-import { failureText, useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/pages/use-task';
 
 const FIRST_TRIM_MS = 1500;
 const TRIM_EVERY_MS = 60_000;

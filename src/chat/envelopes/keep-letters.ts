@@ -1,3 +1,4 @@
+import { failureText } from '@/core/i18n/failure-text';
 import { listSocialLettersFor, watchSocialLetters } from '@/model/envelopes/letter-store';
 import { type SocialLetter, socialHomeNotice, socialLetterRef } from '@/model/envelopes/social-letter';
 import { sameRecord } from '@/model/messages/history-lists';
@@ -28,7 +29,7 @@ export function keepLetters(hub: Messenger): { update(): void; close(): void } {
       stored = keepUnchanged(stored, letters);
       show();
     } catch (failure) {
-      if (own === reads) changeSocial({ error: (failure as Error).message });
+      if (own === reads) changeSocial({ error: failureText(failure) });
     }
   }
 

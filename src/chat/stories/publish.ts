@@ -6,6 +6,7 @@ import { encryptStoryPart, type SealedStoryPart, type StoryManifest, wrapStory }
 import type { Attachment } from '@/core/formats/attachment';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import type { StatusStory } from '@/core/formats/special-content';
+import { failureText } from '@/core/i18n/failure-text';
 import { writeStoryPartCache } from '@/core/storage/cache/story-parts';
 import type { AttachmentProgress } from '@/core/storage/media/attachment-jobs';
 import { listContacts } from '@/model/contacts/contact-list';
@@ -114,7 +115,7 @@ export function discardServerStoryUpload(hub: Messenger, id: string): void {
   if (feed.uploads.has(id)) deleteServerStory(hub, id).catch(() => {});
   else {
     discardSecureDraft(feed, id).catch(failure => {
-      hub.toast = (failure as Error).message;
+      hub.toast = failureText(failure);
     });
   }
 }

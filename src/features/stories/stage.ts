@@ -5,9 +5,9 @@ import { serverHasUnseenStories, serverStoryCount, serverStoryEntries } from '@/
 import { refreshServerStories } from '@/chat/stories/refresh';
 import { StoryUpkeep } from '@/chat/stories/upkeep';
 import { provideStatuses } from '@/chat/stories/use-statuses';
+import { failureText } from '@/core/i18n/failure-text';
 import { adoptStorySession } from '@/core/storage/cache/story-buffer';
 import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
-import { failureText } from '@/ui/kit/pages/use-task';
 
 /** What is on screen: the composer ("create"), the own statuses ("me"), or those of a contact, by their key. */
 export type Shown = {

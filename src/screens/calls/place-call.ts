@@ -1,6 +1,6 @@
 import { liveCall } from '@/calls/state/call-state';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { failureText } from '@/ui/kit/pages/use-task';
+import { failureText } from '@/core/i18n/failure-text';
 import { unlockSounds } from '@/ui/sounds/ringing';
 import type { MessengerContext } from '../shell/messenger-context';
 

@@ -1,3 +1,4 @@
+import { failureText } from '@/core/i18n/failure-text';
 import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
 
 /** What came breaks the rules of the group: it will never be any better, and is set aside. */
@@ -32,7 +33,7 @@ export class LegacyGroupHistoryBlockedError extends Error {
 
 /** What a screen says of a failure. */
 export function errorText(failure: unknown): string {
-  return failure instanceof Error ? failure.message : 'Не удалось обновить общий чат.';
+  return failureText(failure, 'Не удалось обновить общий чат.');
 }
 
 /** For a check of what came from others: its failure lies in what was sent. */

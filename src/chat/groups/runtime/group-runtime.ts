@@ -2,6 +2,7 @@ import { canReceiveForegroundMessages, watchMessageForeground } from '@/android/
 import { registerNativeReceptionWork } from '@/android/reception/reception-work';
 import { createListeners } from '@/basics/listeners';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { failureText } from '@/core/i18n/failure-text';
 import { clearMediaResources, syncMediaResources } from '@/core/storage/cache/media-resources';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { androidRuntime } from '@/native/android-runtime';
@@ -232,7 +233,7 @@ function retire(): void {
 }
 
 function tellFailure(failure: unknown): void {
-  error = failure instanceof Error ? failure.message : String(failure);
+  error = failureText(failure);
   publish();
 }
 

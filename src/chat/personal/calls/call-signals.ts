@@ -10,6 +10,7 @@ import {
   remoteCallEnd,
 } from '@/calls/state/call-state';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import { failureText } from '@/core/i18n/failure-text';
 import { parseIceSignal } from '@/model/calls/ice-signal';
 import { assertSessionDescription } from '@/model/calls/session-description';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
@@ -141,7 +142,7 @@ const effects: {
       await peerSession.applyAnswer(data);
     } catch (failure) {
       if (calls.epoch !== epoch) return true;
-      const reason = (failure as Error).message || 'Не удалось соединить звонок.';
+      const reason = failureText(failure, 'Не удалось соединить звонок.');
       calls.finish(reason);
       chat.hooks.error(reason);
       tellEnded(calls, call.session);

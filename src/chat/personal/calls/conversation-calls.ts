@@ -10,6 +10,7 @@ import {
   remoteCallEnd,
 } from '@/calls/state/call-state';
 import { hex } from '@/core/crypto/codecs';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import type { SessionDescription } from '@/model/calls/session-description';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
@@ -281,5 +282,5 @@ function tellMissed({ chat }: ConversationCalls, { session, video }: CallState):
 
 /** Calls with a picture have more that can go wrong, and that the user can mend. */
 function endOf(failure: unknown, video: boolean | undefined, usual: string): string {
-  return (video && (failure as Error).message) || usual;
+  return video ? failureText(failure, usual) : usual;
 }

@@ -3,6 +3,7 @@ import { resultWithin } from '@/basics/settles-within';
 import { sharedTime } from '@/basics/shared-time';
 import { CALL_DECLINED, CALL_ENDED, CALL_OVER } from '@/calls/state/call-ends';
 import { type CallState, liveCall } from '@/calls/state/call-state';
+import { failureText } from '@/core/i18n/failure-text';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
 import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
@@ -138,7 +139,7 @@ async function placeCall(hub: Messenger, dialog: Dialog, wish: Wish): Promise<vo
     await dialog.conversation.calls.start(voice, session, video, togetherEnvelope);
   } catch (failure) {
     if (isCurrent()) {
-      const reason = (video && (failure as Error).message) || NOT_STARTED;
+      const reason = video ? failureText(failure, NOT_STARTED) : NOT_STARTED;
       dialog.call = { ...dialog.call, phase: 'ended', reason };
       const dismissedAt = hub.dismissedCallFailures.get(peer) ?? 0;
       dialog.failureTime = Math.max(dialog.failureTime ?? 0, sharedTime(), dismissedAt + 1);

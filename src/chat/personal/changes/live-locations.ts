@@ -3,6 +3,7 @@ import { createSingleFlight } from '@/basics/single-flight';
 import { hex } from '@/core/crypto/codecs';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import { failureText } from '@/core/i18n/failure-text';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { findMessage } from '@/model/messages/history-merge';
 import {
@@ -126,7 +127,7 @@ export class LiveLocations {
     chat.publishMessages();
     this.takeOverStop(message).catch(failure => {
       if (chat.closed) return;
-      chat.hooks.error(failure instanceof Error ? failure.message : 'Не удалось сохранить остановку геопозиции.');
+      chat.hooks.error(failureText(failure, 'Не удалось сохранить остановку геопозиции.'));
     });
   }
 

@@ -1,5 +1,6 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { validateSpecialContent } from '@/core/formats/special-content';
+import { failureText } from '@/core/i18n/failure-text';
 import { findMessage } from '@/model/messages/history-merge';
 import { parseTextMessage } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -29,7 +30,7 @@ export async function restoreComposerText(
       else showAgain(chat, parsePendingMessage(chat, row));
     }
   } catch (error) {
-    if (!chat.closed) chat.hooks.error((error as Error).message);
+    if (!chat.closed) chat.hooks.error(failureText(error));
   }
 }
 

@@ -1,3 +1,4 @@
+import { failureText } from '@/core/i18n/failure-text';
 import { loadVoiceForSend } from '@/core/storage/media/voice-store';
 import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
@@ -91,8 +92,8 @@ function isPast(time = 0): boolean {
 
 function startDue(chat: Conversation, { id }: ChatMessage): void {
   chat.outboxRetryAt.set(id, Date.now() + ATTEMPT_MS);
-  chat.retry(id).catch((error: Error) => {
-    if (!chat.closed) chat.hooks.error(error.message);
+  chat.retry(id).catch(error => {
+    if (!chat.closed) chat.hooks.error(failureText(error));
   });
 }
 
@@ -110,7 +111,7 @@ async function sendInTurn(chat: Conversation, message: ChatMessage): Promise<voi
     if (!chat.closed) {
       const isRefused = error instanceof ServerRequestError && error.status === GONE;
       const pause = isRefused ? Number.POSITIVE_INFINITY : queue.retryDelay(id, error);
-      chat.outgoingErrors.set(id, (error as Error).message);
+      chat.outgoingErrors.set(id, failureText(error));
       chat.outboxRetryAt.set(id, Date.now() + pause);
     }
     throw error;

@@ -4,6 +4,7 @@ import { hex } from '@/core/crypto/codecs';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
+import { failureText } from '@/core/i18n/failure-text';
 import { type LoadedAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
 import { loadVoiceForSend, saveVoice } from '@/core/storage/media/voice-store';
 import {
@@ -73,7 +74,7 @@ export class OutgoingLetters {
         await transmitSocial(this.chat, id);
         this.socialErrors.delete(id);
       } catch (failure) {
-        this.socialErrors.set(id, (failure as Error).message);
+        this.socialErrors.set(id, failureText(failure));
         throw failure;
       }
     });

@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { failureText } from '@/core/i18n/failure-text';
 import { accessClient } from '@/net/api/access/access-client';
 import { endPauses } from '../../network-return';
 import type { Conversation } from '../conversation/conversation';
@@ -81,7 +82,7 @@ async function deliverItem(conversation: Conversation, item: InboxEnvelope): Pro
 }
 
 function report({ closed, hooks }: Conversation, failure: unknown, otherwise: string): void {
-  if (!closed) hooks.error((failure as Error).message || otherwise);
+  if (!closed) hooks.error(failureText(failure, otherwise));
 }
 
 /** Sends all that waits beside messages. What fails is tried again the next time. */

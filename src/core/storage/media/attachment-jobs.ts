@@ -1,6 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
 import type { AttachmentAlbum } from '@/core/formats/image-album';
+import { failureText } from '@/core/i18n/failure-text';
 import { networkErrorNotice, readableNetworkError } from '@/core/i18n/readable-errors';
 
 export type AttachmentProgress = { phase: string; completedBytes: number; totalBytes: number };
@@ -113,7 +114,7 @@ async function pump(): Promise<void> {
       removeAttachmentJob(job);
     } catch (error) {
       if (!jobs.includes(job)) continue;
-      job.error = error instanceof Error ? error.message : String(error);
+      job.error = failureText(error);
       job.running = false;
       watchers.notify();
     }

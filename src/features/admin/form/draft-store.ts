@@ -1,6 +1,6 @@
 import { createListeners } from '@/basics/listeners';
+import { failureText } from '@/core/i18n/failure-text';
 import { statusOf } from '@/net/api/client/request-errors';
-import { failureText } from '@/ui/kit/pages/use-task';
 
 export type AdminDraftState<Draft> = {
   readonly busy: boolean;

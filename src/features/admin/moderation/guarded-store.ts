@@ -1,8 +1,8 @@
 import { createListeners } from '@/basics/listeners';
 import { isRecord } from '@/basics/record-checks';
+import { failureText } from '@/core/i18n/failure-text';
 import { ServerRequestError, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { failureText } from '@/ui/kit/pages/use-task';
 
 const NO_RIGHT = 'Доступ запрещён.';
 

@@ -1,9 +1,9 @@
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { type AdminRegionPanel, panelAddress } from './models';

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
 import { isRecord } from '@/basics/record-checks';
+import { failureText } from '@/core/i18n/failure-text';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import { statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { type AdminModels, parseAdminModels } from './models';
 
 /** For how long somebody whose rights were taken away can still look at the panel. */

@@ -2,11 +2,11 @@ import { useEffect, useMemo } from 'react';
 import { throwIfAborted } from '@/basics/abort';
 import { createKeptRecord, type WatchedRecord } from '@/basics/use-part';
 import { decodeBase64, hex } from '@/core/crypto/codecs';
+import { failureText } from '@/core/i18n/failure-text';
 import { isRefusal } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state';
 import { randomBytes } from '@/platform/random';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { shareAdminFile } from '../export-file';
 import {
   type AdminHelpAttachment,

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
+import { failureText } from '@/core/i18n/failure-text';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { OTHER_ADMINISTRATOR } from './quality-access';
 import { type AdminUserList, parseUserList } from './user-list';
 

@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type OpenMedia, openLetterMedia } from '@/chat/envelopes/letter-media';
+import { failureText } from '@/core/i18n/failure-text';
 import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { useHub } from '@/screens/shell/messenger-context';
-import { failureText } from '@/ui/kit/pages/use-task';
 
 const LOADING = { items: undefined, error: '' };
 

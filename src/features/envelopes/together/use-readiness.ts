@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { waitAtLetter } from '@/chat/envelopes/joint-opening';
+import { failureText } from '@/core/i18n/failure-text';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useHub } from '@/screens/shell/messenger-context';
-import { failureText } from '@/ui/kit/pages/use-task';
 
 type Readiness = {
   /** This person wants to open the letter. */

@@ -3,6 +3,7 @@ import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { StoryDraftPreparation } from '@/chat/stories/story-draft';
 import { fetchStoryQuality, storyJob, warmStory } from '@/chat/stories/story-job';
+import { failureText } from '@/core/i18n/failure-text';
 import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { listContacts } from '@/model/contacts/contact-list';
 import { useContacts } from '@/model/contacts/use-account';
@@ -10,7 +11,6 @@ import type { StoryQuality } from '@/net/api/records/story-quality';
 import { NativeCapture } from '@/screens/media/capture/native-capture';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useShown } from '@/ui/kit/pages/use-shown';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { PendingStories } from '../pending-stories';
 
 type StatusComposerProps = {

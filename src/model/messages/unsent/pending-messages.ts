@@ -1,3 +1,4 @@
+import { failureText } from '@/core/i18n/failure-text';
 import { noteSuccessor } from '@/model/messages/list-successors';
 
 type Row = { id: string; from: 'me' | 'peer' };
@@ -101,7 +102,7 @@ export class PendingComposerText<Message extends Row> {
     } catch (error) {
       if (isPending()) {
         entry.work = undefined;
-        entry.error = error instanceof Error ? error.message : String(error);
+        entry.error = failureText(error);
         this.refresh();
       }
       throw error;

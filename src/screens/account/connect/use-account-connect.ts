@@ -12,11 +12,12 @@ import { processAccountInvitations } from '@/account/invitations/invitation-prog
 import { pendingLinkInvitation } from '@/account/invitations/link-invitation';
 import { issueContactCode } from '@/account/invitations/own-code';
 import { sharedTime } from '@/basics/shared-time';
+import { failureText } from '@/core/i18n/failure-text';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { listContacts, saveSharedContact } from '@/model/contacts/contact-list';
 import { clipboard } from '@/platform/clipboard';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
-import { failureText, useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { shareInvitation } from '../look/invitation-texts';
 
 /** The faces of the screen. "legacy" is an invitation link that was sent earlier. */

@@ -7,6 +7,7 @@ import {
   watchAnswer,
 } from '@/account/invitations/link-invitation';
 import type { PairingReceipt } from '@/account/invitations/pairing-receipt';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { saveContact } from '@/model/contacts/contact-list';
 import { loadAccess, prepareAccess } from '@/net/api/access/access-client';
@@ -16,7 +17,7 @@ import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
 import { clipboard } from '@/platform/clipboard';
 import { shareSheet } from '@/platform/share-sheet';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
-import { failureText, useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 
 const NO_CONNECTION = 'Не удалось подключиться. Проверьте интернет и попробуйте снова.';
 

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
 import { assertRegistrationAvailable, checkRegistrationAvailability } from '@/account/service/confirmation';
+import { failureText } from '@/core/i18n/failure-text';
 import { type Language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { colors } from '@/ui/theme/themed-styles';
 import { FieldIssue } from '../look/notices';
 import { isEmail, isLogin, LONGEST_EMAIL } from './form-rules';

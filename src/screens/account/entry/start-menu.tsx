@@ -1,4 +1,5 @@
 import { Pressable, StyleSheet } from 'react-native';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { RIVU_WEBSITE } from '@/net/deployment';
@@ -6,7 +7,7 @@ import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { PlainView } from '@/ui/kit/pages/plain-view';
-import { failureText, useNotice } from '@/ui/kit/pages/use-task';
+import { useNotice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { type LegalConsent, requestRegistrationEmail, verifyRegistrationEmail } from '@/account/service/confirmation';
+import { failureText } from '@/core/i18n/failure-text';
 import type { Language } from '@/core/i18n/language';
 import { keyboard } from '@/platform/keyboard';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { isWholeCode } from '../look/code-field';
 import { useResendCountdown } from '../use-resend-countdown';
 

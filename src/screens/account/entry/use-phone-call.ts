@@ -5,11 +5,11 @@ import {
   verifyRegistrationCall,
 } from '@/account/service/confirmation';
 import { within } from '@/basics/within';
+import { failureText } from '@/core/i18n/failure-text';
 import { appState } from '@/platform/app-state';
 import { keyboard } from '@/platform/keyboard';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { timePassed } from '../time-passed';
 import type { RegistrationCallProps } from './phone-call';
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { LegalConsent } from '@/account/service/confirmation';
+import { failureText } from '@/core/i18n/failure-text';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { type LegalDocument, type LegalDocuments, type LegalRegion, loadLegal } from './legal-documents';
 
 export type ConsentReport = (ready: boolean, consent?: LegalConsent) => void;

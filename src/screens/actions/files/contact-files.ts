@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Conversation } from '@/chat/personal/conversation/conversation';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { failureText } from '@/core/i18n/failure-text';
 import { dropMediaResources } from '@/core/storage/cache/media-resources';
 import { loadLocalChatFile, localChatMedia } from '@/model/messages/local/chat-loaders';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { useFileActions } from './file-actions';
 import { createFileScope } from './file-scope';
 import { isChatFile, removedPersonalMedia, removePersonalMedia } from './removed-media';

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { withoutPacket } from '@/model/activities/packet-text';
@@ -21,7 +22,7 @@ import { streamedVideoState } from '@/screens/message/media/streamed-video';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { failureText, useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { useReplyDraft } from './reply-draft';
 import { useMessageSystemShare } from './system-share';

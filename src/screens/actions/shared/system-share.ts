@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { failureText } from '@/core/i18n/failure-text';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { type MessageShare, prepareMessageShare } from '@/screens/actions/share/message-share';
-import { failureText } from '@/ui/kit/pages/use-task';
 
 export type MessageSystemShareState = { value?: MessageShare; error?: string };
 

@@ -1,6 +1,6 @@
 import { createListeners } from '@/basics/listeners';
+import { failureText } from '@/core/i18n/failure-text';
 import type { CallAudioOutputs } from '@/native/android-runtime';
-import { failureText } from '@/ui/kit/pages/use-task';
 
 /** Where a call is heard now. `message` says in Russian what could not be done. */
 export type OutputState = { readonly list?: CallAudioOutputs; readonly isBusy: boolean; readonly message: string };

@@ -1,12 +1,12 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { rowKeyOf } from '@/screens/chat/timeline/chat-rows';
 import type { TimelineListHandle } from '@/screens/chat/timeline/timeline-list';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { failureText } from '@/ui/kit/pages/use-task';
 import type { GroupRow } from './group-rows';
 
 const MOST_PAGES = 40;

@@ -2,13 +2,13 @@ import { useRef, useState } from 'react';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { presenceLabel } from '@/chat/presence-labels';
+import { failureText } from '@/core/i18n/failure-text';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { placeCall } from '@/screens/calls/place-call';
 import { ContactDetails } from '@/screens/contact/card/contact-details';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useShown } from '@/ui/kit/pages/use-shown';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { connectGroupContact } from './connect-member';
 import { leaseGroupProfile } from './group-profile';
 

@@ -1,11 +1,11 @@
 import { createListeners } from '@/basics/listeners';
 import { discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { ORDINARY_FILE_MAX_BYTES, ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
+import { failureText } from '@/core/i18n/failure-text';
 import { temporaryFileBytes } from '@/core/storage/cache/file-size';
 import { appState } from '@/platform/app-state';
 import type { CameraHandle } from '@/platform/camera-view';
 import { requestPermission } from '@/platform/request-permission';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { suppressNativeAlerts } from '@/ui/sounds/alert-gate';
 import {
   acquireRecordingAudio,

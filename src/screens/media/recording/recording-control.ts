@@ -1,6 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import { VOICE_MAX_MS, type VoiceMessage } from '@/core/formats/voice-message';
-import { failureText } from '@/ui/kit/pages/use-task';
+import { failureText } from '@/core/i18n/failure-text';
 import { type LevelSampler, sampleLevels } from './level-waveform';
 import { beginVoiceRecording, SHORTEST_MS, type VoiceRecorderHandle } from './voice-recorder';
 

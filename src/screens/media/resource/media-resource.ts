@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
+import { failureText } from '@/core/i18n/failure-text';
 import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/media-resource-keys';
 import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
 import { statusOf } from '@/net/api/client/request-errors';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { failureText } from '@/ui/kit/pages/use-task';
 
 /** Its file went while it was shown. */
 export const MEDIA_GONE = 'Медиа удалено.';

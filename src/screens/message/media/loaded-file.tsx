@@ -1,6 +1,7 @@
 import { useReducer, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
@@ -10,7 +11,6 @@ import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { openNativeMedia } from '@/screens/media/resource/open-file';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { PlainView } from '@/ui/kit/pages/plain-view';
-import { failureText } from '@/ui/kit/pages/use-task';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';

@@ -1,5 +1,5 @@
 import { useCallback, useRef, useState } from 'react';
-import { readableNetworkError, readableStorageError } from '@/core/i18n/readable-errors';
+import { failureText } from '@/core/i18n/failure-text';
 
 /** A text for the user, still to be translated. The same text said again is another notice, and is shown anew. */
 export type Notice = { readonly text: string; readonly id: number };
@@ -42,21 +42,4 @@ export function useTask(): { isBusy: boolean; run: RunTask } {
     }
   }, []);
   return { isBusy, run };
-}
-
-/** A failure's own words, or `otherwise` when it has none for people. */
-export function failureText(error: unknown, otherwise = 'Не получилось. Попробуйте ещё раз.'): string {
-  return error instanceof Error && isSaidToPeople(error) ? error.message : otherwise;
-}
-
-const CODE = /^[a-z\d]+(?:[_-][a-z\d]+)+$/i;
-const ENGINE_FAILURE = /^(?:Type|Range|Reference|Syntax)Error$/;
-
-/** Codes aren't, nor what the device says in English; a lost connection and a full device are put into words by `t`. */
-function isSaidToPeople(error: Error): boolean {
-  const { name, message } = error;
-  if (readableNetworkError(readableStorageError(message)) !== message) return true;
-  // What comes of a browser or a native module has a code.
-  const isForeign = 'code' in error || ENGINE_FAILURE.test(name);
-  return message !== '' && !CODE.test(message) && (!isForeign || /[а-яё]/i.test(message));
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
@@ -14,7 +15,7 @@ import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { takenMeanwhile } from '@/screens/media/picking/camera-app';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { useShown } from '@/ui/kit/pages/use-shown';
-import { failureText, useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/pages/use-task';
 import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/sources';
 import { keepMedium, type Medium, type MediumSource, pickMedium } from '../media/medium';
 import { CHAT_CHANGED, chosenPeople, findStep } from '../sending/put-steps';

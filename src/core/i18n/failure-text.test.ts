@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { failureText } from './use-task';
+import { failureText } from './failure-text';
 
 const OTHERWISE = 'Не получилось. Попробуйте ещё раз.';
 
