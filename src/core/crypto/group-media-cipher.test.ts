@@ -46,6 +46,7 @@ test.each([
   ['job canceled', 'Загрузка отменена.'],
   ['message authentication failed', NOT_AUTHENTIC],
   ['Invalid local crypto input', DAMAGED],
+  ['Invalid nonce', DAMAGED],
   ['invalid', FULL],
 ])('the module says "%s"', async (message, failure) => {
   provide({ mediaSealSecretbox: () => Promise.reject(new Error(message)) });

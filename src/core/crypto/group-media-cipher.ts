@@ -7,6 +7,8 @@ import type { SealedBox } from './sealed-packets';
 
 const DAMAGED = 'Повреждённое содержимое общего чата.';
 
+const MALFORMED = { damaged: DAMAGED, words: /Invalid/ };
+
 const LONGEST_CIPHERTEXT = 1_400_000;
 const LONGEST_BOX_TEXT = 1_400_160;
 const LONGEST_CLEAR_TEXT = 700_000;
@@ -49,7 +51,7 @@ async function runNative(
   throwIfAborted(signal, MEDIA_CANCELLED);
   if (!isHex(keyHex, 64)) throw new Error('Неверный формат данных.');
   const takeRoom = async () => acquireNativeMediaCrypto(input, operation === 'mediaSealSecretbox');
-  const result = await runMediaJob((module, id) => module[operation](input, keyHex, id), takeRoom, DAMAGED, signal);
+  const result = await runMediaJob((module, id) => module[operation](input, keyHex, id), takeRoom, MALFORMED, signal);
   if (!isTextWithin(result, 0, longestResult)) throw new Error(DAMAGED);
   return result;
 }

@@ -21,11 +21,14 @@ export function parseMediaBox(box: unknown, longestCiphertext: number, damaged: 
   return { nonce, ciphertext };
 }
 
+/** What people read of a malformed input, and the words by which the module tells of one. */
+export type MalformedInput = { readonly damaged: string; readonly words: RegExp };
+
 /** Seals or opens media natively. The job keeps the room that `takeRoom` gives it until the module has let go of it. */
 export function runMediaJob(
   job: (module: AccountCryptoModule, id: string) => Promise<string>,
   takeRoom: () => Promise<() => void>,
-  damaged: string,
+  malformed: MalformedInput,
   signal: AbortSignal | undefined,
 ): Promise<string> {
   const inRoom = async (module: AccountCryptoModule, id: string) => {
@@ -37,17 +40,18 @@ export function runMediaJob(
         release();
       }
     } catch (error) {
-      throw readableFailure(error, damaged);
+      throw readableFailure(error, malformed);
     }
   };
   return runNativeJob(inRoom, signal, MEDIA_CANCELLED);
 }
 
 /** The module tells its failures apart by words. */
-function readableFailure(error: unknown, damaged: string): Error {
+function readableFailure(error: unknown, malformed: MalformedInput): Error {
   if (isAbortError(error)) return error as Error;
-  const words = (error instanceof Error ? error.message : String(error)).toLowerCase();
+  const message = error instanceof Error ? error.message : String(error);
+  const words = message.toLowerCase();
   if (words.includes('canceled') || words.includes('closed')) return abortError(MEDIA_CANCELLED);
   if (words.includes('authentication')) return new Error(NOT_AUTHENTIC);
-  return new Error(words.includes('invalid local crypto input') ? damaged : 'Не удалось проверить очередь отправки.');
+  return new Error(malformed.words.test(message) ? malformed.damaged : 'Не удалось проверить очередь отправки.');
 }

@@ -13,6 +13,7 @@ import type { ConversationHooks } from '../../personal/conversation/hooks';
 export type MediaWireCrypto = Pick<ConversationHooks, 'mediaSeal' | 'mediaOpen'>;
 
 const DAMAGED = 'Повреждённый конверт.';
+const MALFORMED = { damaged: DAMAGED, words: /invalid local crypto input/i };
 /** The JSON text around the two members of a box. */
 const BOX_FRAME = 128;
 const ROOM_PAUSE_MS = 20;
@@ -32,7 +33,7 @@ export function mediaWireCrypto(identity: Identity, peer: string): MediaWireCryp
     const result = await runMediaJob(
       (module, id) => module[operation](input, peerKey, own.secretKey, id),
       () => takeRoom(input, operation === 'mediaSealBox', signal),
-      DAMAGED,
+      MALFORMED,
       signal,
     );
     check(signal);
