@@ -85,6 +85,6 @@ export async function contentAt(uri: string): Promise<File | Blob | null> {
 
 export async function neededContent(uri: string): Promise<File | Blob> {
   const content = await contentAt(uri);
-  if (!content) throw new Error('File not found');
+  if (!content) throw new Error('Файл не найден.');
   return content;
 }

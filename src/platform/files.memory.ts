@@ -27,7 +27,7 @@ export function createMemoryFiles(): Files & {
   const folderEntry = (uri: string): FileEntry => ({ uri, name: nameOf(uri), kind: 'folder', size: 0, modified: 0 });
   const needed = (uri: string) => {
     const file = held.get(canonicalAddress(uri));
-    if (!file) throw new Error('File not found');
+    if (!file) throw new Error('Файл не найден.');
     return file;
   };
   const addFolder = (folder: string) => {

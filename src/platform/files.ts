@@ -161,7 +161,7 @@ export const files: Files = {
   freeSpace: async () => Paths.availableDiskSpace,
   async open(uri) {
     const file = fileAt(uri);
-    if (!file.exists) throw new Error('File not found');
+    if (!file.exists) throw new Error('Файл не найден.');
     return { url: uri.startsWith('file:') ? canonicalAddress(uri) : uri, release: () => {} };
   },
 };

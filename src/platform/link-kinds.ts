@@ -4,6 +4,6 @@ export function checkedLink(url: string, kinds: readonly string[]): string {
   try {
     address = new URL(url);
   } catch {}
-  if (!address || !kinds.includes(address.protocol)) throw new Error('This link can not be opened');
+  if (!address || !kinds.includes(address.protocol)) throw new Error('Не удалось открыть ссылку.');
   return address.href;
 }

@@ -10,7 +10,7 @@ export async function openLink(url: string): Promise<void> {
   }
   // With "noopener" a blocked window couldn't be told from an open one.
   const page = window.open(address, '_blank');
-  if (!page) throw new Error('The browser blocked the new window');
+  if (!page) throw new Error('Не удалось открыть ссылку.');
   page.opener = null;
 }
 

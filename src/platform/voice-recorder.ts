@@ -43,7 +43,7 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
   const finish = async () => {
     // Its types keep that back: a file without an address couldn't be finished.
     const { url } = (await recorder.stop()) as unknown as { url?: string };
-    if (!url) throw new Error('Unfinished recording');
+    if (!url) throw new Error('Не получилось. Попробуйте ещё раз.');
   };
   return {
     get uri() {

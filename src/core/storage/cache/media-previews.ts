@@ -138,7 +138,7 @@ function sideCarOf(source: string): { image: string; index: string } | undefined
 
 async function stateOf(uri: string): Promise<{ bytes: number; modified: number }> {
   const info = await files.info(uri);
-  if (info?.kind !== 'file') throw new Error('File not found');
+  if (info?.kind !== 'file') throw new Error('Файл не найден.');
   return { bytes: info.size, modified: info.modified };
 }
 
