@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { secureArchiveKey } from '@/core/crypto/archive/archive-keys';
-import { encodeMediaBase64, encodeUtf8, hex } from '@/core/crypto/codecs';
+import { digestFile, encodeMediaBase64, encodeUtf8, hex } from '@/core/crypto/codecs';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -15,10 +15,15 @@ import { createSecureStagedArchive } from '../lifecycle/staged/archive';
 import { createSecureStoryArchive } from '../lifecycle/stories/archive';
 import { createSecureDeliveryFailures } from '../protocol/journals/delivery-failures';
 import { createLegacyRecoveryArchive } from '../protocol/journals/legacy-archive';
-import type { LegacyArchiveDescriptor } from '../protocol/journals/legacy-archive-records';
+import type {
+  LegacyArchiveDescriptor,
+  LegacyArchiveIndex,
+  LegacyArchiveManifest,
+} from '../protocol/journals/legacy-archive-records';
 import { createLegacySecureRecovery } from '../protocol/journals/legacy-inbox-review';
 import { createSecureProtocolRecoveryArchive } from '../protocol/journals/protocol-recovery';
 import { createSecureQuarantine } from '../protocol/journals/quarantine';
+import { secureCanonical } from '../protocol/records/canonical-json';
 import { secureStoryPayload } from '../protocol/records/stories';
 import { secureWireDigest } from '../protocol/records/wire';
 import { secureContextKey, secureConversationId } from '../protocol/trust/chat-context';
@@ -135,6 +140,21 @@ test('the archives of secure chats are whole with every one of their records, an
     await expect(inspect(blobs), key).rejects.toThrow();
     keyValueStore.entries.set(key, sealed);
   }
+});
+
+test('a manifest that tells of something else than its source is not whole', async () => {
+  const { identity } = device;
+  const prefix = `roda.legacy-recovered.v3:${identity.publicKey}`;
+  const key = (await attachmentBlobs.keys(`${prefix}:manifest:`))[0]!;
+  const manifest = decryptLocal((await attachmentBlobs.get(key))!, identity) as LegacyArchiveManifest;
+  const { descriptor } = manifest;
+  const other = { ...manifest, descriptor: { ...descriptor, summary: { ...descriptor.summary, time: 2 } } };
+  await attachmentBlobs.set(key, encryptLocal(other, identity, randomBytes));
+  const index = decryptLocal(keyValueStore.entries.get(`${prefix}:index`)!, identity) as LegacyArchiveIndex;
+  const digest = await digestFile(encodeUtf8(secureCanonical(other)));
+  const rows = index.rows.map(row => ({ ...row, digest }));
+  keyValueStore.entries.set(`${prefix}:index`, encryptLocal({ v: 3, rows }, identity, randomBytes));
+  await expect(inspect(await attachmentBlobs.keys('roda.'))).rejects.toThrow(INCOMPLETE);
 });
 
 test.each([
