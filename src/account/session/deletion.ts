@@ -4,7 +4,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { getIdentity, nativeProfile, random } from '@/core/crypto/profile/native-profile';
 import { keyValueStore } from '@/platform/key-value-store';
 import { leaveSecureGroups } from '@/secure/protocol/chat/leaving-groups';
-import { secureProfileLifecycle } from '@/secure/protocol/profile/lifecycle';
+import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { request } from '../service/request';
 import { readAccount, readDeviceToken } from '../vault/account-record';
 import { clearRecoveryExports } from '../vault/recovery-export';
@@ -21,13 +21,13 @@ export async function deleteOwnAccount(password: string): Promise<void> {
   const token = await readDeviceToken(identity, account.url);
   if (token === undefined) throw new Error(SIGN_IN_FIRST);
   const { key, proof } = await derivePassword(password, account.salt);
-  // Retiring the secure device can't be taken back: a mistyped password must not come that far.
   if (key !== account.key) throw new Error('Не подошёл логин или пароль.');
 
   const requestId = await deletionRequest(identity);
   const { publicKey } = identity;
+  // What was written last still goes out, if it can.
+  await synchronizeSecureChats(publicKey).catch(() => {});
   await leaveSecureGroups(publicKey);
-  await secureProfileLifecycle.beforeClose(identity);
   await request(account.url, 'delete', { publicKey, login: account.login, proof, requestId }, { token });
   // With the account its recovery key is worth nothing. Every start tries it again.
   await clearRecoveryExports().catch(() => {});

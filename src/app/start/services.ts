@@ -48,7 +48,7 @@ export function provideServices(): void {
   provideProfileServices({
     lifecycle: {
       beforeActivate: (...change) => secureProfile().beforeActivate(...change),
-      beforeClose: identity => secureProfile().beforeClose(identity),
+      beforeClose: (...closing) => secureProfile().beforeClose(...closing),
     },
     async clearPreparedMediaOwner(publicKey) {
       await clearStreamedVideoOwner(publicKey);

@@ -90,7 +90,7 @@ export function createDeviceProfile(): ProfileStore {
     },
     {
       beforeActivate: async (...change) => requireServices().lifecycle.beforeActivate?.(...change),
-      beforeClose: async identity => requireServices().lifecycle.beforeClose?.(identity),
+      beforeClose: async (...closing) => requireServices().lifecycle.beforeClose?.(...closing),
     },
     nativeSessionMedia,
   );

@@ -14,7 +14,8 @@ type Texts = {
 export type ProfileHooks = {
   /** Called after the profile's values are written and before it is active; again with the same import id when that was interrupted. */
   beforeActivate?(identity: Identity, reason: ActivationReason, importId: string): Promise<void>;
-  beforeClose?(identity: Identity): Promise<void>;
+  /** `deleted` when the account is gone and nothing of the profile stays. */
+  beforeClose?(identity: Identity, deleted: boolean): Promise<void>;
 };
 
 /** The device's blob stores, as far as a profile is brought in through them. */

@@ -19,7 +19,7 @@ import { accountKey, nativeSessionKeys, SETTINGS_KEY, serverAccessKey } from './
  */
 export async function signOut(state: ProfileState, deleted: boolean): Promise<void> {
   const before = activeSession(state);
-  await state.device.hooks.beforeClose?.(before.identity);
+  await state.device.hooks.beforeClose?.(before.identity, deleted);
   await state.serialize(async () => {
     const { identity, login, url } = activeSession(state);
     if (

@@ -80,7 +80,7 @@ test('a sign-out ends the device here and at the server', async () => {
 test('what waits to be sent goes first, or the device stays', async () => {
   engine.status = working('1');
   engine.waiting.outbox = 1;
-  await expect(lifecycle.beforeClose(identity)).rejects.toThrow('DRAIN_OUTBOX_REQUIRED');
+  await expect(lifecycle.beforeClose(identity)).rejects.toThrow('Не все сообщения отправлены.');
   expect(engine.status).not.toBeNull();
   // Sending registers the device, which flushes first: the sign-out must not stand in its way.
   synchronize.mockImplementation(async () => {
@@ -91,7 +91,17 @@ test('what waits to be sent goes first, or the device stays', async () => {
   expect(engine.status).toBeNull();
   engine.status = working('1');
   engine.waiting.archive = 1;
-  await expect(lifecycle.beforeClose(identity)).rejects.toThrow('DRAIN_ARCHIVE_REQUIRED');
+  await expect(lifecycle.beforeClose(identity)).rejects.toThrow('Не все полученные сообщения сохранены.');
+});
+
+test('nothing that waits holds up a deleted account', async () => {
+  engine.status = working('1');
+  engine.waiting = { archive: 1, outbox: 1 };
+  shareDrained.mockRejectedValue(new Error('waits'));
+  synchronize.mockRejectedValue(new Error('refused'));
+  await lifecycle.beforeClose(identity, true);
+  expect(engine.status).toBeNull();
+  expect(close).toHaveBeenCalledWith(owner);
 });
 
 test('what the relay never takes holds nobody back', async () => {

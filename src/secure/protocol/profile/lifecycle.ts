@@ -44,18 +44,20 @@ export function createSecureProfileLifecycle(services: SecureProfileLifecycleSer
   async function pendingQueue(
     owner: string,
     status: SecureMessagingStatus | null,
-  ): Promise<'ARCHIVE' | 'OUTBOX' | null> {
+  ): Promise<'archive' | 'outbox' | null> {
     if (!status?.instance) return null;
-    if ((await store.pending(owner, status.instance, true)).length > 0) return 'ARCHIVE';
-    return (await store.pending(owner, status.instance)).length > 0 ? 'OUTBOX' : null;
+    if ((await store.pending(owner, status.instance, true)).length > 0) return 'archive';
+    return (await store.pending(owner, status.instance)).length > 0 ? 'outbox' : null;
   }
 
   /** The engine's status, once nothing would be lost with its state. */
   async function drained(owner: string): Promise<SecureMessagingStatus | null> {
     const status = await store.status(owner);
     const waiting = await pendingQueue(owner, status);
-    const isLost = waiting === 'OUTBOX' && (await isUndeliverable(owner, status!.instance));
-    if (waiting && !isLost) throw new Error(`DRAIN_${waiting}_REQUIRED`);
+    if (waiting === 'outbox' && !(await isUndeliverable(owner, status!.instance))) {
+      throw new Error('Не все сообщения отправлены. Подождите немного и повторите.');
+    }
+    if (waiting === 'archive') throw new Error('Не все полученные сообщения сохранены. Подождите немного и повторите.');
     return status;
   }
 
@@ -120,8 +122,17 @@ export function createSecureProfileLifecycle(services: SecureProfileLifecycleSer
       await chain.run(publicKey, () => activate(identity, operation));
     },
 
-    async beforeClose(identity: Identity): Promise<void> {
+    /** With `deleted` the account is gone, and its devices at the server with it: nothing that waits can hold it up. */
+    async beforeClose(identity: Identity, deleted = false): Promise<void> {
       const { publicKey: owner } = validateIdentity(identity);
+      if (deleted) {
+        return chain.run(owner, async () => {
+          await ready();
+          if (!(await store.status(owner))) return;
+          await store.retire(owner);
+          close(owner);
+        });
+      }
       await shareDrained?.(owner);
       await ready();
       // Not on the chain: sending the rest may register the device, and that waits for a flush on the chain.
