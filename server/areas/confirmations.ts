@@ -55,9 +55,10 @@ export const confirmations: Area = {
   expiring: ['confirmations'],
   open: server => ({
     routes: {
-      'POST /api/accounts/email-policy': forAnyone(() => ({
+      'POST /api/accounts/email-policy': forAnyone(({ body }) => ({
         required: true,
-        emailOnlyRecovery: server.settings.emailOnlyRecovery,
+        // Who registers in Russian proves a phone, not the address: no key may go there, so they keep their own.
+        emailOnlyRecovery: server.settings.emailOnlyRecovery && body.language !== 'ru',
         callVerification: { enabled: server.confirmation.confirmsCalls, countries: ['RU', 'KZ'] },
       })),
 

@@ -99,6 +99,7 @@ export async function createAccount(registration: Registration): Promise<string 
     digest: await accountCryptoModule().digest(text),
     ...createdRevision(reply, publicKey),
     ...(vault.recoveryKey !== undefined && { recoveryKey: vault.recoveryKey }),
+    ...(registration.emailOnlyRecovery && { isKeyShared: true }),
     arrived: { contacts: vault.contacts, settings },
   };
   await adoptVault(() => nativeProfile.commitRegistration(vault.identity, login, url, localValues(vault, record)));

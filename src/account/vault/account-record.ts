@@ -30,6 +30,8 @@ export type AccountRecord = {
   /** When the server last took a vault; 0 before it has told. */
   updated: number;
   recoveryKey?: string;
+  /** The person has let the server keep the recovery key. */
+  isKeyShared?: boolean;
   /** An upload that the server may or may not have taken. */
   pending?: { vault: SealedVault; digest: string; revision: number };
   /** What a sign-in brought and this device has yet to join with what it holds. */

@@ -32,6 +32,15 @@ export function adoptVault(commit: () => Promise<void>): Promise<void> {
   });
 }
 
+/** Notes that the person has let the server keep the recovery key, with no upload beside it that knows nothing of that. */
+export function noteSharedKey(recoveryKey: string): Promise<void> {
+  return uploads.run('', async () => {
+    const account = await readAccount();
+    if (account?.recoveryKey === recoveryKey)
+      await storeAccount({ ...account, isKeyShared: true }, await getIdentity());
+  });
+}
+
 async function upload(signal: AbortSignal | undefined): Promise<number | undefined> {
   const isStopped = () => signal?.aborted === true || isSignedOut();
   await joinArrivedCopy();

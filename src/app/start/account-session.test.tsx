@@ -2,20 +2,14 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { useState } from 'react';
 import { Text } from 'react-native';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { prepareEmailOnlyRecovery } from '@/account/session/email-only-recovery';
 import { resetDevice, signedInDevice, somebody } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { applyLanguage } from '@/core/i18n/language';
 import { secrets } from '@/platform/secrets.memory';
 import { AccountSession } from './account-session';
 
-vi.mock('@/account/session/email-only-recovery', () => ({ prepareEmailOnlyRecovery: vi.fn(async () => {}) }));
-
 beforeAll(() => applyLanguage('ru'));
-afterEach(() => {
-  cleanup();
-  vi.useRealTimers();
-});
+afterEach(cleanup);
 
 let built = 0;
 beforeEach(async () => {
@@ -75,19 +69,4 @@ test('a deleted account leaves by its own page', async () => {
     leave.click();
   });
   await sees('session');
-});
-
-test('the way back by a letter alone is prepared once a session has lasted a while', async () => {
-  vi.useFakeTimers();
-  const prepared = vi.mocked(prepareEmailOnlyRecovery);
-  prepared.mockClear();
-  open();
-  await act(() => vi.advanceTimersByTimeAsync(4000));
-  await act(async () => nativeProfile.changed());
-  await act(() => vi.advanceTimersByTimeAsync(4999));
-  expect(prepared).not.toHaveBeenCalled();
-  await act(() => vi.advanceTimersByTimeAsync(1));
-  expect(prepared).toHaveBeenCalledTimes(1);
-  cleanup();
-  expect(prepared.mock.calls[0]![0]?.aborted).toBe(true);
 });

@@ -13,14 +13,13 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
-import { useCacheUpkeep, useEmailOnlyRecovery, useProfileSession } from './profile-session';
+import { useCacheUpkeep, useProfileSession } from './profile-session';
 
 /** Draws its children while a profile is open, anew for each session, and otherwise what leads there. */
 export function AccountSession({ children }: { children: ReactNode }) {
   useLanguage();
   const session = useProfileSession();
   useCacheUpkeep();
-  useEmailOnlyRecovery(session);
 
   if (session.error) {
     return (

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { prepareEmailOnlyRecovery } from '@/account/session/email-only-recovery';
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { failureText } from '@/core/i18n/failure-text';
@@ -10,7 +9,6 @@ import { useTask } from '@/ui/kit/pages/use-task';
 
 const FIRST_TRIM_MS = 1500;
 const TRIM_EVERY_MS = 60_000;
-const RECOVERY_DELAY_MS = 5000;
 
 export type ProfileSession = {
   isReady: boolean;
@@ -105,21 +103,4 @@ export function useCacheUpkeep(): void {
       clearInterval(others);
     };
   }, []);
-}
-
-/** Some time after each change of the session, lets the server prepare the way back by a letter alone. */
-export function useEmailOnlyRecovery({ isReady, generation }: ProfileSession): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each session has its own preparation
-  useEffect(() => {
-    if (!isReady || nativeProfile.isSignedOut()) return;
-    const control = new AbortController();
-    const timer = setTimeout(() => {
-      // Nobody waits for it, and the next start tries again.
-      prepareEmailOnlyRecovery(control.signal).catch(() => {});
-    }, RECOVERY_DELAY_MS);
-    return () => {
-      clearTimeout(timer);
-      control.abort();
-    };
-  }, [isReady, generation]);
 }

@@ -14,6 +14,7 @@ import { FieldIssue } from '../look/notices';
 import { PasswordEye } from '../look/password-eye';
 import { RegistrationSection, RegistrationWave } from '../look/warm-entry';
 import { LegalAgreements } from '../profile/legal-agreements';
+import { sharedKeyText } from '../profile/shared-key';
 import { RegistrationAvailability } from './availability';
 import { EmailCodeStep } from './email-code-step';
 import { RegistrationCall } from './phone-call';
@@ -127,6 +128,11 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
         />
       )}
       {isOpen && (isRussian ? <CallStep entry={entry} /> : <EmailCodeStep entry={entry} compact={compact} />)}
+      {isOpen && policy?.emailOnlyRecovery && (
+        <SectionText matchIos style={looks.small}>
+          {t(sharedKeyText)}
+        </SectionText>
+      )}
       {/* The notice itself stands above the form, out of sight from down here. */}
       {isRussian && isOpen && <FieldIssue text={entry.notice?.text} />}
       <Button

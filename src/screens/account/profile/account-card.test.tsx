@@ -4,7 +4,16 @@ import type { AccountRecord } from '@/account/vault/account-record';
 import { applyLanguage } from '@/core/i18n/language';
 import { AccountCard } from './account-card';
 
-const engine = vi.hoisted(() => ({ deleteOwnAccount: vi.fn(), signOutAccount: vi.fn() }));
+const engine = vi.hoisted(() => ({
+  deleteOwnAccount: vi.fn(),
+  signOutAccount: vi.fn(),
+  prepareEmailOnlyRecovery: vi.fn(),
+  policy: vi.fn(),
+}));
+vi.mock('@/account/session/email-only-recovery', () => ({
+  prepareEmailOnlyRecovery: engine.prepareEmailOnlyRecovery,
+}));
+vi.mock('@/account/service/confirmation', () => ({ registrationEmailPolicy: engine.policy }));
 vi.mock('@/account/session/deletion', () => ({ deleteOwnAccount: engine.deleteOwnAccount }));
 vi.mock('@/account/session/sign-out', () => ({ signOutAccount: engine.signOutAccount }));
 
@@ -27,4 +36,25 @@ test('nobody signs out of an account that is being deleted', async () => {
   await press('Выйти');
   expect(engine.signOutAccount).toHaveBeenCalledOnce();
   view.unmount();
+});
+
+test('a server that offers to keep the recovery key gets it from a press alone', async () => {
+  applyLanguage('en');
+  const account = { login: 'vera', recoveryKey: 'ab'.repeat(32) } as AccountRecord;
+  const name = 'Allow a reset by email alone';
+  engine.policy.mockResolvedValue({ emailOnlyRecovery: false });
+  const view = render(<AccountCard account={account} />);
+  await act(async () => {});
+  expect(screen.queryByRole('button', { name })).toBeNull();
+  view.unmount();
+
+  engine.policy.mockResolvedValue({ emailOnlyRecovery: true });
+  const { rerender, unmount } = render(<AccountCard account={account} />);
+  await act(async () => {});
+  expect(engine.prepareEmailOnlyRecovery).not.toHaveBeenCalled();
+  await press(name);
+  expect(engine.prepareEmailOnlyRecovery).toHaveBeenCalledOnce();
+  rerender(<AccountCard account={{ ...account, isKeyShared: true }} />);
+  expect(screen.queryByRole('button', { name })).toBeNull();
+  unmount();
 });

@@ -15,6 +15,7 @@ import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { NoticeLine } from '../look/notices';
 import { DeleteAccount } from './delete-account';
 import { PasswordRecovery } from './password-recovery';
+import { SharedKey } from './shared-key';
 
 type AccountCardProps = { account: AccountRecord; compact?: boolean };
 
@@ -57,6 +58,7 @@ export function AccountCard({ account, compact = false }: AccountCardProps) {
           {t('Изменить пароль')}
         </Button>
       )}
+      <SharedKey account={account} compact={compact} disabled={isBusy || isOnCall} run={run} say={say} />
       <NoticeLine notice={notice} />
       {isLeaving ? (
         <RevealedPart style={{ gap: uiSize(10) }}>
