@@ -100,6 +100,16 @@ browserTest(
     await twice(person, () => press('Получить проверочный номер'));
     await sees('Ждём вашего звонка');
     expect(await field('Логин').isEditable()).toBe(false);
+    // Nobody loses the form by a slip, and nobody is asked anything who calls.
+    const questions: string[] = [];
+    page.on('dialog', dialog => {
+      questions.push(dialog.type());
+      void dialog.dismiss();
+    });
+    await press('Позвонить для подтверждения');
+    expect(questions).toEqual([]);
+    await page.evaluate(() => location.reload());
+    await expect.poll(() => questions).toEqual(['beforeunload']);
     await page.route('**/api/**', route => route.abort());
     await sees(NO_ANSWER);
     await page.unroute('**/api/**');

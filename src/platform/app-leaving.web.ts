@@ -5,4 +5,13 @@ function watch(event: string, listener: (event: Event) => void): () => void {
 
 export const watchLeaving = (listener: () => void) => watch('pagehide', listener);
 
-export const askBeforeLeaving = () => watch('beforeunload', event => event.preventDefault());
+let isCallingApp = false;
+
+export const askBeforeLeaving = () => watch('beforeunload', event => isCallingApp || event.preventDefault());
+
+/** Goes to an address that another app takes. The browser tells of it as if the page were left, though it stays. */
+export function callApp(address: string): void {
+  isCallingApp = true;
+  location.assign(address);
+  isCallingApp = false;
+}

@@ -1,11 +1,11 @@
+import { callApp } from './app-leaving.web';
 import { checkedLink } from './link-kinds';
 
 export async function openLink(url: string): Promise<void> {
   // Desktop systems know no app for places.
   const address = checkedLink(url, ['http:', 'https:', 'mailto:', 'tel:']);
   if (!address.startsWith('http')) {
-    // Goes to an app: this page stays.
-    location.assign(address);
+    callApp(address);
     return;
   }
   // With "noopener" a blocked window couldn't be told from an open one.

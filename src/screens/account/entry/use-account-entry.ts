@@ -7,6 +7,7 @@ import { generateRecoveryKey } from '@/account/vault/recovery-key';
 import { useLanguage } from '@/core/i18n/use-language';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
+import { askBeforeLeaving } from '@/platform/app-leaving';
 import { keyboard } from '@/platform/keyboard';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
@@ -75,6 +76,10 @@ export function useAccountEntry(signedOut: boolean) {
     emailToken: letter.token,
     phoneEligible: policy?.callVerification.enabled ? isCallable : undefined,
   };
+
+  // With the page the form would be gone, while the person is on the phone or reads the letter.
+  const isProving = mode === 'create' && (call.isLocked || letter.isSent);
+  useEffect(() => (isProving ? askBeforeLeaving() : undefined), [isProving]);
 
   const scopeIssues = scope ? accountFormIssues(form, scope) : {};
   const hasIssues = Object.keys(scopeIssues).length > 0;
