@@ -75,7 +75,12 @@ export const accounts: Area = {
           if (held.vault === vault && base === held.revision - 1) {
             return { revision: held.revision, updated: held.updated };
           }
-          if (base !== held.revision) throw new Refusal(409, 'Копия аккаунта уже обновлена другим устройством.');
+          if (base !== held.revision) {
+            throw new Refusal(
+              409,
+              'Копия аккаунта уже обновлена другим устройством. Выйдите из профиля и войдите снова: контакты обоих устройств объединятся.',
+            );
+          }
           const updated = server.now();
           sql('UPDATE logins SET vault = ?, revision = revision + 1, updated = ? WHERE key = ?').run(
             vault,

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { View } from 'react-native';
 import { signOutAccount } from '@/account/session/sign-out';
+import { useBackupStatus } from '@/account/vault/account-backup';
 import type { AccountRecord } from '@/account/vault/account-record';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -22,6 +23,7 @@ type AccountCardProps = { account: AccountRecord; compact?: boolean };
 /** The signed-in account: its password, signing out, deletion. */
 export function AccountCard({ account, compact = false }: AccountCardProps) {
   useLanguage();
+  const backupStatus = useBackupStatus();
   const isOnCall = useHub(hub => hub?.active !== undefined);
   const [isChangingPassword, setChangingPassword] = useState(false);
   useBackRequest(isChangingPassword, () => setChangingPassword(false));
@@ -53,6 +55,7 @@ export function AccountCard({ account, compact = false }: AccountCardProps) {
         {t('Для входа на этом устройстве используйте свой логин и пароль. Сохранённые в аккаунте контакты вернутся.')}
       </SectionText>
       <SectionText style={g.small}>{t('Фото и переписка остаются только на устройстве.')}</SectionText>
+      {backupStatus !== '' && <SectionText style={g.small}>{backupStatus}</SectionText>}
       {account.recoveryKey !== undefined && (
         <Button compact={compact} secondary disabled={isOnCall} onPress={() => setChangingPassword(true)}>
           {t('Изменить пароль')}
