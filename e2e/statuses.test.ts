@@ -143,7 +143,7 @@ browserTest(
 );
 
 browserTest(
-  'a status that can’t leave waits for the connection, or is thrown away; one that was cut off is nowhere',
+  'a status that can’t leave waits for the connection, or is thrown away; one that was cut off is nowhere until it goes on',
   async ({ open }) => {
     const anna = await open('Anna', { account: true, contacts: ['Boris'] });
     const photos = await drawPhotos(anna, 3);
@@ -171,6 +171,10 @@ browserTest(
     await caption(boris, 'Late').waitFor();
     await (await fingerOf(boris)).tap({ x: 300, y: 400 });
     await caption(boris, 'Late').waitFor();
+
+    await anna.unroute('**/api/stories/commit');
+    await anna.reload();
+    await caption(boris, 'Cut off').waitFor();
   },
   { expected: /ERR_INTERNET_DISCONNECTED/ },
 );

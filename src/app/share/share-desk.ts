@@ -2,10 +2,11 @@ import { sharedTime } from '@/basics/shared-time';
 import { canWriteGroup } from '@/chat/groups/members/access';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { awaitLocalMessageSave } from '@/chat/local-save';
-import { type NotePicked, pickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
+import { type NotePicked, type PickedForChat, pickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { type NoteStory, publishLeft, type StoryNote } from '@/chat/stories/story-job';
 import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { contactBook } from '@/model/contacts/contact-book';
 import { groupId } from '@/model/messages/groups/group-record';
@@ -31,6 +32,8 @@ export type ShareDesk = {
   send(share: Share, to: string): Promise<void>;
   /** For what is picked in a chat, which sends it by itself: only a later run has something to do for it. */
   note: NotePicked;
+  /** The same for what becomes a status: it is noted as something for the own profile. */
+  noteStory: NoteStory;
   discard(share: Share): Promise<void>;
   close(): void;
 };
@@ -114,10 +117,8 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     check();
   }
 
-  async function noteSent(...[chat, picked, options]: Parameters<NotePicked>): ReturnType<NotePicked> {
-    const share = newId();
-    const since = sharedTime();
-    const audience = chat.summary?.members.map(({ epoch }) => epoch);
+  /** Gives what is noted, by what was picked; nothing where that isn't possible. */
+  async function noteFiles(share: Omit<Share, 'items'>, picked: readonly PickedForChat[]) {
     const sent: { item: SharedItem; picked: PickedFile }[] = [];
     for (const { file, id = newId() } of picked) {
       // What was sent meanwhile is gone, and needs no copy.
@@ -126,21 +127,40 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
       if (uri) sent.push({ item: { id, file: { ...rest, uri } }, picked: file });
     }
     if (!sent.length) return;
-    begun.add(share);
-    const to = chat.peer ?? chat.summary!.id;
-    const items = sent.map(({ item }) => item);
-    const noted = { id: share, to, since, isPicked: true, options, audience, items } as const;
-    const addresses = new Map(sent.map(({ item, picked }) => [picked, item.file!.uri]));
+    begun.add(share.id);
+    const noted = { ...share, items: sent.map(({ item }) => item) };
     try {
       if (isClosed) throw new Error('Closed');
       await change(known => [...known, noted]);
     } catch {
       // Nobody would know of the copies.
-      for (const [{ uri }, copy] of addresses) if (copy !== uri) await discardPicked(copy);
+      for (const { item, picked } of sent) if (item.file!.uri !== picked.uri) await discardPicked(item.file!.uri);
       return;
     }
-    return { addresses, follow: () => follow(share, chat, sent) };
+    return sent;
   }
+
+  async function noteSent(...[chat, picked, options]: Parameters<NotePicked>): ReturnType<NotePicked> {
+    const id = newId();
+    const audience = chat.summary?.members.map(({ epoch }) => epoch);
+    const to = chat.peer ?? chat.summary!.id;
+    const sent = await noteFiles({ id, to, since: sharedTime(), isPicked: true, options, audience }, picked);
+    if (!sent) return;
+    const addresses = new Map(sent.map(({ item, picked }) => [picked, item.file!.uri]));
+    return { addresses, follow: () => follow(id, chat, sent) };
+  }
+
+  const storyNote = (share: string, uri: string): StoryNote => ({
+    uri,
+    async rename(id) {
+      const renamed = (each: Share) => ({ ...each, items: each.items.map(item => ({ ...item, id })) });
+      await change(known => known.map(each => (each.id === share ? renamed(each) : each)));
+    },
+    async forget() {
+      await change(known => known.filter(({ id }) => id !== share));
+      await discardPicked(uri);
+    },
+  });
 
   const desk: ShareDesk = {
     async look() {
@@ -153,6 +173,13 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
       if (isClosed || hub.closed) return;
       ask(shares.find(needsChoice));
       for (const share of shares) {
+        if (share.to === identity.publicKey) {
+          const [item] = share.items;
+          if (begun.has(share.id) || !item?.file) continue;
+          begun.add(share.id);
+          publishLeft(hub, pickedOf(item.file), item.id, share.since!, storyNote(share.id, item.file.uri));
+          continue;
+        }
         if (share.isPicked && isGone(share.to)) void forget(share.items).catch(() => {});
         const chat = share.to && chatOfTarget(targetOf(share.to), hub);
         if (!chat || begun.has(share.id) || !isReady(chat)) continue;
@@ -174,6 +201,12 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
       desk.deliver();
     },
     note: noteSent,
+    async noteStory(file, { id, createdAt }) {
+      const share = newId();
+      const to = identity.publicKey;
+      const sent = await noteFiles({ id: share, to, since: createdAt, isPicked: true }, [{ file, id }]);
+      return sent && storyNote(share, sent[0]!.item.file!.uri);
+    },
     async discard({ items }) {
       await forget(items);
     },

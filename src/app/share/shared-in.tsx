@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { requestTogetherChat } from '@/chat/chat-requests';
 import { watchGroups } from '@/chat/groups/runtime/use-groups';
 import { providePickedNotes } from '@/chat/media/outgoing/send-picked';
+import { provideStoryNotes } from '@/chat/stories/story-job';
 import { incomingShares } from '@/platform/shared-content';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
@@ -21,11 +22,13 @@ export function SharedIn() {
     const own = createShareDesk(hub, setShare);
     desk.current = own;
     providePickedNotes(own.note);
+    provideStoryNotes(own.noteStory);
     const stops = [messenger.watch(own.deliver), watchGroups(own.deliver)];
     return () => {
       for (const stop of stops) stop();
       own.close();
       providePickedNotes(undefined);
+      provideStoryNotes(undefined);
       setShare(undefined);
     };
   }, [hub, messenger]);

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { sharedTime } from '@/basics/shared-time';
-import type { AttachmentTask } from '@/core/storage/media/attachment-jobs';
+import { type AttachmentTask, enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { DEFAULT_STORY_QUALITY, type StoryQuality } from '@/net/api/records/story-quality';
 import { prepareNativeAttachment } from '../media/prepare/attachment';
 import type { PickedFile } from '../media/prepare/picked-file';
@@ -8,9 +8,13 @@ import type { Messenger } from '../personal/messenger/messenger';
 import { publishServerStory } from './publish';
 import { newStory } from './stories.fixture';
 import { StoryDraftPreparation } from './story-draft';
-import { storyJob, warmStory } from './story-job';
+import { publishPicked, warmStory } from './story-job';
 
 vi.mock(import('../media/prepare/attachment'), () => ({ prepareNativeAttachment: vi.fn() }));
+vi.mock(import('@/core/storage/media/attachment-jobs'), async load => ({
+  ...(await load()),
+  enqueueAttachmentJob: vi.fn(),
+}));
 vi.mock(import('./publish'), () => ({ publishServerStory: vi.fn(), discardServerStoryUpload: vi.fn() }));
 vi.mock(import('./feed'), () => ({
   feedOf: () => ({ open: async () => ({ getStoryPolicy: async () => wanted }) }) as never,
@@ -39,19 +43,20 @@ beforeEach(async () => {
   publish.mockReset().mockResolvedValue();
 });
 
-function confirmed(): AttachmentTask {
+async function confirmed(): Promise<AttachmentTask> {
   const draft = new StoryDraftPreparation();
   warmStory(draft, photo, DEFAULT_STORY_QUALITY);
   const file = { ...photo, caption: ' The lake ' };
-  const job = storyJob({} as Messenger, file, DEFAULT_STORY_QUALITY, draft, () => published++);
+  const queued = publishPicked({} as Messenger, file, DEFAULT_STORY_QUALITY, draft, () => published++);
   // The screen goes: what was handed over stays.
   draft.clear();
-  return job;
+  await queued;
+  return vi.mocked(enqueueAttachmentJob).mock.lastCall![0];
 }
 const run = (job: AttachmentTask) => job.work(new AbortController().signal, () => {});
 
 test('what was made ready during the caption leaves at once, and isn’t made ready again after a failure', async () => {
-  const job = confirmed();
+  const job = await confirmed();
   publish.mockRejectedValueOnce(new Error('No connection'));
   await expect(run(job)).rejects.toThrow('No connection');
   expect([prepare.mock.calls.length, published]).toEqual([1, 0]);
@@ -63,14 +68,14 @@ test('what was made ready during the caption leaves at once, and isn’t made re
 });
 
 test('it is made ready anew when the server wants another quality, when that had failed, and uncompressed on request', async () => {
-  const changed = confirmed();
+  const changed = await confirmed();
   wanted = { ...DEFAULT_STORY_QUALITY, revision: 2, photo: '2560' };
   await run(changed);
   expect(prepare.mock.calls.map(([, , signal]) => signal.aborted)).toEqual([true, false]);
 
   prepare.mockClear().mockRejectedValueOnce(new Error('Too large')).mockRejectedValueOnce(new Error('Too large'));
   wanted = DEFAULT_STORY_QUALITY;
-  const failing = confirmed();
+  const failing = await confirmed();
   await expect(run(failing)).rejects.toThrow('Too large');
   failing.useOriginal!();
   await run(failing);
@@ -78,7 +83,7 @@ test('it is made ready anew when the server wants another quality, when that had
 });
 
 test('after its day nothing is published', async () => {
-  const job = confirmed();
+  const job = await confirmed();
   vi.useFakeTimers({ now: sharedTime() + 86_400_000, toFake: ['Date'] });
   await expect(run(job)).rejects.toThrow('Срок статуса истёк');
   vi.useRealTimers();

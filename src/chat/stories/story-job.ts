@@ -1,16 +1,41 @@
+import { settlesWithin } from '@/basics/settles-within';
 import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
-import { STATUS_STORY_DURATION_MS } from '@/core/formats/special-content';
-import type { AttachmentTask } from '@/core/storage/media/attachment-jobs';
+import { STATUS_STORY_DURATION_MS, type StatusStory } from '@/core/formats/special-content';
+import { type AttachmentTask, enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
 import { type StoryQuality, storyCompressionPolicy } from '@/net/api/records/story-quality';
+import { askBeforeLeaving } from '@/platform/app-leaving';
 import { randomBytes } from '@/platform/random';
+import { secureStoryArchive } from '@/secure/lifecycle/stories/archive';
 import { type PreparedAttachment, prepareNativeAttachment } from '../media/prepare/attachment';
 import { discardPicked, type PickedFile } from '../media/prepare/picked-file';
 import type { Messenger } from '../personal/messenger/messenger';
 import { feedOf } from './feed';
 import { discardServerStoryUpload, publishServerStory } from './publish';
-import type { StoryDraftPreparation } from './story-draft';
+import { refreshServerStories } from './refresh';
+import { deleteServerStory } from './removals';
+import type { StoryDraftPreparation, StoryPreparation } from './story-draft';
+
+/** What the next run of the app publishes if this one ends before the status is out. */
+export type StoryNote = {
+  /** Where that run finds the file. */
+  readonly uri: string;
+  /** The status is published under another id from now on. */
+  rename(id: string): Promise<void>;
+  /** It is out, or given up. Its file goes, too. */
+  forget(): Promise<void>;
+};
+/** Resolves when it is noted what is to be published; with nothing where that isn't possible. */
+export type NoteStory = (file: PickedFile, story: StatusStory) => Promise<StoryNote | undefined>;
+
+/** A file that lies in another app, or on the net, may take very long to be copied. */
+const LONGEST_NOTE_MS = 5000;
+
+let noteStory: NoteStory | undefined;
+export function provideStoryNotes(note: NoteStory | undefined): void {
+  noteStory = note;
+}
 
 /** How the server wants photos and videos of statuses. */
 export async function fetchStoryQuality(hub: Messenger, signal: AbortSignal): Promise<StoryQuality> {
@@ -24,21 +49,66 @@ export function warmStory(draft: StoryDraftPreparation, file: PickedFile, qualit
 }
 
 /**
- * Publishes a photo or video that the user has confirmed, with what `draft` has made ready of it. Each run goes on where the
- * last one failed, and the day of the status counts from now.
+ * Leaves to the queue of the whole app what the user has confirmed, with what `draft` has made ready of it. The file is the
+ * queue's from then on. Resolves when it is shown, and that is not before it is noted: what people see there isn't lost with
+ * the app.
  */
-export function storyJob(
+export async function publishPicked(
   hub: Messenger,
   picked: PickedFile,
   quality: StoryQuality,
   draft: StoryDraftPreparation,
   onPublished: () => void,
-): AttachmentTask {
+): Promise<void> {
+  const story = newStory(sharedTime());
+  const warmed = draft.claim(keyOf(picked, quality));
+  let isNoted = false;
+  const noted = noteStory?.(picked, story).then(
+    note => {
+      isNoted = !!note;
+      return note;
+    },
+    () => undefined,
+  );
+  if (noted) await settlesWithin(noted, LONGEST_NOTE_MS);
+  const job = storyJob(hub, picked, { story, warmed, noted, onPublished });
+  // The profile was closed meanwhile: its next run publishes what is noted.
+  if (hub.closed) return void job.dispose(true);
+  // A browser can't keep the largest films.
+  const allowLeaving = isNoted ? undefined : askBeforeLeaving();
+  enqueueAttachmentJob({
+    ...job,
+    dispose(isCut) {
+      allowLeaving?.();
+      return job.dispose(isCut);
+    },
+  });
+}
+
+/** Goes on with a status that an earlier run has noted, and maybe published, as `id`. Its day goes on as well. */
+export function publishLeft(hub: Messenger, picked: PickedFile, id: string, since: number, note: StoryNote): void {
+  enqueueAttachmentJob(storyJob(hub, picked, { story: newStory(since), noted: Promise.resolve(note), earlier: id }));
+}
+
+function newStory(createdAt: number): StatusStory {
+  return { id: hex(randomBytes(16)), createdAt, expiresAt: createdAt + STATUS_STORY_DURATION_MS };
+}
+
+type StoryOrigin = {
+  story: StatusStory;
+  warmed?: StoryPreparation | undefined;
+  noted?: Promise<StoryNote | undefined> | undefined;
+  /** The id that it had in an earlier run. */
+  earlier?: string;
+  onPublished?: () => void;
+};
+
+/** Publishes a photo or video. Each run goes on where the last one failed. */
+function storyJob(hub: Messenger, picked: PickedFile, origin: StoryOrigin): AttachmentTask {
+  const { story, warmed, noted, onPublished } = origin;
   const { name, uri: url, kind } = picked;
   const words = picked.caption?.trim() ? { caption: picked.caption.trim() } : {};
-  const createdAt = sharedTime();
-  const story = { id: hex(randomBytes(16)), createdAt, expiresAt: createdAt + STATUS_STORY_DURATION_MS };
-  const warmed = draft.claim(keyOf(picked, quality));
+  let { earlier } = origin;
   let file = picked;
   let prepared: PreparedAttachment | undefined;
 
@@ -58,6 +128,12 @@ export function storyJob(
     async work(signal, report) {
       report({ phase: 'preparing', completedBytes: 0, totalBytes: 0 });
       if (story.expiresAt <= sharedTime()) throw new Error('Срок статуса истёк. Создайте новый статус.');
+      if (earlier) {
+        const isDone = await isOut(hub, earlier);
+        if (!isDone) await (await noted)?.rename(story.id);
+        earlier = undefined;
+        if (isDone) return;
+      }
       if (!prepared) {
         const current = await fetchStoryQuality(hub, signal);
         prepared = (await takeWarmed(keyOf(file, current), signal)) ?? (await prepare(file, current, signal));
@@ -65,19 +141,39 @@ export function storyJob(
       if (signal.aborted) return;
       const { bytes, meta } = prepared;
       await publishServerStory(hub, { story, bytes, meta: { ...meta, ...words } }, signal, report);
-      if (!signal.aborted) onPublished();
+      if (!signal.aborted) onPublished?.();
     },
     ...(kind === 'image' && {
       useOriginal() {
         file = { ...picked, originalMedia: true, originalPhoto: true };
       },
     }),
-    async dispose() {
+    async dispose(isCut) {
       warmed?.abort();
       discardServerStoryUpload(hub, story.id);
-      await discardPicked(url);
+      const note = await noted;
+      if (!isCut) {
+        // It may have been published after all.
+        if (earlier) await deleteServerStory(hub, earlier);
+        await note?.forget();
+      }
+      if (note?.uri !== url) await discardPicked(url);
     },
   };
+}
+
+/** Whether a status has been published, or is sure to be. If not, it never will be: the keys of its upload are lost. */
+async function isOut(hub: Messenger, id: string): Promise<boolean> {
+  const feed = feedOf(hub);
+  await refreshServerStories(hub);
+  if (feed.active(feed.owner).includes(id)) return true;
+  // A secure one that was sealed goes on by itself.
+  const secure = await secureStoryArchive()
+    .draftParts(feed.owner, id)
+    .catch(() => undefined);
+  if (secure && !secure.cancelled) return true;
+  await deleteServerStory(hub, id);
+  return false;
 }
 
 function policyOf({ kind, originalMedia, originalPhoto }: PickedFile, quality: StoryQuality) {

@@ -18,8 +18,8 @@ export type AttachmentTask = {
   album?: AttachmentAlbum | undefined;
   /** The status that the job publishes. Only such jobs show their progress. */
   story?: { id: string; createdAt: number; expiresAt: number };
-  /** Gives back what the job holds. Called once, when the job leaves the queue. */
-  dispose(): void | Promise<void>;
+  /** Gives back what the job holds. Called once, when the job leaves the queue; `isCut`: only because its scope is closed. */
+  dispose(isCut?: boolean): void | Promise<void>;
   /** Makes the next run send the media as it was picked. */
   useOriginal?(): void;
   work(signal: AbortSignal, report: (progress: AttachmentProgress) => void): Promise<void>;
@@ -50,16 +50,16 @@ export function enqueueAttachmentJob(task: AttachmentTask): AttachmentJob {
 }
 
 /** Stops the job and takes it out. The next one starts when its work has wound down. */
-export function removeAttachmentJob(job: AttachmentJob): void {
+export function removeAttachmentJob(job: AttachmentJob, isCut = false): void {
   if (!jobs.includes(job)) return;
   jobs = jobs.filter(each => each !== job);
   job.controller.abort();
-  void release(job);
+  void release(job, isCut);
   watchers.notify();
 }
 
 export function cancelAttachmentJobs(scope: object): void {
-  for (const job of pendingAttachmentJobs(scope)) removeAttachmentJob(job);
+  for (const job of pendingAttachmentJobs(scope)) removeAttachmentJob(job, true);
 }
 
 /** The job keeps its place in the queue. */
@@ -126,9 +126,9 @@ function nextJob(): AttachmentJob | undefined {
   return jobs.find(job => !job.running && job.error === undefined);
 }
 
-async function release(job: AttachmentJob): Promise<void> {
+async function release(job: AttachmentJob, isCut: boolean): Promise<void> {
   try {
-    await job.dispose();
+    await job.dispose(isCut);
   } catch {
     // A copy that can't be deleted now expires with the other temporary files.
   }

@@ -2,9 +2,8 @@ import { useEffect, useState } from 'react';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { StoryDraftPreparation } from '@/chat/stories/story-draft';
-import { fetchStoryQuality, storyJob, warmStory } from '@/chat/stories/story-job';
+import { fetchStoryQuality, publishPicked, warmStory } from '@/chat/stories/story-job';
 import { failureText } from '@/core/i18n/failure-text';
-import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { listContacts } from '@/model/contacts/contact-list';
 import { useContacts } from '@/model/contacts/use-account';
 import type { StoryQuality } from '@/net/api/records/story-quality';
@@ -38,8 +37,9 @@ export function NativeStatusComposer({ hub, count, onClose, onView }: StatusComp
     if (!contacts.some(({ service, publicKey }) => !service && !hub.blocked.has(publicKey))) {
       throw new Error('Добавьте контакт, чтобы поделиться историей.');
     }
-    enqueueAttachmentJob(storyJob(hub, file, quality, draft, onPublished));
+    const queued = publishPicked(hub, file, quality, draft, onPublished);
     onQueued();
+    await queued;
   };
   return (
     <NativeCapture
