@@ -24,6 +24,10 @@ it('on a disk that is nearly full nothing is added, and people still receive wha
   const items = [{ sender: anna.key, id: first.id }];
   expect((await boris.get('/api/inbox')).body.items).toMatchObject(items);
   expect((await boris.post('/api/ack', { items })).status).toBe(200);
+  // Without receipts nobody would say that they have received something.
+  disk.free = 2 ** 26.5;
+  const send = async (length?: number) => (await sendMessage(boris, anna, pairEpoch, someBox(length))).answer.status;
+  expect([await send(), await send(10_000)]).toEqual([200, 503]);
   disk.free = 2 ** 40;
   expect(await addAll()).toEqual([200, 200, 200]);
   await server.close();
