@@ -37,10 +37,12 @@ const LONG_TIMEOUTS = new Map([
 ]);
 /** Characters of a request that takes its time to leave: it carries a recording or a picture. */
 const LONG_REQUEST = 65_536;
+/** So many of them leave in a millisecond where the network is slow. */
+const SLOW_PACE = 16;
 
 /** Replies with pictures or recordings in them: lists, and groups with the photos of their members. */
 const LONG_REPLY =
-  /^\/api\/(inbox|stories|together\/ideas|contacts\/profiles|groups(\/((together\/)?create|update|members\/(add|remove)|member-role|leave|delete|history(\/(inbox|delivery-snapshot))?))?)(\?|$)/;
+  /^\/api\/(inbox|secure-messaging\/v3\/(stream|bootstrap\/inbox)|stories|together\/ideas|contacts\/profiles|groups(\/((profile-)?cover|wallpaper|(together\/)?create|update|members\/(add|remove)|member-role|leave|delete|history(\/(inbox|delivery-snapshot))?))?)(\?|$)/;
 
 /** A transfer that holds one of the few places for such. */
 export function takesMediaSlot(path: string): boolean {
@@ -73,7 +75,8 @@ export function frameRead(path: string): FrameRead | undefined {
 /** How long one try may take. `length` is that of the request's content. */
 export function timeoutOf(path: string, length: number): number {
   if (isMediaRequest(path)) return MEDIA_TIMEOUT;
-  return LONG_TIMEOUTS.get(path) ?? (length > LONG_REQUEST ? MEDIA_TIMEOUT : DEFAULT_TIMEOUT);
+  const usual = length > LONG_REQUEST ? Math.max(MEDIA_TIMEOUT, length / SLOW_PACE) : DEFAULT_TIMEOUT;
+  return LONG_TIMEOUTS.get(path) ?? usual;
 }
 
 export function isGroupPartUpload(path: string, body: RequestBody | undefined): body is Uint8Array<ArrayBuffer> {

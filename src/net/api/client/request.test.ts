@@ -75,7 +75,12 @@ test('a long reply comes whole from a slow network, while any other has its time
     }
     response.end();
   });
-  const lists = ['/api/inbox?room=65536', '/api/groups?directory=', '/api/groups/history?groupId=1'];
+  const lists = [
+    '/api/inbox?room=65536',
+    '/api/groups/cover?groupId=1',
+    '/api/groups?directory=',
+    '/api/groups/history?groupId=1',
+  ];
   const replies = [...lists.map(path => client.request(path)), client.request('/api/groups/update', { title: 'a' })];
   expect(await Promise.all(replies)).toEqual(replies.map(() => ({ a: 1 })));
   await expect(client.request('/api/blocks')).rejects.toThrow('Сервер не ответил вовремя.');
@@ -84,11 +89,11 @@ test('a long reply comes whole from a slow network, while any other has its time
 test('a recording has the time that it takes to leave, a text less', async () => {
   quickenTime(30);
   server.answer(async response => {
-    await new Promise(resolve => setTimeout(resolve, 30_000));
+    await new Promise(resolve => setTimeout(resolve, 100_000));
     response.end('{"ok":true}');
   });
   const send = (length: number) => client.request('/api/envelope', { recipient: peer, ciphertext: 'a'.repeat(length) });
-  expect(await send(100_000)).toEqual({ ok: true });
+  expect(await send(3_000_000)).toEqual({ ok: true });
   await expect(send(1000)).rejects.toThrow('Сервер не ответил вовремя.');
 });
 
